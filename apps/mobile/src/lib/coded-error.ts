@@ -1,0 +1,30 @@
+/** An error that callers tell apart by `code`, never by its words. */
+export class CodedError extends Error {
+  readonly code: string
+
+  constructor(code: string, message: string = code, options?: ErrorOptions) {
+    super(message, options)
+    this.name = 'CodedError'
+    this.code = code
+  }
+}
+
+/** The `code` that an error carries, whatever its class. For failures of a computer use `remoteErrorCode`. */
+export function errorCode(error: unknown): string | null {
+  const code = (error as { code?: unknown } | null | undefined)?.code
+  return typeof code === 'string' ? code : null
+}
+
+/** The form in which codes travel inside texts: "[INVALID_PARAMS] invalid agentKind". */
+export function bracketed(code: string, text: string): string {
+  return `[${code}] ${text}`
+}
+
+export function splitBracketed(message: string): { code: string | null; text: string } {
+  const match = /^\[([A-Z][A-Z0-9_]*)\]\s?([\s\S]*)$/.exec(message)
+  return match ? { code: match[1] as string, text: match[2] as string } : { code: null, text: message }
+}
+
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

@@ -1,0 +1,81 @@
+/** A record of the other side of which only the named members are relied on; the rest is read field by field. */
+export interface OpenRecord {
+  [member: string]: unknown
+}
+
+/** A session as the host lists it. */
+export interface SessionRecord extends OpenRecord {
+  id: string
+  title: string
+  status: 'active' | 'archived' | 'deleted'
+  createdAt: string
+  updatedAt: string
+}
+export type SessionPatch = Partial<SessionRecord>
+
+/** A row of a session's history. `id` is the host's; `clientId` that of the input which caused it. */
+export interface MessageRow extends OpenRecord {
+  id?: string
+  clientId?: string
+  sessionId?: string
+  role: string
+  content: unknown
+  toolUseId?: string
+  agentMeta?: OpenRecord | null
+  createdAt: string
+}
+
+export interface PendingInteraction extends OpenRecord {
+  kind: string
+  requestId: string
+  revision?: number
+}
+
+export type AccountUsage = OpenRecord
+export type AgentCapabilities = OpenRecord
+export type AgentSwitchIntent = OpenRecord
+export type AgentTaskUpdate = OpenRecord
+export type AtResource = OpenRecord
+export type BrumeCreateWorker = OpenRecord
+export type BrumeEnableOptions = OpenRecord
+export type BrumePolicy = OpenRecord
+export type BrumeSettings = OpenRecord
+export type BrumeWorker = OpenRecord
+export type CodexLimits = OpenRecord
+export type ContextUsage = OpenRecord
+export type CreateSessionRequest = OpenRecord
+export type CreateSessionResult = OpenRecord
+export type DesktopInput = OpenRecord
+export type GoalLimits = OpenRecord
+export type GoalStatus = OpenRecord
+export type HistoryDetailPage = OpenRecord
+export type HistoryViewPage = OpenRecord
+export type HistoryWorkReference = OpenRecord
+export type InputProjection = OpenRecord
+export type LearnRequest = OpenRecord
+export type McpAppRequest = OpenRecord
+export type NewSessionDefaults = OpenRecord
+export type NewSessionDraftPref = OpenRecord
+export type ProviderDirectory = OpenRecord
+export type QueuedTextMessage = OpenRecord
+export type RewindPreview = OpenRecord
+export type ScheduleRun = OpenRecord
+export type SearchRequest = OpenRecord
+export type SearchResponse = OpenRecord
+export type SessionHistoryPage = OpenRecord
+export type SessionHistoryRequest = OpenRecord
+export type SessionModelPref = OpenRecord
+export type SlashCommand = OpenRecord
+export type TextFilePreview = OpenRecord
+export type UsageCost = OpenRecord
+export type VoiceDictionarySnapshot = OpenRecord
+export type WorktreeCreateRequest = OpenRecord
+export type WorktreeCreateResult = OpenRecord
+export type WorktreeEligibility = OpenRecord
+
+/** A plugin as the composer offers it. */
+export interface ComposerPlugin extends OpenRecord {
+  enabled: boolean
+  instanceKey?: string
+  manifest: OpenRecord & { id: string; command?: string }
+}

@@ -1,0 +1,6 @@
+export const RELAY_CERTIFICATE_LABEL = 'zephyn-relay-cert1'
+export const RELAY_FRAME_LABEL = 'zephyn-relay-frame1'
+export const RELAY_PAIRING_LABEL = 'zephyn-relay-pair1'
+export const RELAY_VERIFY_LABEL = 'zephyn-relay-verify1'
+export const RELAY_ACCOUNT_LABEL = 'zephyn-relay-account1'
+export const RELAY_AUTHORIZATION_SCHEME = 'ZephynRelay'

@@ -1,0 +1,1 @@
+export const OTA_CLIENT_ID_HEADER = 'eas-client-id'
