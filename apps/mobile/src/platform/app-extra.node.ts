@@ -1,0 +1,1 @@
+export const appExtra: Readonly<Record<string, unknown>> = {}

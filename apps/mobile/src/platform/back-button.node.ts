@@ -1,0 +1,3 @@
+export function subscribeBackButton(_handler: () => boolean): () => void {
+  return () => undefined
+}

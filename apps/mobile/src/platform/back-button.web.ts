@@ -1,0 +1,21 @@
+const handlers: (() => boolean)[] = []
+
+function onKeyDown(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return
+  for (const handler of [...handlers].reverse()) {
+    if (!handler()) continue
+    event.preventDefault()
+    return
+  }
+}
+
+/** Escape plays the part of the device's back button for overlays. The handler added last is asked first. */
+export function subscribeBackButton(handler: () => boolean): () => void {
+  if (handlers.length === 0) window.addEventListener('keydown', onKeyDown)
+  handlers.push(handler)
+  return () => {
+    const at = handlers.lastIndexOf(handler)
+    if (at >= 0) handlers.splice(at, 1)
+    if (handlers.length === 0) window.removeEventListener('keydown', onKeyDown)
+  }
+}

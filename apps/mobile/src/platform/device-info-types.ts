@@ -1,0 +1,7 @@
+export interface DeviceInfo {
+  /** The name that the user or the maker gave the device, or null. */
+  deviceName: string | null
+  platform: 'android' | 'web'
+  appVersion: string
+  buildNumber: string
+}

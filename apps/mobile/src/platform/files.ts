@@ -1,0 +1,72 @@
+import { Directory, File, FileMode, Paths } from 'expo-file-system'
+import type { Files } from './files-types'
+
+function parentOf(path: string): Directory {
+  return new Directory(path.slice(0, path.replace(/\/+$/, '').lastIndexOf('/') + 1))
+}
+function ensureParent(path: string): void {
+  const parent = parentOf(path)
+  if (!parent.exists) parent.create({ intermediates: true, idempotent: true })
+}
+
+export const files: Files = {
+  documentDirectory: Paths.document.uri,
+  cacheDirectory: Paths.cache.uri,
+  readText: (path) => new File(path).text(),
+  async readBytes(path, range) {
+    if (!range) return new File(path).bytes()
+    const handle = new File(path).open(FileMode.ReadOnly)
+    try {
+      handle.offset = range.offset
+      return await handle.readBytes(range.length)
+    } finally {
+      handle.close()
+    }
+  },
+  async writeText(path, text) {
+    ensureParent(path)
+    await new File(path).write(text)
+  },
+  async writeBytes(path, bytes) {
+    ensureParent(path)
+    await new File(path).write(bytes)
+  },
+  async appendBytes(path, bytes) {
+    ensureParent(path)
+    await new File(path).write(bytes, { append: true })
+  },
+  async replaceText(path, text) {
+    ensureParent(path)
+    const beside = new File(`${path}.new`)
+    await beside.write(text)
+    await beside.move(new File(path), { overwrite: true })
+  },
+  async rename(from, to) {
+    ensureParent(to)
+    const source = new Directory(from).exists ? new Directory(from) : new File(from)
+    await source.move(new File(to), { overwrite: true })
+  },
+  async copy(from, to) {
+    ensureParent(to)
+    await new File(from).copy(new File(to), { overwrite: true })
+  },
+  async remove(path) {
+    const directory = new Directory(path)
+    if (directory.exists) return directory.delete()
+    const file = new File(path)
+    if (file.exists) file.delete()
+  },
+  async makeDirectory(path) {
+    new Directory(path).create({ intermediates: true, idempotent: true })
+  },
+  async list(path) {
+    const directory = new Directory(path)
+    return directory.exists ? directory.list().map((entry) => entry.name) : []
+  },
+  async info(path) {
+    const file = new File(path)
+    if (file.exists) return { size: file.size, modifiedAt: file.modificationTime ?? 0, isDirectory: false }
+    return new Directory(path).exists ? { size: 0, modifiedAt: 0, isDirectory: true } : null
+  },
+  freeBytes: async () => Paths.availableDiskSpace,
+}

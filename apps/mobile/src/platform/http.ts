@@ -1,0 +1,38 @@
+export interface HttpRequestOptions {
+  method?: string
+  headers?: Record<string, string>
+  body?: BodyInit | null
+  /** The request fails with `TIMEOUT` when no answer has begun by then. */
+  timeoutMs?: number
+  signal?: AbortSignal | null
+}
+
+class HttpTimeoutError extends Error {
+  readonly code = 'TIMEOUT'
+}
+
+/** A request with a deadline. Any answer counts as success here; its status is the caller's to judge. */
+export async function httpRequest(url: string, options: HttpRequestOptions = {}): Promise<Response> {
+  const { method = 'GET', headers, body, timeoutMs, signal } = options
+  const controller = new AbortController()
+  const follow = () => controller.abort(signal?.reason)
+  if (signal?.aborted) follow()
+  signal?.addEventListener('abort', follow, { once: true })
+  let timedOut = false
+  const timer =
+    timeoutMs === undefined
+      ? undefined
+      : setTimeout(() => {
+          timedOut = true
+          controller.abort()
+        }, timeoutMs)
+  try {
+    return await fetch(url, { method, headers, body, signal: controller.signal, credentials: 'omit' })
+  } catch (error) {
+    throw timedOut ? new HttpTimeoutError(`No answer within ${timeoutMs} ms`) : error
+  } finally {
+    clearTimeout(timer)
+    // The body is still to be read: from here on only the caller's own signal ends it.
+    if (controller.signal.aborted) signal?.removeEventListener('abort', follow)
+  }
+}

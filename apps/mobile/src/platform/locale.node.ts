@@ -1,0 +1,7 @@
+export function getPreferredLocales(): string[] {
+  return ['en']
+}
+
+export function getTimeZone(): string {
+  return 'UTC'
+}

@@ -1,0 +1,8 @@
+/** The user's languages as BCP 47 tags, the preferred one first. */
+export function getPreferredLocales(): string[] {
+  return [...navigator.languages]
+}
+
+export function getTimeZone(): string {
+  return Intl.DateTimeFormat().resolvedOptions().timeZone
+}

@@ -1,0 +1,4 @@
+import { durableTexts } from './durable-texts.node'
+import type { SecureStore } from './secure-store-types'
+
+export const secureStore: SecureStore = durableTexts('secure')

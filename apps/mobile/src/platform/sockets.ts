@@ -1,0 +1,10 @@
+import type { PlatformSocket, SocketOptions } from './sockets-types'
+
+interface HeaderSocket {
+  new (url: string, protocols: string[] | undefined, options: SocketOptions): PlatformSocket
+}
+
+/** Opens a WebSocket whose opening request carries the headers. */
+export function openSocket(url: string, options: SocketOptions = {}): PlatformSocket {
+  return new (WebSocket as unknown as HeaderSocket)(url, undefined, options)
+}
