@@ -1,0 +1,20 @@
+import { keyValueStore } from '@/platform/key-value-store'
+import type { ThemeMode } from './palettes'
+
+export type ThemePreference = 'system' | ThemeMode
+
+const KEY = 'zephyn.mobile.theme-preference.v1'
+
+export async function readThemePreference(): Promise<ThemePreference> {
+  const stored = await keyValueStore.getItem(KEY).catch(() => null)
+  return stored === 'light' || stored === 'dark' ? stored : 'system'
+}
+
+export function saveThemePreference(preference: ThemePreference): Promise<void> {
+  return preference === 'system' ? keyValueStore.removeItem(KEY) : keyValueStore.setItem(KEY, preference)
+}
+
+export function resolveThemeMode(preference: ThemePreference, systemScheme: string | null | undefined): ThemeMode {
+  if (preference !== 'system') return preference
+  return systemScheme === 'dark' ? 'dark' : 'light'
+}
