@@ -1,0 +1,68 @@
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import type { ClassicalReplyStyle } from 'tamber-shared/composer'
+import { setManualLocaleOverride } from '@/auth/login-language'
+import { clearSessionListCollator } from '@/home/data/session-list-collator'
+import { i18n } from '@/i18n/i18n'
+import { readLanguagePreference, saveLanguagePreference } from '@/i18n/language-preference'
+import { LocaleContext } from '@/i18n/locale-context'
+import { detectSystemLocale, type Locale, type LocalePreference } from '@/i18n/locales'
+import { clearPresentationDateFormatters } from '@/i18n/presentation-localizer'
+import { appState } from '@/platform/app-state'
+import { currentClassicalStyle, readClassicalStyle, saveClassicalStyle } from '@/sessions/composer/classical-reply-style'
+
+/** Holds the user's language and applies it wherever texts come from. */
+export function LocaleProvider({ children }: { children: ReactNode }) {
+  const [locale, showLocale] = useState<LocalePreference>('system')
+  const [effectiveLocale, showEffectiveLocale] = useState<Locale>(detectSystemLocale)
+  const [classicalStyle, showClassicalStyle] = useState(currentClassicalStyle)
+  // A choice made before the stored one has been read wins over it.
+  const languageChosen = useRef(false)
+  const styleChosen = useRef(false)
+
+  const apply = useCallback((preference: LocalePreference) => {
+    const language = preference === 'system' ? detectSystemLocale() : preference
+    showLocale(preference)
+    i18n.changeLanguage(language)
+    setManualLocaleOverride(preference === 'system' ? null : preference)
+    showEffectiveLocale(language)
+  }, [])
+
+  useEffect(() => {
+    let mounted = true
+    const unsubscribe = appState.subscribe(() => {
+      if (appState.get() !== 'active') return
+      clearPresentationDateFormatters()
+      clearSessionListCollator()
+    })
+    readClassicalStyle().then((style) => {
+      if (mounted && !styleChosen.current) showClassicalStyle(style)
+    })
+    readLanguagePreference().then((preference) => {
+      if (mounted && !languageChosen.current && preference !== 'system') apply(preference)
+    })
+    return () => {
+      mounted = false
+      unsubscribe()
+    }
+  }, [apply])
+
+  const setLocale = useCallback(
+    (preference: LocalePreference) => {
+      languageChosen.current = true
+      void saveLanguagePreference(preference)
+      apply(preference)
+    },
+    [apply],
+  )
+  const setClassicalStyle = useCallback((style: ClassicalReplyStyle) => {
+    styleChosen.current = true
+    showClassicalStyle(style)
+    void saveClassicalStyle(style)
+  }, [])
+
+  const value = useMemo(
+    () => ({ locale, effectiveLocale, setLocale, classicalStyle, setClassicalStyle }),
+    [locale, effectiveLocale, setLocale, classicalStyle, setClassicalStyle],
+  )
+  return <LocaleContext.Provider value={value}>{children}</LocaleContext.Provider>
+}
