@@ -50,5 +50,7 @@ export function serializeAtResource({ type, relPath, name }: { type: string; rel
 export const slashCommandDisplayLabel = (text: string) => text
 
 export const CLASSICAL_REPLY_STYLES = ['elegant', 'plain'] as const
-export const DEFAULT_CLASSICAL_REPLY_STYLE = 'elegant'
-export const isClassicalReplyStyle = (value: unknown) => CLASSICAL_REPLY_STYLES.some((style) => style === value)
+export const DEFAULT_CLASSICAL_REPLY_STYLE: ClassicalReplyStyle = 'elegant'
+export type ClassicalReplyStyle = (typeof CLASSICAL_REPLY_STYLES)[number]
+export const isClassicalReplyStyle = (value: unknown): value is ClassicalReplyStyle =>
+  CLASSICAL_REPLY_STYLES.some((style) => style === value)

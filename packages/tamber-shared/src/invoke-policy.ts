@@ -78,3 +78,11 @@ export const PEER_RESET_RETRYABLE_READS = new Set([
   'sidebar-settings:get-project-order',
   'sidebar-settings:get-project-aliases',
 ])
+
+/** How long a phone waits for this answer; undefined: the client's default. */
+export function resolveRemoteInvokeTimeoutMs(channel: string, args: readonly unknown[]): number | undefined {
+  if (channel.startsWith('tamber:schedule:')) return MOBILE_SCHEDULE_CHANNEL_TIMEOUT_MS
+  const { op, action } = Object(args[0]) as { op?: unknown; action?: unknown }
+  const named = `${channel} ${String(op ?? action)}`
+  return MOBILE_INVOKE_TIMEOUT_OVERRIDES_MS[named] ?? MOBILE_INVOKE_TIMEOUT_OVERRIDES_MS[channel]
+}

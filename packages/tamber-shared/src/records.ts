@@ -56,7 +56,6 @@ export type LearnRequest = OpenRecord
 export type McpAppRequest = OpenRecord
 export type NewSessionDefaults = OpenRecord
 export type NewSessionDraftPref = OpenRecord
-export type ProviderDirectory = OpenRecord
 export type QueuedTextMessage = OpenRecord
 export type RewindPreview = OpenRecord
 export type ScheduleRun = OpenRecord
@@ -78,4 +77,29 @@ export interface ComposerPlugin extends OpenRecord {
   enabled: boolean
   instanceKey?: string
   manifest: OpenRecord & { id: string; command?: string }
+}
+
+/** A model of a provider, for one agent kind. */
+export interface ProviderModel extends OpenRecord {
+  id: string
+  name: string
+  contextWindow: number
+  efforts: string[]
+  defaultEffort?: string | null
+}
+export interface ProviderRecord extends OpenRecord {
+  id: string
+  name: string
+  agents: string[]
+  connected: boolean
+  suspended?: boolean
+  models: Record<string, ProviderModel[]>
+  routing?: Record<string, OpenRecord>
+}
+/** The providers of one computer. Without `providerContinuity` the host sets no limit to the list's life. */
+export interface ProviderDirectory {
+  providers: ProviderRecord[]
+  providerOrder?: string[]
+  providerContinuity?: { stale: boolean; remainingMs: number }
+  modelVisibilityOverrides?: Record<string, boolean>
 }

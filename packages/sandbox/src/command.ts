@@ -1,0 +1,63 @@
+import type { ComputerOptions } from './computers.ts'
+import { createSandboxControl } from './control-client.ts'
+import { helpText, howToSignIn, readCommandLine, UsageError } from './options.ts'
+import { type Sandbox, startSandbox } from './sandbox.ts'
+import { StateFileError } from './state.ts'
+
+const EXIT_USAGE = 2
+
+/** The sandbox as a program: prints how to sign in and, once it listens, its address; ends with a signal. */
+export async function runCommand(args: string[], createHost: ComputerOptions['createHost']): Promise<void> {
+  let port = 0
+  try {
+    const options = readCommandLine(args)
+    port = options.port
+    if (options.help) {
+      console.log(helpText(options.password))
+      return
+    }
+    const sandbox = await startSandbox({
+      port,
+      password: options.password,
+      createHost,
+      print: (line) => console.log(line),
+      ...(options.web && { webFolder: options.web }),
+      ...(options.state && { stateFile: options.state }),
+      ...(options.work && { workFolder: options.work }),
+    })
+    endWithSignals(sandbox)
+    const control = createSandboxControl(sandbox.origin)
+    for (const fault of options.faults) await control.faultFrames(fault)
+    if (options.tokenLifetime !== undefined) await control.setAccessTokenLifetime(options.tokenLifetime)
+    console.log(howToSignIn(options.password))
+    console.log(`ready ${sandbox.origin}`)
+  } catch (error) {
+    console.error(sentenceFor(error, port) ?? error)
+    process.exit(error instanceof UsageError ? EXIT_USAGE : 1)
+  }
+}
+
+function sentenceFor(error: unknown, port: number): string | null {
+  const code = (error as NodeJS.ErrnoException).code
+  if (code === 'EADDRINUSE')
+    return `Port ${port} is in use; name another one with --port, or take any free one with --port 0.`
+  if (code === 'EACCES' || code === 'EROFS' || code === 'ENOTDIR') return `Not possible: ${(error as Error).message}.`
+  return error instanceof UsageError || error instanceof StateFileError ? error.message : null
+}
+
+function endWithSignals(sandbox: Sandbox): void {
+  let ending = false
+  for (const signal of ['SIGINT', 'SIGTERM'] as const)
+    process.on(signal, () => {
+      // A second signal is for someone who doesn't want to wait.
+      if (ending) process.exit(1)
+      ending = true
+      sandbox.close().then(
+        () => process.exit(0),
+        (error) => {
+          console.error(error)
+          process.exit(1)
+        },
+      )
+    })
+}

@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import type { Clock } from './clock.ts'
+import type { Devices } from './cloud/devices.ts'
+import type { Host, HostOptions } from './host/types.ts'
+import type { HostServices } from './host-services.ts'
+import { createHostRelayLink } from './relay/host-link.ts'
+import type { Relay } from './relay/relay.ts'
+import { notFound } from './server/reply.ts'
+import type { State } from './state.ts'
+
+export interface Computer {
+  deviceId: string
+  accountId: string
+  name: string
+  workFolder: string
+  running: boolean
+}
+
+export interface Computers {
+  list(): Computer[]
+  /** Starts those that ran when the sandbox ended. */
+  resume(): void
+  /** Adds a computer and, unless `running` is false, starts it. */
+  add(computer: { accountId: string; name: string; deviceId?: string; running?: boolean }): Computer
+  start(deviceId: string): void
+  stop(deviceId: string): Promise<void>
+  stopAll(): Promise<void>
+}
+
+export interface ComputerOptions {
+  state: State
+  clock: Clock
+  relay: Relay
+  devices: Devices
+  /** False while a test has taken the relay away. */
+  relayIsThere: () => boolean
+  services: (accountId: string, deviceId: string) => HostServices
+  workFolder: string
+  createHost: (options: HostOptions) => Host
+}
+
+const MIGRATIONS = [
+  `CREATE TABLE computers (
+     device_id TEXT PRIMARY KEY, account_id TEXT NOT NULL, name TEXT NOT NULL, folder TEXT NOT NULL UNIQUE,
+     running INTEGER NOT NULL) STRICT`,
+]
+
+/** The computers of this sandbox: each is a program of its own that can be started and killed. */
+export function createComputers(options: ComputerOptions): Computers {
+  const { state, clock, relay } = options
+  state.migrate('computers', MIGRATIONS)
+  const hosts = new Map<string, Host>()
+
+  const toComputer = (row: { device_id: string; account_id: string; name: string; folder: string }): Computer => ({
+    deviceId: row.device_id,
+    accountId: row.account_id,
+    name: row.name,
+    workFolder: join(options.workFolder, row.folder),
+    running: hosts.has(row.device_id),
+  })
+  const list = () =>
+    state.all<Parameters<typeof toComputer>[0]>('SELECT * FROM computers ORDER BY rowid').map(toComputer)
+  const find = (deviceId: string) => {
+    const computer = list().find((candidate) => candidate.deviceId === deviceId)
+    if (!computer) throw notFound('This computer is not known')
+    return computer
+  }
+
+  function start(deviceId: string): void {
+    if (hosts.has(deviceId)) return
+    const { accountId, name, workFolder } = find(deviceId)
+    const member = () => ({ accountId, deviceId, signedInAt: clock.now(), sessionId: `computer ${deviceId}` })
+    const host = options.createHost({
+      state,
+      clock,
+      name,
+      deviceId,
+      accountId,
+      workFolder,
+      ...options.services(accountId, deviceId),
+      relay: createHostRelayLink(member, (...link) => (options.relayIsThere() ? relay.connect(...link) : null)),
+    })
+    hosts.set(deviceId, host)
+    state.run('UPDATE computers SET running = 1 WHERE device_id = ?', deviceId)
+    host.start()
+  }
+  async function end(deviceId: string): Promise<void> {
+    const host = hosts.get(deviceId)
+    hosts.delete(deviceId)
+    await host?.stop()
+    // A killed program closes nothing by itself; its machine does.
+    relay.disconnect((member) => member.deviceId === deviceId, 1001, 'computer stopped')
+  }
+
+  const computers: Computers = {
+    list,
+    add({ accountId, name, deviceId = randomUUID(), running = true }) {
+      const folder = `${name
+        .toLowerCase()
+        .replace(/['’]/g, '')
+        .replace(/[^a-z0-9]+/g, '-')}-${deviceId.slice(0, 4)}`
+      state.run('INSERT INTO computers VALUES (?, ?, ?, ?, ?)', deviceId, accountId, name, folder, Number(running))
+      // One that never ran is in the account's list all the same.
+      const hello = { platform: 'linux', appVersion: '1.0.0', remoteControlEnabled: true, busy: false }
+      options.devices.save({ accountId, deviceId, selfName: name, ...hello })
+      if (running) start(deviceId)
+      return find(deviceId)
+    },
+    resume() {
+      for (const row of state.all<{ device_id: string }>('SELECT device_id FROM computers WHERE running = 1'))
+        start(row.device_id)
+    },
+    start,
+    async stop(deviceId) {
+      find(deviceId)
+      await end(deviceId)
+      state.run('UPDATE computers SET running = 0 WHERE device_id = ?', deviceId)
+    },
+    stopAll: async () => void (await Promise.all([...hosts.keys()].map(end))),
+  }
+  return computers
+}

@@ -1,0 +1,112 @@
+import type { SentMessage } from './cloud/outbox.ts'
+import type { Behaviour } from './cloud/seeds.ts'
+import type { Computer } from './computers.ts'
+import type { FrameFault } from './faults/frame-faults.ts'
+import type { HttpFault } from './faults/http-faults.ts'
+
+export type { Behaviour, Computer, FrameFault, HttpFault, SentMessage }
+
+export interface SandboxPerson {
+  /** Also the id of the personal account. */
+  id: string
+  name: string
+  email: string | null
+  computers: Computer[]
+}
+
+/** How tests steer a running sandbox. Each call resolves when the sandbox has done it. */
+export interface SandboxControl {
+  /** A person of the test's own, so that tests on one sandbox don't meet. */
+  addPerson(person: {
+    name: string
+    email?: string
+    behaviour?: Behaviour
+    computers?: string[]
+  }): Promise<SandboxPerson>
+  /** Completes a deletion that waits for its date. */
+  finishDeletion(emailOrId: string): Promise<void>
+  /** Codes and notifications "sent" to a contact or device, newest first. */
+  messages(to?: string): Promise<SentMessage[]>
+  /** The newest code sent to a contact; waits up to five seconds for it. */
+  codeFor(contact: string): Promise<string>
+  /** What Google or WeChat on the phone would hand over. Without an e-mail address: for someone new. */
+  socialCredential(provider: string, email?: string): Promise<string>
+  /** Sharing begins on the computer: this does it there, and gives the invitation for others. */
+  shareTask(task: {
+    deviceId: string
+    sessionId: string
+    title: string
+  }): Promise<{ sharedTaskId: string; invitation: string }>
+
+  expireAccessTokens(): Promise<void>
+  setAccessTokenLifetime(seconds: number): Promise<void>
+  /** Every refresh answers this code until `clearFaults`. */
+  refuseRefresh(code: string): Promise<void>
+
+  faultFrames(fault: FrameFault): Promise<void>
+  faultHttp(fault: HttpFault): Promise<void>
+  clearFaults(): Promise<void>
+
+  /** Without a device: every connection. Resolves to the number of connections closed. */
+  closeConnections(close: { code?: number; reason?: string; deviceId?: string }): Promise<number>
+  takeRelayAway(ms: number): Promise<void>
+  silenceRelay(ms: number, deviceId?: string): Promise<void>
+
+  computers(): Promise<Computer[]>
+  addComputer(computer: { accountId: string; name: string; running?: boolean }): Promise<Computer>
+  startComputer(deviceId: string): Promise<void>
+  stopComputer(deviceId: string): Promise<void>
+  restartComputer(deviceId: string, downMs?: number): Promise<void>
+  setPresence(deviceId: string, presence: { remoteControlEnabled?: boolean; busy?: boolean }): Promise<void>
+}
+
+export function createSandboxControl(origin: string): SandboxControl {
+  async function ask<Answer>(path: string, body?: object): Promise<Answer> {
+    const response = await fetch(`${origin}/__sandbox/${path}`, {
+      ...(body && { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
+    })
+    const answer = await response.json()
+    if (!response.ok) throw new Error(`The sandbox refused ${path}: ${answer.error?.message ?? response.status}`)
+    return answer
+  }
+  const tell = async (path: string, body: object = {}) => void (await ask(path, body))
+  const messages = async (to?: string) =>
+    (await ask<{ messages: SentMessage[] }>(`messages${to === undefined ? '' : `?to=${encodeURIComponent(to)}`}`))
+      .messages
+
+  return {
+    addPerson: (person) => ask('people', person),
+    finishDeletion: (person) => tell(`people/${encodeURIComponent(person)}/finish-deletion`),
+    messages,
+    async codeFor(contact) {
+      for (let attempt = 0; attempt < 50; attempt++) {
+        const code = (await messages(contact)).find((message) => message.kind === 'code')
+        if (code) return code.text
+        await new Promise((resolve) => setTimeout(resolve, 100))
+      }
+      throw new Error(`No code was sent to ${contact}`)
+    },
+    socialCredential: async (provider, email) =>
+      (await ask<{ credential: string }>('social-credentials', { provider, email })).credential,
+    shareTask: (task) => ask('shared-tasks', task),
+
+    expireAccessTokens: () => tell('tokens/expire'),
+    setAccessTokenLifetime: (seconds) => tell('tokens/lifetime', { seconds }),
+    refuseRefresh: (code) => tell('tokens/refuse-refresh', { code }),
+
+    faultFrames: (fault) => tell('faults/frames', fault),
+    faultHttp: (fault) => tell('faults/http', fault),
+    clearFaults: () => tell('faults/clear'),
+
+    closeConnections: async (close) => (await ask<{ closed: number }>('relay/close', close)).closed,
+    takeRelayAway: (ms) => tell('relay/away', { ms }),
+    silenceRelay: (ms, deviceId) => tell('relay/silent', { ms, deviceId }),
+
+    computers: async () => (await ask<{ computers: Computer[] }>('computers')).computers,
+    addComputer: (computer) => ask('computers', computer),
+    startComputer: (deviceId) => tell(`computers/${deviceId}/start`),
+    stopComputer: (deviceId) => tell(`computers/${deviceId}/stop`),
+    restartComputer: (deviceId, downMs = 0) => tell(`computers/${deviceId}/restart`, { downMs }),
+    setPresence: (deviceId, presence) => tell(`computers/${deviceId}/presence`, presence),
+  }
+}

@@ -1,0 +1,153 @@
+import { isLoopbackUrl } from 'tamber-shared/secure-url'
+import type { AccountDeletions } from '../cloud/account-deletion.ts'
+import type { Identity } from '../cloud/identity.ts'
+import type { Behaviour } from '../cloud/seeds.ts'
+import type { SharedTasks } from '../cloud/shared-tasks.ts'
+import type { SignIn } from '../cloud/sign-in.ts'
+import type { Computers } from '../computers.ts'
+import type { Relay } from '../relay/relay.ts'
+import { invalidParams, notFound, Refusal } from '../server/reply.ts'
+import { type Handler, optionalText, type RequestContext, type Routes, textField } from '../server/router.ts'
+import type { FrameFault, FrameFaults } from './frame-faults.ts'
+import type { HttpFault, HttpFaults } from './http-faults.ts'
+
+export interface ControlOptions {
+  identity: Identity
+  signIn: SignIn
+  deletions: AccountDeletions
+  relay: Relay
+  sharedTasks: SharedTasks
+  computers: Computers
+  frameFaults: FrameFaults
+  httpFaults: HttpFaults
+  /** Nobody reaches the relay for so long. */
+  takeRelayAway: (ms: number) => void
+  bringRelayBack: () => void
+}
+
+/** The hands of a test: everything here is for whoever runs the sandbox, never for the app. */
+export function controlRoutes(options: ControlOptions): Routes {
+  const { identity, signIn, deletions, relay, sharedTasks, computers, frameFaults, httpFaults } = options
+  const { accounts, tokens, sessions, outbox } = identity
+
+  const personOf = ({ params }: RequestContext) => {
+    const person = accounts.person(params.id ?? '') ?? accounts.findPerson(params.id ?? '')
+    if (!person) throw notFound('This person is not known')
+    return person
+  }
+  const number = (request: RequestContext, name: string, fallback?: number) => {
+    const value = request.body[name] ?? fallback
+    if (typeof value !== 'number' || !Number.isFinite(value) || value < 0)
+      throw invalidParams(`"${name}" must be a number from 0`)
+    return value
+  }
+  const computerAccount = (deviceId: string) => {
+    const computer = computers.list().find((candidate) => candidate.deviceId === deviceId)
+    if (!computer) throw notFound('This computer is not known')
+    return computer.accountId
+  }
+
+  const routes: Routes = {
+    // People
+    'POST /__sandbox/people': ({ body }) => {
+      const email = optionalText(body, 'email')
+      const behaviour = optionalText(body, 'behaviour') as Behaviour | undefined
+      const person = accounts.addPerson({
+        name: textField(body, 'name'),
+        ...(email && { email }),
+        ...(behaviour && { behaviour }),
+      })
+      const names = Array.isArray(body.computers) ? body.computers.map(String) : []
+      return { ...person, computers: names.map((name) => computers.add({ accountId: person.id, name })) }
+    },
+    'POST /__sandbox/people/:id/finish-deletion': (request) => deletions.finish(personOf(request).id),
+    'GET /__sandbox/messages': ({ url }) => ({ messages: outbox.list(url.searchParams.get('to') ?? undefined) }),
+    'POST /__sandbox/social-credentials': ({ body }) => {
+      const email = optionalText(body, 'email')
+      const person = email ? accounts.findPerson(email) : null
+      if (email && !person) throw notFound('This person is not known')
+      const vouched = person ? { personId: person.id } : { newcomer: 'New Person' }
+      return { credential: signIn.socialCredentials.issue({ provider: textField(body, 'provider'), vouched }) }
+    },
+
+    'POST /__sandbox/shared-tasks': ({ body }) => {
+      const deviceId = textField(body, 'deviceId')
+      const accountId = computerAccount(deviceId)
+      const task = sharedTasks.create(
+        { accountId, deviceId },
+        textField(body, 'sessionId'),
+        textField(body, 'title', 128),
+      )
+      return sharedTasks.invite(accountId, task.sharedTaskId)
+    },
+
+    // Tokens
+    'POST /__sandbox/tokens/expire': () => tokens.expireAll(),
+    'POST /__sandbox/tokens/lifetime': (request) => tokens.setLifetime(number(request, 'seconds')),
+    'POST /__sandbox/tokens/refuse-refresh': ({ body }) => sessions.refuseRefresh(optionalText(body, 'code') ?? null),
+
+    // Faults
+    'POST /__sandbox/faults/frames': ({ body }) => {
+      if (!['drop', 'repeat', 'delay', 'reorder'].includes(String(body.do)))
+        throw invalidParams('"do" must be drop, repeat, delay or reorder')
+      frameFaults.add(body as unknown as FrameFault)
+    },
+    'POST /__sandbox/faults/http': ({ body }) => {
+      textField(body, 'path')
+      httpFaults.add(body as unknown as HttpFault)
+    },
+    'POST /__sandbox/faults/clear': () => {
+      frameFaults.clear()
+      httpFaults.clear()
+      sessions.refuseRefresh(null)
+      options.bringRelayBack()
+    },
+
+    // Relay
+    'POST /__sandbox/relay/close': (request) => {
+      const deviceId = optionalText(request.body, 'deviceId')
+      const code = number(request, 'code', 1000)
+      if (code !== 1000 && (code < 3000 || code > 4999) && code !== 1001 && code !== 1013)
+        throw invalidParams('A socket can be closed with 1000, 1001, 1013 or 3000 to 4999')
+      const fits = ({ deviceId: candidate }: { deviceId: string }) => !deviceId || candidate === deviceId
+      return { closed: relay.disconnect(fits, code, optionalText(request.body, 'reason', 120) ?? '') }
+    },
+    'POST /__sandbox/relay/away': (request) => options.takeRelayAway(number(request, 'ms')),
+    'POST /__sandbox/relay/silent': (request) =>
+      frameFaults.silence(number(request, 'ms'), optionalText(request.body, 'deviceId')),
+
+    // Computers
+    'GET /__sandbox/computers': () => ({ computers: computers.list() }),
+    'POST /__sandbox/computers': ({ body }) =>
+      computers.add({
+        accountId: textField(body, 'accountId'),
+        name: textField(body, 'name'),
+        running: body.running !== false,
+      }),
+    'POST /__sandbox/computers/:id/start': ({ params }) => computers.start(params.id ?? ''),
+    'POST /__sandbox/computers/:id/stop': ({ params }) => computers.stop(params.id ?? ''),
+    'POST /__sandbox/computers/:id/restart': async (request) => {
+      const id = request.params.id ?? ''
+      await computers.stop(id)
+      await new Promise<void>((resolve) => void identity.clock.setTimeout(resolve, number(request, 'downMs', 0)))
+      computers.start(id)
+    },
+    'POST /__sandbox/computers/:id/presence': ({ params, body }) => {
+      const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined)
+      relay.setPresence(computerAccount(params.id ?? ''), params.id ?? '', {
+        remoteControlEnabled: flag(body.remoteControlEnabled),
+        busy: flag(body.busy),
+      })
+    },
+  }
+  return Object.fromEntries(Object.entries(routes).map(([key, handler]) => [key, fromHere(handler)]))
+}
+
+/** A page of another site may send requests to localhost, but it must name itself when it does. */
+const fromHere =
+  (handler: Handler): Handler =>
+  (request) => {
+    const { origin } = request.headers
+    if (origin && !isLoopbackUrl(origin)) throw new Refusal(403, 'FORBIDDEN', 'Not for other sites')
+    return handler(request)
+  }

@@ -1,0 +1,66 @@
+import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
+import type { Clock } from '../clock.ts'
+import type { State } from '../state.ts'
+
+/**
+ * One open connection of a computer to the relay. It carries what a socket would: the computer sends `hello`, gets
+ * `hello-ack`, and its frames pass the same checks, routing and faults as the phone's.
+ */
+export interface HostConnection {
+  readonly deviceId: string
+  readonly isOpen: boolean
+  /** Frames for a closed connection are lost, as on a socket. */
+  send(envelope: DeviceLinkEnvelope): void
+  /** Returns its own unsubscribe. Nothing arrives before the call that connected has returned. */
+  onEnvelope(listener: (envelope: DeviceLinkEnvelope) => void): () => void
+  /** Called once, also after `close`. The computer connects again by itself (1 s later is soon enough). */
+  onClose(listener: (code: number, reason: string) => void): () => void
+  close(code?: number, reason?: string): void
+}
+
+export interface HostRelayLink {
+  /** Never throws: while the relay is away, the connection closes again with code 1006. */
+  connect(): HostConnection
+}
+
+/** The account's object storage, as the computer uses it for files that are too large for a frame. */
+export interface HostObjects {
+  /** Resolves to the `ossKey` under which the phone presigns a download. */
+  put(name: string, bytes: Uint8Array, mimeType: string): Promise<string>
+  get(ossKey: string): Promise<{ bytes: Uint8Array; mimeType: string } | null>
+  remove(ossKey: string): Promise<void>
+}
+
+/** Sharing a session with people of other accounts; the cloud keeps who takes part. */
+export interface HostSharedTasks {
+  /** The open shared task of a session, in the form of `GET /api/device-link/shared-tasks/<id>`. */
+  ofSession(sessionId: string): object | null
+  create(sessionId: string, title: string): { sharedTaskId: string; revision: number }
+  /** These two throw an error with a `code` when the task is not this account's. */
+  invite(sharedTaskId: string): { sharedTaskId: string; invitation: string }
+  close(sharedTaskId: string): void
+}
+
+export interface HostOptions {
+  /** Shared by all computers of this process: rows carry the `deviceId`. */
+  state: State
+  relay: HostRelayLink
+  objects: HostObjects
+  /** Absent where nothing can be shared. */
+  sharedTasks?: HostSharedTasks
+  /** Absolute path of a folder that belongs to this computer alone; it may not exist yet. */
+  workFolder: string
+  clock: Clock
+  name: string
+  deviceId: string
+  /** Who is signed in on the computer; also the `dataOwnerId` of its owner stamps. */
+  accountId: string
+}
+
+/** What `createHost(options: HostOptions): Host` in `create-host.ts` returns. */
+export interface Host {
+  /** Connects and serves until `stop`. */
+  start(): void
+  /** Ends runs, timers and child processes as a killed program would; what is stored stays for the next start. */
+  stop(): Promise<void>
+}

@@ -1,0 +1,95 @@
+import { parseArgs } from 'node:util'
+import { SEED_PEOPLE } from './cloud/seeds.ts'
+import type { FrameFault } from './faults/frame-faults.ts'
+
+export interface CommandLine {
+  port: number
+  web?: string
+  state?: string
+  work?: string
+  password: string
+  faults: FrameFault[]
+  tokenLifetime?: number
+  help: boolean
+}
+
+export class UsageError extends Error {}
+
+const DEFAULT_PASSWORD = 'sandbox'
+
+export function readCommandLine(args: string[]): CommandLine {
+  let values: Record<string, string | boolean | string[] | undefined>
+  try {
+    values = parseArgs({
+      args,
+      strict: true,
+      allowPositionals: false,
+      options: {
+        port: { type: 'string' },
+        web: { type: 'string' },
+        state: { type: 'string' },
+        work: { type: 'string' },
+        password: { type: 'string' },
+        fault: { type: 'string', multiple: true },
+        'token-lifetime': { type: 'string' },
+        help: { type: 'boolean', short: 'h' },
+      },
+    }).values
+  } catch (error) {
+    const sentence = error instanceof Error ? error.message.split(/\. |\n/)[0] : String(error)
+    throw new UsageError(`${sentence}. See --help.`)
+  }
+  const text = (name: string) => (typeof values[name] === 'string' ? (values[name] as string) : undefined)
+  const lifetime = text('token-lifetime')
+  return {
+    port: wholeNumber('--port', text('port') ?? '4780', 65_535),
+    ...(values.web !== undefined && { web: text('web') }),
+    ...(values.state !== undefined && { state: text('state') }),
+    ...(values.work !== undefined && { work: text('work') }),
+    password: text('password') ?? process.env.SANDBOX_PASSWORD ?? DEFAULT_PASSWORD,
+    faults: ((values.fault as string[] | undefined) ?? []).map(readFault),
+    ...(lifetime !== undefined && { tokenLifetime: wholeNumber('--token-lifetime', lifetime, 31_536_000) }),
+    help: values.help === true,
+  }
+}
+
+function wholeNumber(option: string, text: string, limit: number): number {
+  const value = /^\d+$/.test(text) ? Number(text) : Number.NaN
+  if (!(value <= limit)) throw new UsageError(`${option} must be a whole number up to ${limit}, not "${text}".`)
+  return value
+}
+
+/** `drop:0.1`, `delay:1:300` (milliseconds), each with `@seed` when a run is to be repeated. */
+function readFault(text: string): FrameFault {
+  const match = /^(drop|repeat|delay|reorder)(?::(\d+(?:\.\d+)?))?(?::(\d+))?(?:@(\d+))?$/.exec(text)
+  if (!match) throw new UsageError(`--fault takes drop, repeat, delay or reorder, as in drop:0.1, not "${text}".`)
+  const [, kind, chance, ms, seed] = match
+  return {
+    do: kind as FrameFault['do'],
+    ...(chance && { chance: Number(chance) }),
+    ...(ms && { ms: Number(ms) }),
+    ...(seed && { seed: Number(seed) }),
+  }
+}
+
+export const howToSignIn = (password: string) =>
+  [
+    `Sign in as one of these, with the password "${password}" or with the code that this console shows:`,
+    ...SEED_PEOPLE.map(({ email, phone, about }) => `  ${(email ?? phone ?? '').padEnd(24)} ${about}`),
+    'Any other e-mail address signs up as someone new.',
+  ].join('\n')
+
+export const helpText = (password: string) => `A small cloud, a relay and a computer for the app, on this machine only.
+
+  --port <number>             where to listen (4780); 0 takes a free port
+  --web <folder>              the built web app to serve
+  --state <file>              keeps accounts, devices and tasks from one start to the next
+  --work <folder>             holds the computers' work folders
+  --password <text>           password of every account (or SANDBOX_PASSWORD)
+  --token-lifetime <seconds>  how long an access token lasts (3600)
+  --fault <kind>[:share[:ms]][@seed]
+                              what goes wrong with frames between devices: drop, repeat, delay or reorder;
+                              may stand several times, for example --fault drop:0.1@7 --fault delay:1:300
+  --help
+
+${howToSignIn(password)}`

@@ -1,0 +1,214 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import {
+  PROVIDER_SHARE_DIRECT_SIGNAL_CAPABILITY,
+  PROVIDER_SHARE_RELAY_CAPABILITY,
+  RELAY_SOCKET_PATH,
+  SERVER_CAPABILITY_NOTIFY,
+  SHARED_TASK_RELAY_CAPABILITY,
+} from 'tamber-shared/protocol'
+import { SOCKET_AUTH_REFUSED } from 'tamber-shared/socket-auth'
+import { type Clock, systemClock } from './clock.ts'
+import { createAccountDeletions } from './cloud/account-deletion.ts'
+import { accountSessionRoutes } from './cloud/account-sessions.ts'
+import { authorizeRoutes } from './cloud/authorize-pages.ts'
+import { captchaRoutes } from './cloud/captcha-page.ts'
+import { CHAT_SOCKET_PATH, createChatSocket } from './cloud/chat-socket.ts'
+import { chatStartRoutes } from './cloud/chat-start.ts'
+import { deviceDirectoryRoutes } from './cloud/device-directory.ts'
+import { deviceIdentityRoutes } from './cloud/device-identities.ts'
+import { createDevices } from './cloud/devices.ts'
+import { createIdentity } from './cloud/identity.ts'
+import { createNotifications } from './cloud/notifications.ts'
+import { addObjectRoutes } from './cloud/object-routes.ts'
+import { checkWritable, createObjectStore } from './cloud/object-store.ts'
+import { createOutbox } from './cloud/outbox.ts'
+import { SEED_PEOPLE } from './cloud/seeds.ts'
+import { createSharedTasks } from './cloud/shared-tasks.ts'
+import { createSignIn } from './cloud/sign-in.ts'
+import { type ComputerOptions, createComputers } from './computers.ts'
+import { controlRoutes } from './faults/control-routes.ts'
+import { createFrameFaults } from './faults/frame-faults.ts'
+import { createHttpFaults } from './faults/http-faults.ts'
+import { createHostServices } from './host-services.ts'
+import { createRelay } from './relay/relay.ts'
+import { createRelaySockets } from './relay/relay-sockets.ts'
+import { refuseUpgrade, startHttpServer } from './server/http-server.ts'
+import { Refusal } from './server/reply.ts'
+import { Router } from './server/router.ts'
+import { createWebFiles } from './server/web-files.ts'
+import { openState, type State } from './state.ts'
+
+export interface SandboxOptions {
+  /** 0 takes a free one. */
+  port: number
+  /** Everything that survives a restart; without it, nothing does. */
+  stateFile?: string
+  /** Holds a folder for each computer; without it, a temporary one that goes with the sandbox. */
+  workFolder?: string
+  /** The built web app. */
+  webFolder?: string
+  /** Password of every account. */
+  password: string
+  createHost: ComputerOptions['createHost']
+  clock?: Clock
+  /** Told what the sandbox would send to people. */
+  print?: (line: string) => void
+}
+
+export interface Sandbox {
+  readonly origin: string
+  close(): Promise<void>
+}
+
+/** Where things lie; what nobody named is temporary and goes with the sandbox. */
+function chooseFolders({ stateFile, workFolder }: SandboxOptions) {
+  const temporary = workFolder && stateFile ? null : mkdtempSync(join(tmpdir(), 'zephyn-sandbox-'))
+  return {
+    work: resolve(workFolder ?? join(temporary ?? '', 'work')),
+    objects: stateFile ? `${resolve(stateFile)}-objects` : join(temporary ?? '', 'objects'),
+    removeTemporary: () => temporary && rmSync(temporary, { recursive: true, force: true }),
+  }
+}
+
+export async function startSandbox(options: SandboxOptions): Promise<Sandbox> {
+  const state = openState(options.stateFile ?? ':memory:')
+  const folders = chooseFolders(options)
+  const release = () => {
+    state.close()
+    folders.removeTemporary()
+  }
+  try {
+    return await assemble(options, state, folders, release)
+  } catch (error) {
+    release()
+    throw error
+  }
+}
+
+async function assemble(
+  options: SandboxOptions,
+  state: State,
+  folders: ReturnType<typeof chooseFolders>,
+  release: () => void,
+): Promise<Sandbox> {
+  const clock = options.clock ?? systemClock
+  await checkWritable(folders.work)
+
+  const outbox = createOutbox(clock, options.print ?? (() => {}))
+  const identity = createIdentity(state, clock, outbox)
+  const deletions = createAccountDeletions(state, identity)
+  const signIn = createSignIn(identity, deletions, options.password)
+  const devices = createDevices(state, clock)
+  const notifications = createNotifications(state, identity)
+  const objects = createObjectStore(state, clock, folders.objects)
+  const sharedTasks = createSharedTasks(state, identity, devices)
+  const frameFaults = createFrameFaults(clock)
+  const httpFaults = createHttpFaults(clock)
+
+  let relayAwayUntil = 0
+  const relayIsThere = () => relayAwayUntil <= clock.monotonic()
+  const relay = createRelay({
+    devices,
+    gate: frameFaults,
+    scopes: sharedTasks,
+    notify: notifications.notify,
+    capabilities: [
+      SERVER_CAPABILITY_NOTIFY,
+      SHARED_TASK_RELAY_CAPABILITY,
+      PROVIDER_SHARE_RELAY_CAPABILITY,
+      PROVIDER_SHARE_DIRECT_SIGNAL_CAPABILITY,
+    ],
+  })
+  identity.sessions.onEnded((sessionId) => {
+    const { code, reason } = SOCKET_AUTH_REFUSED
+    relay.disconnect((member) => member.sessionId === sessionId, code, reason)
+  })
+  sharedTasks.onRevoked(relay.deliver)
+  const relaySockets = createRelaySockets({
+    connect: relay.connect,
+    authenticate(authorization) {
+      if (httpFaults.hit('GET', RELAY_SOCKET_PATH)) throw new Refusal(401, 'INVALID_TOKEN', 'Refused on request')
+      const { account, deviceId, session } = identity.authenticate(authorization)
+      return { accountId: account.id, deviceId, signedInAt: session.createdAt, sessionId: session.id }
+    },
+  })
+
+  const computers = createComputers({
+    state,
+    clock,
+    relay,
+    devices,
+    relayIsThere,
+    services: createHostServices(objects, sharedTasks),
+    workFolder: folders.work,
+    createHost: options.createHost,
+  })
+
+  const router = new Router()
+  router.add(signIn.routes)
+  router.add(accountSessionRoutes(identity))
+  router.add(authorizeRoutes(identity, signIn))
+  router.add(captchaRoutes(signIn.captchas))
+  router.add(deletions.routes())
+  router.add(deviceDirectoryRoutes(identity, devices, relay))
+  router.add(deviceIdentityRoutes(state, identity))
+  router.add(notifications.routes)
+  router.add(sharedTasks.routes)
+  router.add(chatStartRoutes(state, identity))
+  const chatSocket = createChatSocket(identity)
+  addObjectRoutes(router, { identity, objects, sign: identity.tokens.deriveSecret, sharesTask: sharedTasks.takesPart })
+  router.add(
+    controlRoutes({
+      identity,
+      signIn,
+      deletions,
+      relay,
+      sharedTasks,
+      computers,
+      frameFaults,
+      httpFaults,
+      takeRelayAway(ms) {
+        relayAwayUntil = clock.monotonic() + ms
+        relay.disconnect(() => true, 1001, 'relay is going away')
+      },
+      bringRelayBack() {
+        relayAwayUntil = 0
+      },
+    }),
+  )
+
+  const server = await startHttpServer({
+    port: options.port,
+    router,
+    beforeRoute: httpFaults.beforeRoute,
+    ...(options.webFolder && { webFiles: createWebFiles(options.webFolder) }),
+    onUpgrade(incoming, socket, head) {
+      const path = incoming.url?.split('?')[0]
+      if (path === CHAT_SOCKET_PATH) chatSocket.upgrade(incoming, socket, head)
+      else if (path !== RELAY_SOCKET_PATH) refuseUpgrade(socket, '404 Not Found')
+      else if (relayIsThere()) relaySockets.upgrade(incoming, socket, head)
+      else socket.destroy()
+    },
+  })
+
+  if (computers.list().length === 0)
+    for (const person of SEED_PEOPLE)
+      for (const computer of person.computers ?? []) computers.add({ accountId: person.id, ...computer })
+  else computers.resume()
+
+  return {
+    origin: `http://localhost:${server.port}`,
+    async close() {
+      await computers.stopAll()
+      // While the state is still open: each connection notes when its device was last seen.
+      relay.disconnect(() => true, 1001, 'sandbox is ending')
+      relaySockets.close()
+      chatSocket.close()
+      await server.close()
+      frameFaults.clear()
+      release()
+    },
+  }
+}

@@ -1,0 +1,6 @@
+export type PlainRecord = Record<string, unknown>
+
+/** An object with named members, as JSON gives it: no list, no null. */
+export function isRecord(value: unknown): value is PlainRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
