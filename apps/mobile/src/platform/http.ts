@@ -5,6 +5,8 @@ export interface HttpRequestOptions {
   /** The request fails with `TIMEOUT` when no answer has begun by then. */
   timeoutMs?: number
   signal?: AbortSignal | null
+  cache?: RequestCache
+  redirect?: RequestRedirect
 }
 
 class HttpTimeoutError extends Error {
@@ -13,7 +15,7 @@ class HttpTimeoutError extends Error {
 
 /** A request with a deadline. Any answer counts as success here; its status is the caller's to judge. */
 export async function httpRequest(url: string, options: HttpRequestOptions = {}): Promise<Response> {
-  const { method = 'GET', headers, body, timeoutMs, signal } = options
+  const { method = 'GET', headers, body, timeoutMs, signal, cache, redirect } = options
   const controller = new AbortController()
   const follow = () => controller.abort(signal?.reason)
   if (signal?.aborted) follow()
@@ -27,7 +29,7 @@ export async function httpRequest(url: string, options: HttpRequestOptions = {})
           controller.abort()
         }, timeoutMs)
   try {
-    return await fetch(url, { method, headers, body, signal: controller.signal, credentials: 'omit' })
+    return await fetch(url, { method, headers, body, cache, redirect, signal: controller.signal, credentials: 'omit' })
   } catch (error) {
     throw timedOut ? new HttpTimeoutError(`No answer within ${timeoutMs} ms`) : error
   } finally {

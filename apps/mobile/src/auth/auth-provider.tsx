@@ -1,0 +1,50 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { systemClock } from '@/lib/clock'
+import { useStore } from '@/lib/use-store'
+import { appState } from '@/platform/app-state'
+import { openAuthSession } from '@/platform/auth-browser'
+import { getInitialUrl, subscribeIncomingUrls } from '@/platform/links'
+import { clearAccountData } from './account-data'
+import { authClientFor } from './auth-client'
+import { AuthReactContext } from './auth-context'
+import { AuthSession, authContextOf } from './auth-session'
+import { acquireNativeSocialCredential } from './native-social'
+import { afterSignIn, releaseAccount } from './sign-in-tasks'
+
+function openSession(): AuthSession {
+  return new AuthSession({
+    clock: systemClock,
+    appState,
+    clientFor: authClientFor,
+    openAuthSession,
+    acquireNativeSocialCredential,
+    releaseAccount,
+    clearAccountData,
+    afterSignIn,
+  })
+}
+
+/** Holds the signed-in session for everything below it. Mounted once, when the service addresses are known. */
+export function AuthProvider({ children }: { children: ReactNode }) {
+  const [session, setSession] = useState<AuthSession | null>(null)
+  useEffect(() => {
+    const opened = openSession()
+    setSession(opened)
+    const receive = (url: string | null) => {
+      if (url) void opened.receiveLink(url)
+    }
+    const unsubscribe = subscribeIncomingUrls(receive)
+    void getInitialUrl().then(receive)
+    return () => {
+      unsubscribe()
+      opened.dispose()
+    }
+  }, [])
+  return session && <SessionProvider session={session}>{children}</SessionProvider>
+}
+
+function SessionProvider({ session, children }: { session: AuthSession; children: ReactNode }) {
+  const state = useStore(session.core.state)
+  const context = useMemo(() => authContextOf(state, session.operations), [state, session])
+  return <AuthReactContext.Provider value={context}>{children}</AuthReactContext.Provider>
+}
