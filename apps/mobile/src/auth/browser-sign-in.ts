@@ -1,10 +1,10 @@
 import type { OwnerToken } from '@/lib/owner-guard'
+import { parseUrl } from '@/lib/parse-url'
 import { AuthApiError, authCodeError, authErrorCode } from './auth-api-error'
 import { BUILD_AUTH_REGION, MOBILE_REDIRECT_URL } from './build-config'
 import { type LoginFlowState, reduceAuthFlow } from './login-flow'
 import { handleLoginOutcome } from './login-outcome'
 import { createPkcePair, createState, matchesOAuthCallbackUrl, parseOAuthCallbackUrl } from './oauth-callback'
-import { parseUrl } from './parse-url'
 import {
   clearPendingOAuth,
   type PendingOAuth,

@@ -1,8 +1,8 @@
 import { isServiceUrl } from 'tamber-shared/secure-url'
+import { parseUrl } from '@/lib/parse-url'
 import { asRecord, parseJson } from '@/lib/read-record'
 import { type AuthRealm, isAuthRealm } from './account-key'
 import { EDITION_MANIFEST } from './builtin-manifests'
-import { parseUrl } from './parse-url'
 
 /** The service addresses that a complete manifest carries; the text may be empty where a deployment lacks the service. */
 export const CLIENT_ENDPOINT_KEYS = [

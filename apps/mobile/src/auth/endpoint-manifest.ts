@@ -1,3 +1,4 @@
+import { parseUrl } from '@/lib/parse-url'
 import { httpRequest } from '@/platform/http'
 import type { AuthRealm } from './account-key'
 import {
@@ -12,7 +13,6 @@ import {
   type ParsedClientEndpoints,
   parseClientEndpointManifest,
 } from './client-endpoint-manifest'
-import { parseUrl } from './parse-url'
 
 export const ENDPOINT_DISCOVERY_TIMEOUT_MS = 2_500
 /** Longest text that is trusted or cached. */

@@ -1,7 +1,7 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { CodedError } from '@/lib/coded-error'
+import { parseUrl } from '@/lib/parse-url'
 import { randomBytes, randomUuid } from '@/platform/crypto'
-import { parseUrl } from './parse-url'
 
 /** Proof that the app which finishes a browser sign-in is the one that began it. */
 export interface PkcePair {

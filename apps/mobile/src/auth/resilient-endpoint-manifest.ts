@@ -1,5 +1,6 @@
 import { withDeadline } from '@/lib/abort'
 import { type Clock, systemClock } from '@/lib/clock'
+import { parseUrl } from '@/lib/parse-url'
 import { asRecord } from '@/lib/read-record'
 import type { AuthRealm } from './account-key'
 import { type ParsedClientEndpoints, parseClientEndpointManifest } from './client-endpoint-manifest'
@@ -14,7 +15,6 @@ import {
   type ManifestFetch,
   parseTrustedEndpointSnapshot,
 } from './endpoint-manifest'
-import { parseUrl } from './parse-url'
 
 const CACHE_TIMEOUT_MS = 500
 
