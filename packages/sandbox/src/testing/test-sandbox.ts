@@ -98,10 +98,10 @@ export async function openPhone(
   const url = origin.replace('http', 'ws') + RELAY_SOCKET_PATH
   const socket = new WebSocket(url, way === 'header' ? { headers: { authorization } } : {})
   const arrived: DeviceLinkEnvelope[] = []
-  let wake = () => {}
+  const waiting: (() => void)[] = []
   socket.on('message', (data) => {
     arrived.push(JSON.parse(data.toString()))
-    wake()
+    for (const wake of waiting.splice(0)) wake()
   })
   const closed = new Promise<{ code: number; reason: string }>((resolve) =>
     socket.on('close', (code, reason) => resolve({ code, reason: reason.toString() })),
@@ -118,9 +118,7 @@ export async function openPhone(
       for (;;) {
         const at = arrived.findIndex((envelope) => envelope.kind === kind)
         if (at >= 0) return arrived.splice(at, 1)[0] as DeviceLinkEnvelope
-        await new Promise<void>((resolve) => {
-          wake = resolve
-        })
+        await new Promise<void>((resolve) => void waiting.push(resolve))
       }
     },
   }
