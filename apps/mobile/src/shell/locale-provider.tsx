@@ -8,7 +8,11 @@ import { LocaleContext } from '@/i18n/locale-context'
 import { detectSystemLocale, type Locale, type LocalePreference } from '@/i18n/locales'
 import { clearPresentationDateFormatters } from '@/i18n/presentation-localizer'
 import { appState } from '@/platform/app-state'
-import { currentClassicalStyle, readClassicalStyle, saveClassicalStyle } from '@/sessions/composer/classical-reply-style'
+import {
+  currentClassicalStyle,
+  readClassicalStyle,
+  saveClassicalStyle,
+} from '@/sessions/composer/classical-reply-style'
 
 /** Holds the user's language and applies it wherever texts come from. */
 export function LocaleProvider({ children }: { children: ReactNode }) {

@@ -1,0 +1,48 @@
+import { SHARE_INTAKE_PATH } from 'tamber-shared/links'
+import { WECHAT_APP_ID, WECHAT_UNIVERSAL_LINK } from '@/auth/build-config'
+import { isChatInviteLinkPath, receiveChatInviteLink } from './chat-invite'
+import { routePathOf } from './link-paths'
+import {
+  isProviderShareLinkPath,
+  PROVIDER_SHARE_LINK_ROUTE,
+  receiveProviderShareLinkIntent,
+} from './provider-share-link'
+import { isRelayJoinPath, RELAY_JOIN_ROUTE, receiveRelayJoinIntent } from './relay-join'
+import { clearSharedTaskInvitationIntent, receiveSharedTaskInvitationIntent } from './shared-task-invitation'
+import { isWechatSdkCallback } from './wechat-callback'
+
+export const SHARED_SESSION_ROUTE = '/shared-session'
+const SHARED_TASK_PATHS = ['/shared-session', '/shared-task/join']
+
+interface IncomingLink {
+  path: string
+  /** The link started the app. */
+  initial: boolean
+}
+
+/** The route that a link from outside leads to; null when the app stays where it is. */
+export function redirectSystemPath(link: IncomingLink): string | null {
+  const stay = link.initial ? '/' : null
+  try {
+    return redirect(link, stay)
+  } catch {
+    if (isChatInviteLinkPath(link.path)) return stay
+    if (isProviderShareLinkPath(link.path)) return PROVIDER_SHARE_LINK_ROUTE
+    return isRelayJoinPath(link.path) ? RELAY_JOIN_ROUTE : link.path
+  }
+}
+
+function redirect({ path }: IncomingLink, stay: string | null): string | null {
+  if (isWechatSdkCallback(path, { appId: WECHAT_APP_ID, universalLink: WECHAT_UNIVERSAL_LINK })) return '/'
+  if (receiveChatInviteLink(path)) return stay
+  if (receiveProviderShareLinkIntent(path)) return PROVIDER_SHARE_LINK_ROUTE
+  if (receiveRelayJoinIntent(path)) return RELAY_JOIN_ROUTE
+  const isBarePath = SHARED_TASK_PATHS.some((known) => path.startsWith(`${known}?`))
+  if (receiveSharedTaskInvitationIntent(isBarePath ? `zephyn:/${path}` : path)) return SHARED_SESSION_ROUTE
+  const route = routePathOf(path)
+  // Sign-in and shares have listeners of their own.
+  if (route === '/auth' || route === SHARE_INTAKE_PATH) return stay
+  if (!SHARED_TASK_PATHS.includes(route)) return path
+  clearSharedTaskInvitationIntent()
+  return SHARED_SESSION_ROUTE
+}
