@@ -1,0 +1,1 @@
+export * from 'tamber-shared/file-peer-messages'

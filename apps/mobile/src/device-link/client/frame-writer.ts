@@ -1,0 +1,246 @@
+import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
+import { byteLength, encodeReliableFrames, retransmitBaseMs } from 'tamber-shared/reliable-frames'
+import { MAX_TRANSPORT_WEBSOCKET_BUFFERED_BYTES } from 'tamber-shared/reliable-transport'
+import type { ClientParts } from './client-parts'
+import type { DirectChannel } from './client-types'
+import { DeviceLinkError } from './device-link-error'
+import { DIRECT_PATH_HIGH_WATER_BYTES } from './direct-limits'
+import {
+  isInReceiveWindow,
+  oldestPending,
+  type PeerTransport,
+  type ReliablePendingEntry,
+  type SendGate,
+  transportBaseSeq,
+} from './peer-transport'
+import { retryIntervalOf } from './reconnect-policy'
+import type { WireText } from './relay-writer'
+import { CongestionSendBudget } from './send-budgets'
+
+export const SOCKET_LOW_WATER_BYTES = 131_072
+const SOCKET_SOFT_LIMIT_BYTES = 524_288
+const SOCKET_HEADROOM_BYTES = 65_536
+const BUDGET_UNIT_BYTES = 65_536
+const SLOW_SEND_MS = 250
+
+/** The frames of one message as they stand at one base. */
+export interface PreparedFrames {
+  baseSeq: number
+  frames: DeviceLinkEnvelope[]
+  wire: WireText[]
+  bytes: number
+}
+
+/** Writes a pending entry's frames over the direct path or the relay, or says what holds them back. */
+export class FrameWriter {
+  private readonly parts: ClientParts
+  private readonly congestionBudget = new CongestionSendBudget()
+  private readonly localBudget = new CongestionSendBudget()
+  /** The relay socket holds more than it can pass on soon: writes are metered until it is nearly empty. */
+  localPressure = false
+
+  constructor(parts: ClientParts) {
+    this.parts = parts
+  }
+
+  prepare(record: PeerTransport, envelope: DeviceLinkEnvelope, seq: number): PreparedFrames {
+    const baseSeq = Math.min(seq, transportBaseSeq(record))
+    let frames: DeviceLinkEnvelope[]
+    try {
+      frames = encodeReliableFrames(envelope, record.streamId, seq, baseSeq)
+    } catch (error) {
+      throw new DeviceLinkError('PAYLOAD_TOO_LARGE', (error as Error).message)
+    }
+    let bytes = 0
+    const wire = frames.map((frame) => {
+      const text = JSON.stringify(this.parts.relay.toWire(frame))
+      const size = byteLength(text)
+      bytes += size
+      return { text, bytes: size }
+    })
+    return { baseSeq, frames, wire, bytes }
+  }
+
+  /** Frames written now; 0 leaves the reason in the entry's gate. */
+  write(peer: string, record: PeerTransport, entry: ReliablePendingEntry, known?: PreparedFrames): number {
+    const { challenges, direct, requests, sends } = this.parts
+    const session = challenges.signingSession
+    if (entry.relaySigningSession !== session) {
+      entry.relaySigningSession = session
+      const request = requests.find(entry.envelope.id as string)
+      sends.skipEntry(peer, record, entry)
+      request?.reject(new DeviceLinkError('NOT_CONNECTED', 'relay signing identity changed'))
+      return 0
+    }
+    if (entry.envelope.kind === 'invoke' && requests.find(entry.envelope.id as string)?.expireIfOverdue()) return 0
+    if (!entry.sent && !isInReceiveWindow(record, entry.seq)) return blocked(entry, 'receive-window')
+    const isFresh = known !== undefined && known.baseSeq === Math.min(entry.seq, transportBaseSeq(record))
+    const frames = isFresh ? known : this.prepare(record, entry.envelope, entry.seq)
+    const channel = direct.usableChannel(peer)
+    if (channel) {
+      const written = this.writeDirect(peer, record, entry, frames, channel)
+      if (written !== null) return written
+      // Its entries came back to the relay, which carries them in order.
+      const oldest = oldestPending(record)
+      if (oldest && oldest !== entry && !oldest.sent) return 0
+    }
+    return this.writeRelay(peer, record, entry, frames)
+  }
+
+  /** Whether the relay would take this many frames of the peer now. */
+  hasRelayBudget(peer: string, frames: number): boolean {
+    const { clock, health, peers } = this.parts
+    if (!health.isCongested) return true
+    return this.congestionBudget.canTake(peer, frames, peers.readyPeers(), clock.monotonic())
+  }
+
+  /** Keeps the socket's own queue short, so that what is urgent never waits behind megabytes. */
+  canWrite(bytes: number): boolean {
+    const buffered = this.parts.relay.bufferedBytes
+    const pressure =
+      buffered > SOCKET_LOW_WATER_BYTES && (this.localPressure || buffered + bytes > SOCKET_SOFT_LIMIT_BYTES)
+    if (pressure !== this.localPressure) {
+      this.localPressure = pressure
+      if (!pressure) this.localBudget.reset()
+      this.parts.retries.rearmTimers()
+    }
+    if (buffered + bytes <= SOCKET_SOFT_LIMIT_BYTES) return true
+    const most = MAX_TRANSPORT_WEBSOCKET_BUFFERED_BYTES - SOCKET_HEADROOM_BYTES
+    return buffered <= SOCKET_LOW_WATER_BYTES && buffered + bytes <= most
+  }
+
+  /** A new socket starts empty. */
+  resetLocalPressure(): void {
+    this.localPressure = false
+    this.localBudget.reset()
+  }
+
+  resetBudgets(): void {
+    this.resetLocalPressure()
+    this.congestionBudget.reset()
+  }
+
+  private writeRelay(
+    peer: string,
+    record: PeerTransport,
+    entry: ReliablePendingEntry,
+    { frames, wire, bytes }: PreparedFrames,
+  ): number {
+    const { challenges, clock, connection, health, log, peers, relay } = this.parts
+    const { congestionBudget, localBudget } = this
+    if (!connection.isOnline) return blocked(entry, 'socket')
+    if (!challenges.isReadyFor(peer)) return blocked(entry, 'link')
+    const now = clock.monotonic()
+    const count = frames.length
+    const isCongested = health.isCongested
+    const ready = isCongested || this.localPressure ? peers.readyPeers() : []
+    if (isCongested && !congestionBudget.canTake(peer, count, ready, now)) return blocked(entry, 'relay-budget')
+    relay.assertCapacity(bytes)
+    if (!this.canWrite(bytes)) return blocked(entry, 'socket')
+    const units = this.localPressure ? Math.ceil(bytes / BUDGET_UNIT_BYTES) : 0
+    if (units > 0 && !localBudget.canTake(peer, units, ready, now)) return blocked(entry, 'socket-budget')
+    if (isCongested) congestionBudget.take(peer, count, ready, now)
+    if (units > 0) localBudget.take(peer, units, ready, now)
+
+    let written = 0
+    let writtenBytes = 0
+    try {
+      for (const [at, frame] of frames.entries()) {
+        relay.sendRouted(frame, record.linkGeneration, true, wire[at])
+        entry.sent = true
+        written++
+        writtenBytes += wire[at]?.bytes ?? 0
+      }
+    } catch (error) {
+      if (written === 0) throw error
+      log.debug(`reliable transport send interrupted after ${written} frame(s) for seq=${entry.seq}`, error)
+    } finally {
+      if (isCongested && written < count) congestionBudget.refund(peer, count - written)
+      const used = Math.ceil(writtenBytes / BUDGET_UNIT_BYTES)
+      if (units > used) localBudget.refund(peer, units - used)
+      this.noteWrite(peer, record, entry, written, 'relay')
+    }
+    return written
+  }
+
+  /** Null when the direct path was dropped before anything went out on it. */
+  private writeDirect(
+    peer: string,
+    record: PeerTransport,
+    entry: ReliablePendingEntry,
+    { frames, bytes }: PreparedFrames,
+    channel: DirectChannel,
+  ): number | null {
+    const { clock, direct, log, relay, requests, timing } = this.parts
+    relay.assertTransportAllowed()
+    const buffered = channel.bufferedAmount
+    if (buffered > 0 && buffered + bytes > DIRECT_PATH_HIGH_WATER_BYTES) {
+      const now = clock.monotonic()
+      const wait = record.directBufferWait
+      if (wait?.channel !== channel || buffered < wait.bytes) {
+        record.directBufferWait = { channel, bytes: buffered, since: now }
+        return blocked(entry, 'direct-buffer')
+      }
+      wait.bytes = buffered
+      if (now - wait.since < retransmitBaseMs(record.rtt, retryIntervalOf(timing)))
+        return blocked(entry, 'direct-buffer')
+      direct.detach(peer, 'buffer-timeout')
+      return null
+    }
+    record.directBufferWait = undefined
+    let written = 0
+    try {
+      for (const frame of frames) {
+        relay.assertTransportAllowed()
+        channel.send(JSON.stringify(frame))
+        written++
+      }
+    } catch (error) {
+      log.debug(`device-link direct send failed dst=${peer.slice(0, 8)} seq=${entry.seq} frames=${written}`, error)
+    }
+    if (written === 0) {
+      direct.detach(peer, 'send-failed')
+      return null
+    }
+    requests.find(entry.envelope.id as string)?.noteFirstWrite()
+    this.noteWrite(peer, record, entry, written, 'direct')
+    if (written === frames.length) return written
+    direct.detach(peer, 'send-failed')
+    return 0
+  }
+
+  private noteWrite(
+    peer: string,
+    record: PeerTransport,
+    entry: ReliablePendingEntry,
+    frames: number,
+    path: 'relay' | 'direct',
+  ): void {
+    if (frames < 1) return
+    const { clock, diagnostics, health, log, relay } = this.parts
+    const now = clock.monotonic()
+    const { kind, id } = entry.envelope
+    const isAnswer = kind === 'invoke-result'
+    if ((kind === 'invoke' || isAnswer) && (entry.attempts > 0 || now - entry.enqueuedAt >= SLOW_SEND_MS)) {
+      const age = `${entry.attempts > 0 ? 'ageMs' : 'queueMs'}=${Math.round(now - entry.enqueuedAt)}`
+      log.debug(
+        `device-link send timing kind=${kind} request=${id?.slice(0, 8) ?? 'none'} dst=${peer.slice(0, 8)} seq=${entry.seq} path=${path} ${age} attempt=${entry.attempts + 1} frames=${frames} bytes=${entry.bytes} pending=${record.pending.size} congestion=${health.congestionCloseStreak} lastBlockedBy=${entry.lastBlockedBy ?? 'none'} socketBufferedBytes=${relay.bufferedBytes}`,
+      )
+    }
+    entry.lastBlockedBy = undefined
+    entry.sent = true
+    entry.path = path
+    entry.firstSentAt ??= now
+    entry.attempts++
+    entry.lastSentAt = clock.now()
+    if (!record.recoveryTrace) return
+    const detail = ` seq=${entry.seq} frames=${frames}`
+    diagnostics.recoveryStage(peer, 'first-reliable-write', detail)
+    if (isAnswer) diagnostics.recoveryStage(peer, 'first-response-write', detail)
+  }
+}
+
+function blocked(entry: ReliablePendingEntry, gate: SendGate): 0 {
+  entry.lastBlockedBy = gate
+  return 0
+}

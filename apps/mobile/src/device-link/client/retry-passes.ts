@@ -1,0 +1,155 @@
+import { reliableRetryDelayMs, retransmitBaseMs } from 'tamber-shared/reliable-frames'
+import { TRANSPORT_SEGMENT_BYTES } from 'tamber-shared/reliable-transport'
+import { every } from '@/lib/clock'
+import type { ClientParts } from './client-parts'
+import {
+  isSendReady,
+  oldestPending,
+  type PeerTransport,
+  type ReliablePendingEntry,
+  startSendRound,
+} from './peer-transport'
+import { passBudgetOf } from './reconnect-policy'
+
+const PRESSED_INTERVAL_MS = 250
+const SMALL_ENTRY_BYTES = 16_384
+const MAX_UNITS = 60
+
+export interface RetryPassOptions {
+  ignoreInterval?: boolean
+  onlyUnsent?: boolean
+}
+
+/** Writes again what was not acknowledged in time, a slice per pass, the oldest first. */
+export class RetryPasses {
+  private readonly parts: ClientParts
+
+  constructor(parts: ClientParts) {
+    this.parts = parts
+  }
+
+  ensureTimer(peer: string): void {
+    const record = this.parts.peers.find(peer)
+    if (!record || record.retryTimer) return
+    const { clock, health, timing, writer } = this.parts
+    const isPressed = health.isCongested || writer.localPressure
+    const interval = timing.transportRetryIntervalMs
+    record.retryTimer = every(
+      isPressed ? Math.min(PRESSED_INTERVAL_MS, interval) : interval,
+      () => this.run(peer),
+      clock,
+    )
+  }
+
+  /** The pace changed: running timers follow it. */
+  rearmTimers(): void {
+    for (const [peer, record] of this.parts.peers.all) {
+      if (!record.retryTimer) continue
+      this.parts.peers.stopRetries(record)
+      this.ensureTimer(peer)
+    }
+  }
+
+  /** While a link recovers, a peer that may not be there gets one pass of frames, then it must answer. */
+  isHeldByRecovery(record: PeerTransport, frames: number): boolean {
+    return record.recoveryNeedsAck && record.recoveryFramesSent + frames > passBudgetOf(this.parts.timing)
+  }
+
+  countRecovery(record: PeerTransport, frames: number): void {
+    if (record.recoveryNeedsAck) record.recoveryFramesSent += frames
+  }
+
+  run(peer: string, options: RetryPassOptions = {}): void {
+    const { connection, direct, exhaustion, log, peers, timing, writer } = this.parts
+    const record = peers.find(peer)
+    if (!isSendReady(record) || connection.isStopped) return
+    if (!connection.isOnline && !direct.hasOfflinePath(peer)) return
+    const head = oldestPending(record)
+    if (!head) return
+    const budget = passBudgetOf(timing)
+    const maxAttempts = timing.transportMaxRetryAttempts
+    let written = 0
+    for (const entry of record.pending.values()) {
+      if (options.onlyUnsent && entry.sent) continue
+      if (this.isOverdue(entry)) continue
+      if (!options.ignoreInterval && entry.sent) {
+        const isHeadAlone = head.bytes > SMALL_ENTRY_BYTES && entry !== head
+        if (isHeadAlone && entry.attempts >= Math.min(2, maxAttempts)) continue
+        if (!this.isDue(record, entry)) continue
+        if (entry.path === 'direct') {
+          direct.detach(peer, 'ack-timeout')
+          return
+        }
+      }
+      if (entry.attempts >= maxAttempts) {
+        exhaustion.handle(peer, entry.seq)
+        return
+      }
+      const frames = Math.max(1, Math.ceil(entry.bytes / TRANSPORT_SEGMENT_BYTES))
+      if (!entry.sent && entry !== head && this.isHeldByRecovery(record, frames)) {
+        entry.lastBlockedBy = 'recovery-ack'
+        return
+      }
+      if (written > 0 && written + frames > budget) {
+        entry.lastBlockedBy = 'pass-budget'
+        return
+      }
+      const { sent: wasSent, attempts, lastSentAt } = entry
+      let now = 0
+      try {
+        now = writer.write(peer, record, entry)
+      } catch (error) {
+        log.debug(`reliable transport retry failed for ${peer.slice(0, 8)}`, error)
+        return
+      }
+      if (now === 0) return
+      if (entry === head && wasSent && entry.bytes > SMALL_ENTRY_BYTES)
+        log.debug(
+          `reliable head retry dst=${peer.slice(0, 8)} seq=${entry.seq} request=${entry.envelope.id?.slice(0, 8) ?? 'none'} bytes=${entry.bytes} attempts=${attempts} sinceSendMs=${this.parts.clock.now() - lastSentAt} frames=${now} pending=${record.pending.size} ack=${record.highestAckSeq}`,
+        )
+      written += now
+      if (!wasSent || options.ignoreInterval) this.countRecovery(record, now)
+      if (written >= budget) return
+    }
+  }
+
+  /** A link stands (again): what still waits goes out from the oldest on. */
+  replay(peer: string, isNewRound: boolean): void {
+    const { connection, diagnostics, peers, sends } = this.parts
+    const record = peers.find(peer)
+    if (!isSendReady(record) || record.pending.size === 0) return
+    sends.dropDiscardablePrefix(peer, record, false, 'before link re-establishment replay')
+    if (record.pending.size === 0) return
+    if (isNewRound || record.lastReplayEpoch !== connection.epoch) {
+      record.lastReplayEpoch = connection.epoch
+      for (const entry of record.pending.values()) startSendRound(entry)
+    }
+    if (record.recoveryTrace) record.recoveryTrace.replayThroughSeq = record.nextSeq - 1
+    this.run(peer, { ignoreInterval: true })
+    diagnostics.recoveryStage(peer, 'first-replay-pass', ` frames=${record.recoveryFramesSent}`)
+    if (record.pending.size > 0) this.ensureTimer(peer)
+    diagnostics.recoverySend(peer, record, 'link-replay', false)
+  }
+
+  private isOverdue(entry: ReliablePendingEntry): boolean {
+    const { id, kind } = entry.envelope
+    return kind === 'invoke' && id !== undefined && this.parts.requests.find(id)?.expireIfOverdue() === true
+  }
+
+  private isDue(record: PeerTransport, entry: ReliablePendingEntry): boolean {
+    const interval = this.parts.timing.transportRetryIntervalMs
+    const waitMs =
+      entry.path === 'direct'
+        ? retransmitBaseMs(record.rtt, interval)
+        : reliableRetryDelayMs(
+            record.rtt,
+            interval,
+            Math.min(MAX_UNITS, Math.ceil(entry.bytes / SMALL_ENTRY_BYTES)),
+            entry.attempts,
+            entry.bytes,
+          )
+    const elapsed = this.parts.clock.now() - entry.lastSentAt
+    // A wall clock set back must not hold the stream up until it has caught up again.
+    return elapsed < 0 || elapsed >= waitMs
+  }
+}

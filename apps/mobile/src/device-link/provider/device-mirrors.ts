@@ -1,0 +1,52 @@
+import { remoteScheduleEventStore } from '@/resources/remote-schedule-event-store'
+import { evictAgentCapabilitiesForDevice } from '@/sessions/composer/agent-capabilities-cache'
+import { evictComposerPaletteCacheForDevice } from '@/sessions/composer/palette-cache'
+import { evictDeviceModelMeta } from './device-model-meta'
+import { evictDeviceProviders } from './device-providers'
+import { resetRemoteProjectOrderPushFence } from './host-project-order'
+import { evictProviderShareCatalogs } from './provider-share-cache'
+import { removeRemoteProjectAliases } from './remote-project-aliases'
+import { invalidateOfflineScheduleIndexFailureFor, invalidateScheduleIndexForDevice } from './session-schedule-index'
+import { sessionMirror } from './session-mirror'
+import { evictTaskTagCatalog } from './task-tag-catalog'
+
+/** What the phone keeps of a computer. A new cache of this kind is dropped here, at the time that fits it. */
+
+/** Read again at the next use, whatever became of the computer. */
+function evictDeviceReads(deviceId: string): void {
+  invalidateScheduleIndexForDevice(deviceId)
+  evictDeviceProviders(deviceId)
+  evictProviderShareCatalogs(deviceId)
+  evictDeviceModelMeta(deviceId)
+  evictAgentCapabilitiesForDevice(deviceId)
+  evictComposerPaletteCacheForDevice(deviceId)
+}
+
+/** The phone has no business with this computer any more. */
+export function purgeDeviceMirrors(deviceId: string): void {
+  remoteScheduleEventStore.clearDevice(deviceId)
+  remoteScheduleEventStore.clearDeviceMirrorInvalidation(deviceId)
+  sessionMirror().removeDevice(deviceId)
+  evictDeviceReads(deviceId)
+}
+
+/** Its user switched remote control off: nothing of it may stay on screen. */
+export function purgeDisabledDeviceMirrors(deviceId: string): void {
+  evictTaskTagCatalog(deviceId)
+  resetRemoteProjectOrderPushFence(deviceId)
+  removeRemoteProjectAliases(deviceId)
+  purgeDeviceMirrors(deviceId)
+}
+
+/** Away for longer than a moment: sessions stay readable, marked as offline. */
+export function markOfflineDeviceMirrors(deviceIds: readonly string[]): void {
+  sessionMirror().markDevicesOffline(deviceIds)
+  for (const deviceId of deviceIds) evictDeviceReads(deviceId)
+  remoteScheduleEventStore.invalidateDeviceMirrors(deviceIds)
+}
+
+/** Back within reach: failures that came from its absence are no reason to wait. */
+export function restoreDeviceMirrors(deviceId: string): void {
+  remoteScheduleEventStore.clearDeviceMirrorInvalidation(deviceId)
+  invalidateOfflineScheduleIndexFailureFor(deviceId)
+}

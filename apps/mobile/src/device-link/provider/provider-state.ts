@@ -1,0 +1,129 @@
+import type { LinkAcceptPayload } from 'tamber-shared/envelope'
+import { createStore } from '@/lib/store'
+import type { ConnectionIssue, DeviceLinkStatus } from '../client/client-types'
+import type { DeviceConnectionState, PresenceSnapshot } from './device-link-types'
+import type { LinkClient, LinkConnection } from './link-client'
+import { PeerRecoveryOpenIntentRegistry } from './peer-recovery-intents'
+import type { AvailabilityMap, OfflineVerdicts, PresenceTrackedRequest } from './presence-availability'
+import { createPresenceAvailabilityEpochs } from './presence-epochs'
+import { revokedDevicesStore } from './revoked-devices'
+import { SubscriptionAcknowledgements } from './subscription-acknowledgements'
+import { DeviceLinkTopicRegistry } from './topic-registry'
+
+/** What screens see change. */
+export interface PublishedState {
+  status: DeviceLinkStatus
+  connectionIssue: ConnectionIssue | null
+  connectionEpoch: number
+  presenceVersion: number
+  lastPresenceSnapshot: PresenceSnapshot | null
+  recoveringDeviceIds: ReadonlySet<string>
+  rosterVersion: number
+  providerShareCatalogVersions: ReadonlyMap<string, number>
+  sharedTaskAvailable?: boolean
+  sharedTaskConnection?: DeviceConnectionState
+  /** Moves with every acknowledgement, so that screens ask again for the identity of theirs. */
+  acknowledgementVersion: number
+}
+
+/** The book that all parts of the provider keep together. */
+export class ProviderState {
+  client: LinkClient | null = null
+  /** Whether the client still belongs to the signed-in account and its present route. */
+  isScopeCurrent: () => boolean = () => false
+  isBackground = false
+  /** One more at each move to the background: confirmations and rebuilds begun before are void. */
+  backgroundGeneration = 0
+
+  readonly published = createStore<PublishedState>({
+    status: 'stopped',
+    connectionIssue: null,
+    connectionEpoch: 0,
+    presenceVersion: 0,
+    lastPresenceSnapshot: null,
+    recoveringDeviceIds: new Set(),
+    rosterVersion: 0,
+    providerShareCatalogVersions: new Map(),
+    acknowledgementVersion: 0,
+  })
+  readonly topics = new DeviceLinkTopicRegistry()
+  readonly acknowledgements = new SubscriptionAcknowledgements(() =>
+    this.publish(({ acknowledgementVersion }) => ({ acknowledgementVersion: acknowledgementVersion + 1 })),
+  )
+  readonly availability: AvailabilityMap = new Map()
+  readonly verdicts: OfflineVerdicts = new Map()
+  readonly recoveryPending = new Set<string>()
+  readonly presenceEpochs = createPresenceAvailabilityEpochs()
+  readonly openLinks = new Map<string, PresenceTrackedRequest<LinkAcceptPayload>>()
+  readonly openIntents = new PeerRecoveryOpenIntentRegistry()
+  /** Computers that closed their link on purpose. */
+  readonly suppressed = new Set<string>()
+  private readonly epochs = new Map<LinkConnection, number>()
+  private lastEpoch = 0
+
+  publish(change: Partial<PublishedState> | ((state: PublishedState) => Partial<PublishedState>)): void {
+    this.published.set((state) => ({ ...state, ...(typeof change === 'function' ? change(state) : change) }))
+  }
+
+  raisePresenceVersion(): void {
+    this.publish(({ presenceVersion }) => ({ presenceVersion: presenceVersion + 1 }))
+  }
+
+  /** The number of the connection's new period online; no two periods of any connections share one. */
+  openEpoch(connection: LinkConnection): number {
+    this.lastEpoch += 1
+    this.epochs.set(connection, this.lastEpoch)
+    return this.lastEpoch
+  }
+
+  epochOf(connection: LinkConnection): number {
+    return this.epochs.get(connection) ?? this.published.get().connectionEpoch
+  }
+
+  forgetEpochs(): void {
+    this.epochs.clear()
+  }
+
+  isCurrent(client: LinkClient): boolean {
+    return this.client === client && this.isScopeCurrent()
+  }
+
+  connectionEpoch(deviceId: string): number {
+    return this.connectionState(deviceId).connectionEpoch
+  }
+
+  connectionState(deviceId: string): DeviceConnectionState {
+    const { status, connectionEpoch } = this.published.get()
+    const connection = this.client?.connectionFor(deviceId)
+    if (!connection || connection === this.client) return { status, connectionEpoch }
+    return { status: connection.getStatus(), connectionEpoch: this.epochOf(connection) }
+  }
+
+  isUnavailable(deviceId: string): boolean {
+    return this.availability.get(deviceId) === false
+  }
+
+  /** The relay that carries the computer's traffic is up, or a direct path stands in for it. */
+  isWithinReach(client: LinkClient, deviceId: string): boolean {
+    const connection = client.connectionFor(deviceId)
+    return connection.getStatus() === 'online' || connection.hasOfflineDirectPath(deviceId)
+  }
+
+  /** Neither taken away from this phone nor closed by it. */
+  isLinkWanted(client: LinkClient, deviceId: string): boolean {
+    return !revokedDevicesStore.has(deviceId) && !client.isOutboundExplicitlyClosed(deviceId)
+  }
+
+  /** The devices known here whose traffic this connection carries. */
+  peersOf(client: LinkClient, connection: LinkConnection): string[] {
+    const known = new Set([
+      ...this.topics.deviceIds(),
+      ...this.availability.keys(),
+      ...this.openLinks.keys(),
+      ...this.acknowledgements.keys(),
+      ...this.openIntents.deviceIds(),
+      ...this.suppressed,
+    ])
+    return [...known].filter((deviceId) => client.connectionFor(deviceId) === connection)
+  }
+}

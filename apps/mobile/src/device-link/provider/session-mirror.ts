@@ -1,0 +1,111 @@
+import type { GoalStatus, InputProjection, MessageRow, PendingInteraction } from 'tamber-shared/records'
+
+/** Who may write a session's messages: the open conversation, or, before it was entered, the list. */
+export interface SessionMessageAuthority {
+  readonly generation: number
+}
+export interface UnenteredSessionMessageAuthority extends SessionMessageAuthority {
+  readonly resetEpoch: number
+}
+
+/** A session's history as the host lays it out, shared by all screens that show it. */
+export interface HistoryView {
+  readonly isActive: boolean
+  setActive(active: boolean): void
+  setNetworkAvailable(available: boolean): void
+  invalidate(): void
+  reset(): void
+  applyWorkPatch(data: unknown): void
+  refresh(older: boolean, fresh: boolean): Promise<void>
+  getSnapshot(): { readonly ready: boolean; readonly error: unknown }
+  subscribe(listener: () => void): () => void
+}
+/** Reads one page through the host's history channels. */
+export type HistoryViewReader = unknown
+export interface HistoryViewEntry {
+  readonly view: HistoryView
+}
+
+/** What the computers' pushes and recovery write into the phone's copy of their sessions. */
+export interface SessionMirror {
+  applyRemotePush(deviceId: string, channel: string, data: unknown): void
+  invalidateSessionMessageWindow(sessionId: string, deviceId: string): void
+  removeDevice(deviceId: string): void
+  markDevicesOffline(deviceIds: readonly string[]): void
+  requestReseed(deviceId: string): void
+
+  captureInputProjectionAuthorityEpoch(sessionId: string): number
+  hasSessionMessageDetailEntered(sessionId: string): boolean
+  captureSessionMessageAuthority(sessionId: string): SessionMessageAuthority
+  captureUnenteredSessionMessageAuthority(sessionId: string): UnenteredSessionMessageAuthority | null | undefined
+  canCommitUnenteredSessionMessageWindow(authority: UnenteredSessionMessageAuthority, deviceId: string): boolean
+  /** The same list object until the list changes. */
+  getPendingInteractions(sessionId: string): readonly PendingInteraction[]
+  latestMessageWindowNeedsBridge(sessionId: string, messages: MessageRow[], moreBeyondWindow: boolean): boolean
+  setLatestMessageWindow(
+    sessionId: string,
+    messages: MessageRow[],
+    options: { authority?: SessionMessageAuthority; moreBeyondWindow: boolean },
+  ): boolean
+  setPendingInteractions(
+    sessionId: string,
+    interactions: PendingInteraction[],
+    options: { finalizeStreaming: boolean; deviceId: string },
+  ): void
+  setInputProjectionIfCurrent(sessionId: string, projection: InputProjection, authorityEpoch: number): boolean
+  setGoalStatus(sessionId: string, status: GoalStatus | null): void
+}
+
+export interface HistoryViewRegistry {
+  find(deviceId: string, sessionId: string): HistoryView | null | undefined
+  get(deviceId: string, sessionId: string, reader: HistoryViewReader): HistoryViewEntry
+  /** Returns the unmount. */
+  mount(entry: HistoryViewEntry, reader: HistoryViewReader, active: boolean): () => void
+}
+
+const NO_INTERACTIONS: readonly PendingInteraction[] = []
+const nothingMirrored: SessionMirror = {
+  applyRemotePush() {},
+  invalidateSessionMessageWindow() {},
+  removeDevice() {},
+  markDevicesOffline() {},
+  requestReseed() {},
+  captureInputProjectionAuthorityEpoch: () => 0,
+  hasSessionMessageDetailEntered: () => false,
+  captureSessionMessageAuthority: () => ({ generation: 0 }),
+  captureUnenteredSessionMessageAuthority: () => null,
+  canCommitUnenteredSessionMessageWindow: () => false,
+  getPendingInteractions: () => NO_INTERACTIONS,
+  latestMessageWindowNeedsBridge: () => false,
+  setLatestMessageWindow: () => false,
+  setPendingInteractions() {},
+  setInputProjectionIfCurrent: () => false,
+  setGoalStatus() {},
+}
+const noHistoryViews: HistoryViewRegistry = {
+  find: () => null,
+  get() {
+    throw new Error('no history views')
+  },
+  mount: () => () => {},
+}
+
+let sessions: SessionMirror = nothingMirrored
+let views: HistoryViewRegistry = noHistoryViews
+
+/**
+ * The session store stands above the device link and calls it, so it is handed in here instead of being imported.
+ * Returns the function that takes it out again.
+ */
+export function connectSessionMirror(store: SessionMirror, historyViews: HistoryViewRegistry = noHistoryViews) {
+  sessions = store
+  views = historyViews
+  return () => {
+    if (sessions !== store) return
+    sessions = nothingMirrored
+    views = noHistoryViews
+  }
+}
+
+export const sessionMirror = (): SessionMirror => sessions
+export const historyViews = (): HistoryViewRegistry => views

@@ -1,0 +1,30 @@
+import { DeviceLinkError } from '../client/device-link-error'
+import { DeviceIdSet } from './device-id-set'
+import { createDeviceResponsivenessBreaker } from './responsiveness-breaker'
+
+export const DEVICE_RESPONSIVENESS_PROBE_CHANNEL = 'local-db:sessions:list'
+export const buildDeviceResponsivenessProbeArgs = (): unknown[] => [1, 'all', { includePinned: false }]
+
+/** Computers that are online but have stopped answering. */
+class UnresponsiveDevices extends DeviceIdSet {
+  markUnresponsive = (deviceId: string): void => this.add(deviceId)
+  clearUnresponsive = (deviceId: string): void => this.delete(deviceId)
+}
+export const unresponsiveDevicesStore = new UnresponsiveDevices()
+
+export const deviceBreaker = createDeviceResponsivenessBreaker({
+  onOpenChanged: (deviceId, open) =>
+    open ? unresponsiveDevicesStore.markUnresponsive(deviceId) : unresponsiveDevicesStore.clearUnresponsive(deviceId),
+})
+
+export const createDeviceSendCohort = (deviceId: string): number => deviceBreaker.createCohort(deviceId)
+export const isDeviceProbeDue = (deviceId: string): boolean => deviceBreaker.probeDue(deviceId)
+export const clearDeviceResponsivenessTrackingFor = (deviceId: string): void => deviceBreaker.clear(deviceId)
+
+export function resetDeviceResponsivenessTracking(): void {
+  deviceBreaker.resetAll()
+  unresponsiveDevicesStore.clearAll()
+}
+
+export const createDeviceUnresponsiveError = (deviceId: string): DeviceLinkError =>
+  new DeviceLinkError('DEVICE_UNRESPONSIVE', `target device ${deviceId} is unresponsive (circuit open)`)
