@@ -66,10 +66,7 @@ export function createBackgroundConnection(options: BackgroundConnectionOptions)
       report(phase)
       stop()
     }
-    waitTimer = clock.setTimeout(
-      () => finish({ phase: 'stop', reason: 'grace', releaseOutcome: 'timed-out' }),
-      waitMs,
-    )
+    waitTimer = clock.setTimeout(() => finish({ phase: 'stop', reason: 'grace', releaseOutcome: 'timed-out' }), waitMs)
     void Promise.all([Promise.allSettled(releases), Promise.allSettled(transitions)]).then(([outcomes]) =>
       finish({ phase: 'stop', reason: 'grace', releaseOutcome: 'settled', ...countFailed(outcomes) }),
     )

@@ -1,5 +1,5 @@
-import { type Clock, systemClock } from '@/lib/clock'
 import { isMobilePlatform } from '@/home/data/mobile-platform'
+import { type Clock, systemClock } from '@/lib/clock'
 import { errorCode, errorMessage } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
 import { MetadataContinuityReader } from '@/sharing/metadata-continuity-reader'
@@ -73,11 +73,15 @@ export class DeviceDirectory {
       capturePresenceAvailabilityEpoch(this.state.presenceEpochs, deviceId) > presenceAtStart
     const devices = value.devices.map((entry) => this.adjust(client, entry, stale, hasNewerPresence(entry.deviceId)))
     const isLatest = read === this.reads && this.state.client === client
-    if (!stale && isLatest && this.state.published.get().connectionEpoch === epoch && client.getStatus() !== 'stopped') {
+    if (
+      !stale &&
+      isLatest &&
+      this.state.published.get().connectionEpoch === epoch &&
+      client.getStatus() !== 'stopped'
+    ) {
       for (const entry of value.devices) {
         if (entry.isSelf || hasNewerPresence(entry.deviceId)) continue
-        const answered =
-          capturePresenceAvailabilityEpoch(responseEvidenceEpochs, entry.deviceId) > evidenceAtStart
+        const answered = capturePresenceAvailabilityEpoch(responseEvidenceEpochs, entry.deviceId) > evidenceAtStart
         this.applyEntry(client, entry, answered)
       }
     }

@@ -1,4 +1,5 @@
 import type { LinkAcceptPayload } from 'tamber-shared/envelope'
+import type { RemoteResourceChangedPayload } from '@/resources/remote-resource-changes'
 import type { ConnectionIssue, DeviceLinkStatus } from '../client/client-types'
 
 /** What the relay or the directory says of one device. */
@@ -65,11 +66,6 @@ export type DeviceInvoke = <Result = unknown>(
   options?: DeviceInvokeOptions,
 ) => Promise<Result>
 
-/** A computer told its phones that some of its collections, groups or companions changed. */
-export interface RemoteResourceChange {
-  [member: string]: unknown
-}
-
 /** The user's computers: state that changes, and operations that keep their identity while the client does. */
 export interface DeviceLinkContextValue {
   status: DeviceLinkStatus
@@ -99,5 +95,5 @@ export interface DeviceLinkContextValue {
   subscribe(owner: string, deviceId: string, topics: readonly string[]): Promise<void>
   unsubscribe(owner: string, deviceId: string, topics: readonly string[]): Promise<void>
   onAgentsChanged(listener: (deviceId: string) => void): () => void
-  onRemoteResourceChanged(listener: (deviceId: string, change: RemoteResourceChange) => void): () => void
+  onRemoteResourceChanged(listener: (deviceId: string, change: RemoteResourceChangedPayload) => void): () => void
 }

@@ -123,7 +123,9 @@ export class DeviceLinks {
       isCurrent: () => mayAsk() && state.backgroundGeneration === startedGeneration && state.client === client,
       generation: () => this.generation(deviceId, topics),
       missing: () =>
-        topicsMissingRemoteAck(acknowledgements, deviceId, topics).filter((topic) => registry.hasTopic(deviceId, topic)),
+        topicsMissingRemoteAck(acknowledgements, deviceId, topics).filter((topic) =>
+          registry.hasTopic(deviceId, topic),
+        ),
       send: (missing) =>
         sendSubscribeWithAccessHandling(
           client,

@@ -1,7 +1,7 @@
 import { type Clock, systemClock } from '@/lib/clock'
 import { isScopedPeer, isSharedTaskPeer } from '../client/scoped-peers'
-import { markOfflineDeviceMirrors, purgeDisabledDeviceMirrors, restoreDeviceMirrors } from './device-mirrors'
 import type { PresenceSnapshot } from './device-link-types'
+import { markOfflineDeviceMirrors, purgeDisabledDeviceMirrors, restoreDeviceMirrors } from './device-mirrors'
 import type { LinkClient, LinkConnection } from './link-client'
 import { createOfflineMirrorWipeQueue } from './offline-mirror-wipes'
 import {
@@ -24,8 +24,8 @@ import {
   type PresenceWipeTimers,
   schedulePresenceWipeTimer,
 } from './presence-wipe-timers'
-import { suspendRemoteProjectAliases } from './remote-project-aliases'
 import type { ProviderState } from './provider-state'
+import { suspendRemoteProjectAliases } from './remote-project-aliases'
 import { responseEvidenceEpochs } from './response-evidence'
 import { clearDeviceResponsivenessTrackingFor } from './unresponsive-devices'
 

@@ -3,7 +3,11 @@ import { DeviceLinkError } from '../client/device-link-error'
 import { type LocalNetworkSnapshot, localNetworkStore } from './local-network-store'
 import type { SendOutcome, SendTicket } from './responsiveness-breaker'
 import { revokedDevicesStore } from './revoked-devices'
-import { createDeviceUnresponsiveError, DEVICE_RESPONSIVENESS_PROBE_CHANNEL, deviceBreaker } from './unresponsive-devices'
+import {
+  createDeviceUnresponsiveError,
+  DEVICE_RESPONSIVENESS_PROBE_CHANNEL,
+  deviceBreaker,
+} from './unresponsive-devices'
 
 /** An answer here comes from a part of the host that runs even while the rest hangs. */
 export const BREAKER_NEUTRAL_INVOKE_CHANNELS: ReadonlySet<string> = new Set([

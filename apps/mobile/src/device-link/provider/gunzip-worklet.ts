@@ -1,25 +1,9 @@
 /**
  * Gzip from base64 to text within a limit, for the event thread and for a worker. A worker's runtime has neither
- * `TextDecoder` nor the packages of this bundle, so that everything used here stands here.
+ * `TextDecoder` nor the packages of this bundle, so that everything used here stands here. A worklet takes along what it
+ * calls at the moment it is defined: each function must stand below those that it uses.
  */
 export type GunzipResult = { ok: true; text: string } | { ok: false; limitExceeded: boolean; message: string }
-
-export function gunzipBase64Worklet(base64: string, maxBytes: number): GunzipResult {
-  'worklet'
-  try {
-    const bytes = inflateGzip(decodeBase64(base64), maxBytes)
-    if (bytes) return { ok: true, text: decodeUtf8(bytes) }
-    return { ok: false, limitExceeded: true, message: `gzip content exceeds ${maxBytes} bytes` }
-  } catch (error) {
-    return { ok: false, limitExceeded: false, message: String((error as Error)?.message ?? error) }
-  }
-}
-
-export function decodeGzipBase64TextBounded(base64: string, maxBytes: number): string {
-  const result = gunzipBase64Worklet(base64, maxBytes)
-  if (result.ok) return result.text
-  throw result.limitExceeded ? new RangeError(result.message) : new Error(result.message)
-}
 
 function decodeBase64(text: string): Uint8Array {
   'worklet'
@@ -83,83 +67,6 @@ function decodeUtf8(bytes: Uint8Array): string {
     used = 0
   }
   return parts.join('')
-}
-
-/** The content of the first member (RFC 1952), or null when it is larger than allowed. */
-function inflateGzip(source: Uint8Array, maxBytes: number): Uint8Array | null {
-  'worklet'
-  const start = gzipContentStart(source)
-  const end = source.length - 8
-  if (end < start) throw new Error('truncated gzip')
-  const announced = new DataView(source.buffer, source.byteOffset).getUint32(end + 4, true)
-  if (announced > maxBytes) return null
-  // The longest copy may write 258 bytes beyond the check of the room that is left.
-  let out = new Uint8Array(announced + 258)
-  let size = 0
-  /** Position in bits. */
-  let at = start * 8
-  const lastBit = end * 8
-  const peek = () => {
-    const byte = at >> 3
-    return ((source[byte] ?? 0) | ((source[byte + 1] ?? 0) << 8) | ((source[byte + 2] ?? 0) << 16)) >>> (at & 7)
-  }
-  const take = (bits: number) => {
-    const value = peek() & ((1 << bits) - 1)
-    at += bits
-    return value
-  }
-  const symbol = (table: Uint16Array) => {
-    const entry = table[peek() & (table.length - 1)] as number
-    if (entry === 0) throw new Error('invalid gzip code')
-    at += entry & 15
-    return entry >> 4
-  }
-
-  for (let isLast = false; !isLast; ) {
-    isLast = take(1) === 1
-    const type = take(2)
-    if (type === 3) throw new Error('invalid gzip block')
-    if (type === 0) {
-      const from = ((at + 7) >> 3) + 4
-      const length = (source[from - 4] ?? 0) | ((source[from - 3] ?? 0) << 8)
-      if (from + length > end) throw new Error('truncated gzip')
-      if (size + length > announced) throw new Error('gzip size mismatch')
-      out.set(source.subarray(from, from + length), size)
-      size += length
-      at = (from + length) * 8
-      continue
-    }
-    const [literals, distances] = type === 1 ? fixedTables() : dynamicTables(take, symbol)
-    const mask = literals.length - 1
-    for (;;) {
-      // As in `symbol`, without a call for each letter.
-      const byte = at >> 3
-      const bits = (source[byte] as number) | ((source[byte + 1] as number) << 8) | ((source[byte + 2] as number) << 16)
-      const entry = literals[(bits >>> (at & 7)) & mask] as number
-      if (entry === 0) throw new Error('invalid gzip code')
-      at += entry & 15
-      const code = entry >> 4
-      if (code < 256) {
-        out[size++] = code
-        if (size <= announced && at <= lastBit) continue
-      } else if (code === 256) {
-        break
-      } else {
-        const length = lengthOf(code - 257, take)
-        const distance = distanceOf(symbol(distances), take)
-        if (distance > size) throw new Error('invalid gzip distance')
-        if (distance >= length) out.copyWithin(size, size - distance, size - distance + length)
-        else
-          for (let offset = 0; offset < length; offset++) out[size + offset] = out[size + offset - distance] as number
-        size += length
-      }
-      if (size > announced) throw new Error('gzip size mismatch')
-      if (at > lastBit) throw new Error('truncated gzip')
-    }
-  }
-  if (size !== announced) throw new Error('gzip size mismatch')
-  out = out.subarray(0, size)
-  return out
 }
 
 function gzipContentStart(source: Uint8Array): number {
@@ -252,4 +159,98 @@ function distanceOf(code: number, take: (bits: number) => number): number {
   if (code < 4) return code + 1
   const extra = (code >> 1) - 1
   return ((2 + (code & 1)) << extra) + 1 + take(extra)
+}
+
+/** The content of the first member (RFC 1952), or null when it is larger than allowed. */
+function inflateGzip(source: Uint8Array, maxBytes: number): Uint8Array | null {
+  'worklet'
+  const start = gzipContentStart(source)
+  const end = source.length - 8
+  if (end < start) throw new Error('truncated gzip')
+  const announced = new DataView(source.buffer, source.byteOffset).getUint32(end + 4, true)
+  if (announced > maxBytes) return null
+  // The longest copy may write 258 bytes beyond the check of the room that is left.
+  let out = new Uint8Array(announced + 258)
+  let size = 0
+  /** Position in bits. */
+  let at = start * 8
+  const lastBit = end * 8
+  const peek = () => {
+    const byte = at >> 3
+    return ((source[byte] ?? 0) | ((source[byte + 1] ?? 0) << 8) | ((source[byte + 2] ?? 0) << 16)) >>> (at & 7)
+  }
+  const take = (bits: number) => {
+    const value = peek() & ((1 << bits) - 1)
+    at += bits
+    return value
+  }
+  const symbol = (table: Uint16Array) => {
+    const entry = table[peek() & (table.length - 1)] as number
+    if (entry === 0) throw new Error('invalid gzip code')
+    at += entry & 15
+    return entry >> 4
+  }
+
+  for (let isLast = false; !isLast; ) {
+    isLast = take(1) === 1
+    const type = take(2)
+    if (type === 3) throw new Error('invalid gzip block')
+    if (type === 0) {
+      const from = ((at + 7) >> 3) + 4
+      const length = (source[from - 4] ?? 0) | ((source[from - 3] ?? 0) << 8)
+      if (from + length > end) throw new Error('truncated gzip')
+      if (size + length > announced) throw new Error('gzip size mismatch')
+      out.set(source.subarray(from, from + length), size)
+      size += length
+      at = (from + length) * 8
+      continue
+    }
+    const [literals, distances] = type === 1 ? fixedTables() : dynamicTables(take, symbol)
+    const mask = literals.length - 1
+    for (;;) {
+      // As in `symbol`, without a call for each letter.
+      const byte = at >> 3
+      const bits = (source[byte] as number) | ((source[byte + 1] as number) << 8) | ((source[byte + 2] as number) << 16)
+      const entry = literals[(bits >>> (at & 7)) & mask] as number
+      if (entry === 0) throw new Error('invalid gzip code')
+      at += entry & 15
+      const code = entry >> 4
+      if (code < 256) {
+        out[size++] = code
+        if (size <= announced && at <= lastBit) continue
+      } else if (code === 256) {
+        break
+      } else {
+        const length = lengthOf(code - 257, take)
+        const distance = distanceOf(symbol(distances), take)
+        if (distance > size) throw new Error('invalid gzip distance')
+        if (distance >= length) out.copyWithin(size, size - distance, size - distance + length)
+        else
+          for (let offset = 0; offset < length; offset++) out[size + offset] = out[size + offset - distance] as number
+        size += length
+      }
+      if (size > announced) throw new Error('gzip size mismatch')
+      if (at > lastBit) throw new Error('truncated gzip')
+    }
+  }
+  if (size !== announced) throw new Error('gzip size mismatch')
+  out = out.subarray(0, size)
+  return out
+}
+
+export function gunzipBase64Worklet(base64: string, maxBytes: number): GunzipResult {
+  'worklet'
+  try {
+    const bytes = inflateGzip(decodeBase64(base64), maxBytes)
+    if (bytes) return { ok: true, text: decodeUtf8(bytes) }
+    return { ok: false, limitExceeded: true, message: `gzip content exceeds ${maxBytes} bytes` }
+  } catch (error) {
+    return { ok: false, limitExceeded: false, message: String((error as Error)?.message ?? error) }
+  }
+}
+
+export function decodeGzipBase64TextBounded(base64: string, maxBytes: number): string {
+  const result = gunzipBase64Worklet(base64, maxBytes)
+  if (result.ok) return result.text
+  throw result.limitExceeded ? new RangeError(result.message) : new Error(result.message)
 }

@@ -181,7 +181,8 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
       readBytes,
       caps: (workdir: string) => fileOp({ op: 'caps', workdir }),
       listDir: (workdir: string, relPath: string) => fileOp<unknown>({ op: 'listDir', workdir, relPath }),
-      listAllFiles: (workdir: string, limits: { cap?: number } = {}) => fileOp({ op: 'listAllFiles', workdir, ...limits }),
+      listAllFiles: (workdir: string, limits: { cap?: number } = {}) =>
+        fileOp({ op: 'listAllFiles', workdir, ...limits }),
       readFile: (workdir: string, relPath: string, { acceptGzip = false } = {}) =>
         fileOp({ op: 'readFile', workdir, relPath, ...(acceptGzip && { acceptGzip }) }),
       thumbnail: (workdir: string, relPath: string) => fileOp({ op: 'thumbnail', workdir, relPath }),

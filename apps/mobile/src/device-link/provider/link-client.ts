@@ -42,12 +42,7 @@ export interface LinkClient extends LinkConnection {
   closeLink(deviceId: string, reason: string): void
   isLinkReady(deviceId: string): boolean
   isOutboundExplicitlyClosed(deviceId: string): boolean
-  invoke(
-    deviceId: string,
-    request: InvokeRequest,
-    timeoutMs?: number,
-    options?: InvokeOptions,
-  ): Promise<InvokeResult>
+  invoke(deviceId: string, request: InvokeRequest, timeoutMs?: number, options?: InvokeOptions): Promise<InvokeResult>
   hasPendingRequestsTo(deviceId: string): boolean
   noteRemoteControlEnabled(deviceId: string): void
   noteRemoteControlDisabled(deviceId: string): void

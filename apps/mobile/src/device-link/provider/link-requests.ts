@@ -11,8 +11,8 @@ import {
   settleDeviceSend,
 } from './device-send-slots'
 import type { LinkClient } from './link-client'
-import type { SendTicket } from './responsiveness-breaker'
 import { isInvokeResultReachabilityEvidence, markRemoteResponseEvidence } from './response-evidence'
+import type { SendTicket } from './responsiveness-breaker'
 
 /** How the phone introduces itself to a computer. */
 export interface ControllerIdentity {

@@ -39,7 +39,13 @@ export class NetworkPath {
       (last.type !== type || last.isConnected !== isConnected || last.isInternetReachable !== isInternetReachable)
     this.last = notice
     const appState = isAppActive() ? 'active' : 'background'
-    log('debug', 'device-link', 'network path notification', { type, isConnected, isInternetReachable, appState, urgent })
+    log('debug', 'device-link', 'network path notification', {
+      type,
+      isConnected,
+      isInternetReachable,
+      appState,
+      urgent,
+    })
 
     if (!type || type === 'UNKNOWN') {
       if (isAppActive()) notifyNetworkChanged(urgent)

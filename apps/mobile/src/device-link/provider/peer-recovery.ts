@@ -1,8 +1,8 @@
 import type { Clock } from '@/lib/clock'
 import { isSharedTaskPeer } from '../client/scoped-peers'
+import { sendInvokeWithAccessHandling } from './device-invoke'
 import type { DeviceLinks } from './device-links'
 import type { DevicePresence } from './device-presence'
-import { sendInvokeWithAccessHandling } from './device-invoke'
 import type { LinkClient } from './link-client'
 import { PeerRecoveryScheduler } from './peer-recovery-scheduler'
 import { capturePresenceAvailabilityEpoch, isPresenceAvailabilityEpochCurrent } from './presence-epochs'
@@ -74,8 +74,7 @@ export class PeerRecovery {
     // A lasting refusal ends the wish too, or the computer would be asked for ever.
     const isSettled = outcome.linkOpened || (outcome.transientFailures === 0 && !hooks.isCancelled())
     if (intent !== undefined && isSettled && state.client === client) state.openIntents.complete(deviceId, intent)
-    const isIntentLeft =
-      state.openIntents.has(deviceId) && state.isCurrent(client) && this.isWelcome(client, deviceId)
+    const isIntentLeft = state.openIntents.has(deviceId) && state.isCurrent(client) && this.isWelcome(client, deviceId)
     return { retry: outcome.transientFailures > 0 || unresponsiveDevicesStore.has(deviceId) || isIntentLeft }
   }
 

@@ -1,7 +1,4 @@
-import {
-  capturePresenceAvailabilityEpoch,
-  type PresenceAvailabilityEpochs,
-} from './presence-epochs'
+import { capturePresenceAvailabilityEpoch, type PresenceAvailabilityEpochs } from './presence-epochs'
 
 /** True: requests may go out; false: they are refused at once; undefined or no entry: nobody has said. */
 export type AvailabilityMap = Map<string, boolean | undefined>
@@ -131,4 +128,3 @@ export function getOrCreatePresenceTrackedRequest<Result>(
   requests.set(deviceId, entry)
   return entry
 }
-

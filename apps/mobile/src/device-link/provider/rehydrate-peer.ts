@@ -79,7 +79,9 @@ export async function rehydrateDeviceLinkPeer(
   if (hooks.isCancelled()) return outcome
 
   if (topics.includes('sessions')) hooks.requestSessionsReseed(deviceId)
-  const sessionIds = topics.filter((topic) => topic.startsWith(SESSION_PREFIX)).map((topic) => topic.slice(SESSION_PREFIX.length))
+  const sessionIds = topics
+    .filter((topic) => topic.startsWith(SESSION_PREFIX))
+    .map((topic) => topic.slice(SESSION_PREFIX.length))
   const responsivenessCohort = hooks.createDeviceSendCohort(deviceId)
   await Promise.all(
     sessionIds.map((sessionId) =>

@@ -56,7 +56,12 @@ export function createRemoteFileReads({ deviceId, ownerKey, isCurrent, invokeMed
       checkActive(signal)
       await beforeFetch?.()
       checkActive(signal)
-      const result = await invokeMedia({ url, prepareOnly, ...(skipCache && { skipCache }), ...(thumbnail && { thumbnail }) })
+      const result = await invokeMedia({
+        url,
+        prepareOnly,
+        ...(skipCache && { skipCache }),
+        ...(thumbnail && { thumbnail }),
+      })
       checkActive(signal)
       return result
     }

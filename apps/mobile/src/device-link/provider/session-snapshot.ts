@@ -64,7 +64,8 @@ export async function rebuildSessionSnapshot(
       const write = { authority: authority.authority, moreBeyondWindow }
       return store.setLatestMessageWindow(sessionId, page.messages, write)
     }
-    if (!authority.authority || !store.canCommitUnenteredSessionMessageWindow(authority.authority, deviceId)) return false
+    if (!authority.authority || !store.canCommitUnenteredSessionMessageWindow(authority.authority, deviceId))
+      return false
     return store.setLatestMessageWindow(sessionId, page.messages, { moreBeyondWindow })
   }
   const readWindow = async (): Promise<MessagePage | null> => {
@@ -78,9 +79,7 @@ export async function rebuildSessionSnapshot(
         isCurrent,
         needsBridge: (rows, more) => store.latestMessageWindowNeedsBridge(sessionId, rows, more),
         readBefore: (before) =>
-          listMessagesWithPayloadRetry((limit) =>
-            call<MessageRow[]>('local-db:messages:list', { limit, before }),
-          ),
+          listMessagesWithPayloadRetry((limit) => call<MessageRow[]>('local-db:messages:list', { limit, before })),
       },
     )
   }

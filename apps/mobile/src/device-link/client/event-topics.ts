@@ -1,1 +1,0 @@
-export * from 'tamber-shared/event-topics'

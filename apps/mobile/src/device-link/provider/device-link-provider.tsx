@@ -1,0 +1,73 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { useAuth } from '@/auth/auth-context'
+import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
+import { useStore } from '@/lib/use-store'
+import { appState } from '@/platform/app-state'
+import { deviceInfo } from '@/platform/device-info'
+import { networkState } from '@/platform/network-state'
+import { getMobileSkeinPreferences, subscribeMobileSkeinPreferences } from '@/skein/skein-preferences'
+import { RoutedDeviceLinkClient } from '../client/routed-client'
+import { getSelfHostedRelayRouteGeneration, subscribeSelfHostedRelayRoute } from '../client/self-hosted-relay'
+import { DeviceLinkContext } from './device-link-context'
+import { DeviceLinkRuntime } from './device-link-runtime'
+import { buildMobileDeviceName } from './device-name'
+import type { NetworkNotice } from './local-network-store'
+import { createRnWebSocket } from './relay-socket'
+
+const relayRoute = { get: getSelfHostedRelayRouteGeneration, subscribe: subscribeSelfHostedRelayRoute }
+const skeinPreferences = {
+  get: () => getMobileSkeinPreferences().generation,
+  subscribe: subscribeMobileSkeinPreferences,
+}
+
+function networkNotice(): NetworkNotice {
+  const { online, kind } = networkState.get()
+  const type = { wifi: 'WIFI', cellular: 'CELLULAR', other: 'OTHER', none: 'NONE' }[kind]
+  return { type, isConnected: online, isInternetReachable: online }
+}
+
+/** Reaches the signed-in account's computers for everything below it. */
+export function DeviceLinkProvider({ children }: { children: ReactNode }) {
+  const { accountGeneration, deviceId, getAccessToken, apiFetch } = useAuth()
+  const routeGeneration = useStore(relayRoute)
+  const skeinGeneration = useStore(skeinPreferences)
+  const [runtime, setRuntime] = useState<DeviceLinkRuntime | null>(null)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another account or route is another runtime.
+  useEffect(() => {
+    const owner = getMobileAuthOwner()
+    const created = new DeviceLinkRuntime({
+      owner,
+      deviceId,
+      deviceName: buildMobileDeviceName({ constantsDeviceName: deviceInfo.deviceName, platform: 'android' }),
+      appVersion: deviceInfo.appVersion,
+      isScopeCurrent: () =>
+        isMobileAuthOwnerCurrent(owner) &&
+        relayRoute.get() === routeGeneration &&
+        skeinPreferences.get() === skeinGeneration,
+      getAccessToken,
+      apiFetch,
+      openRelaySocket: createRnWebSocket,
+      createClient: (options) => new RoutedDeviceLinkClient(options),
+      isAppActive: () => appState.get() === 'active',
+    })
+    created.start()
+    created.handleNetwork(networkNotice())
+    const offAppState = appState.subscribe(() => created.handleAppState(appState.get()))
+    const offNetwork = networkState.subscribe(() => created.handleNetwork(networkNotice()))
+    setRuntime(created)
+    return () => {
+      offNetwork()
+      offAppState()
+      created.stop()
+    }
+  }, [accountGeneration, deviceId, routeGeneration, skeinGeneration])
+
+  return runtime && <RuntimeProvider runtime={runtime}>{children}</RuntimeProvider>
+}
+
+function RuntimeProvider({ runtime, children }: { runtime: DeviceLinkRuntime; children: ReactNode }) {
+  const published = useStore(runtime.state.published)
+  const value = useMemo(() => ({ ...published, ...runtime.operations }), [published, runtime])
+  return <DeviceLinkContext.Provider value={value}>{children}</DeviceLinkContext.Provider>
+}

@@ -1,0 +1,374 @@
+import { HOST } from 'tamber-shared/channels'
+import { RELAY_SOCKET_PATH } from 'tamber-shared/protocol'
+import { RELAY_AUTHORIZATION_SCHEME } from 'tamber-shared/relay-auth'
+import type { ApiFetchOptions } from '@/auth/api-fetch'
+import type { MobileAuthOwner } from '@/auth/auth-owner'
+import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
+import { resetMobilePeer } from '@/files/peer-hooks'
+import { type Clock, systemClock } from '@/lib/clock'
+import { log } from '@/lib/log'
+import type { DeviceLinkClientOptions, DeviceLinkLogger, DeviceLinkSocket } from '../client/client-types'
+import { DeviceLinkError } from '../client/device-link-error'
+import { isSharedTaskPeer } from '../client/scoped-peers'
+import { getActiveSelfHostedRelay } from '../client/self-hosted-relay'
+import { createBackgroundConnection } from './background-connection'
+import { type ClientRoute, createClientRoute } from './client-route'
+import { ConnectionEvents } from './connection-events'
+import { invokeOnDevice } from './context-invoke'
+import { createDeviceCatalogRefresh, type DeviceCatalogRefresh } from './device-catalog-refresh'
+import { DEVICE_DIRECTORY_PATH, DEVICE_DIRECTORY_TIMEOUT_MS, DeviceDirectory } from './device-directory'
+import type { DeviceDirectoryEntry, DeviceInvoke, DeviceLinkContextValue } from './device-link-types'
+import { DeviceLinks } from './device-links'
+import { DevicePresence } from './device-presence'
+import { noteAppLifecycleState } from './device-send-slots'
+import { resetRemoteProjectOrderPushFence } from './host-project-order'
+import { jankMetricsEnabled, recordInvokeTransfer } from './jank-metrics'
+import type { LinkClient } from './link-client'
+import { invalidatePeerLinkState, TRANSPORT_TIMEOUT, updateRehydrateSuppressionOnLinkClose } from './link-close'
+import { localNetworkStore, type NetworkNotice } from './local-network-store'
+import { createLowPriorityReadGate } from './low-priority-reads'
+import { NetworkPath } from './network-path'
+import { PeerRecovery } from './peer-recovery'
+import { ProviderState, type PublishedState } from './provider-state'
+import { agentsChanged, remoteResourceChanged } from './push-listeners'
+import { type FrameHandlers, routeFrameMeasured } from './push-routes'
+import { createRecoveryDiagnostics, type RecoveryDiagnostics } from './recovery-diagnostics'
+import {
+  acceptRemoteProjectAliasesChanged,
+  refreshRemoteProjectAliases,
+  removeRemoteProjectAliases,
+  setRemoteProjectAliasesAccount,
+  suspendRemoteProjectAliases,
+  suspendRemoteProjectAliasesForReleasedTopics,
+} from './remote-project-aliases'
+import { markRemoteResponseEvidence, onRemoteResponseEvidence } from './response-evidence'
+import { resultTransferCodec } from './result-transfer'
+
+/** A look at another app keeps the connection; a longer absence ends it, and a long one makes the old socket worthless. */
+const BACKGROUND_GRACE_MS = 3_000
+const BACKGROUND_RELEASE_WAIT_MS = 800
+const BACKGROUND_SUSPEND_MS = 30_000
+
+export interface DeviceLinkRuntimeOptions {
+  owner: MobileAuthOwner
+  deviceId: string | null
+  deviceName: string
+  appVersion: string
+  /** Account, relay route and peer-network settings are still those the runtime was made for. */
+  isScopeCurrent: () => boolean
+  getAccessToken: () => Promise<string | null>
+  apiFetch: <Answer>(path: string, options: ApiFetchOptions) => Promise<Answer>
+  openRelaySocket: (url: string, headers: { authorization: string }) => DeviceLinkSocket
+  createClient: (options: DeviceLinkClientOptions) => LinkClient
+  isAppActive: () => boolean
+  clock?: Clock
+}
+
+/** All that the app knows of one account's computers while it is signed in: one client, and everything that follows it. */
+export class DeviceLinkRuntime {
+  readonly state = new ProviderState()
+  private readonly options: DeviceLinkRuntimeOptions
+  private readonly client: LinkClient
+  private readonly route: ClientRoute
+  private readonly links: DeviceLinks
+  private readonly presence: DevicePresence
+  private readonly recovery: PeerRecovery
+  private readonly directory: DeviceDirectory
+  private readonly catalog: DeviceCatalogRefresh
+  private readonly connections: ConnectionEvents
+  private readonly network: NetworkPath
+  private readonly background: ReturnType<typeof createBackgroundConnection>
+  private readonly lowPriorityReads: ReturnType<typeof createLowPriorityReadGate>
+  private diagnostics: RecoveryDiagnostics | null
+  private unsubscribe: (() => void)[] = []
+  readonly operations: Omit<DeviceLinkContextValue, keyof PublishedState>
+
+  constructor(options: DeviceLinkRuntimeOptions) {
+    this.options = options
+    const { clock = systemClock, deviceId, deviceName, appVersion, getAccessToken, isScopeCurrent } = options
+    const { state } = this
+    state.isScopeCurrent = isScopeCurrent
+    this.route = createClientRoute({
+      isCurrent: isScopeCurrent,
+      deviceId,
+      deviceName,
+      getAccessToken,
+      openRelaySocket: options.openRelaySocket,
+    })
+    this.client = options.createClient(this.clientOptions())
+    this.diagnostics = createRecoveryDiagnostics(
+      (record) => log('debug', 'recovery', 'recovery step', { ...record }),
+      () => state.published.get().connectionEpoch,
+      clock.monotonic,
+    )
+    this.lowPriorityReads = createLowPriorityReadGate(undefined, undefined, clock)
+    const diagnostics = () => this.diagnostics
+    this.links = new DeviceLinks(state, {
+      identity: () => ({ controllerName: deviceName, appVersion }),
+      diagnostics,
+      onSessionsSubscribed: (id) => this.readAliases(id),
+      onTopicsReleased: suspendRemoteProjectAliasesForReleasedTopics,
+    })
+    this.presence = new DevicePresence(
+      state,
+      {
+        recover: (id) => this.recovery.request(id),
+        cancelRecovery: (id) => this.recovery.cancel(id),
+        wakeCatalog: (id) => this.catalog.wake(id),
+        cancelCatalog: (id) => this.catalog.cancel(id),
+      },
+      clock,
+    )
+    this.recovery = new PeerRecovery({ state, links: this.links, presence: this.presence, diagnostics, clock })
+    this.directory = new DeviceDirectory(
+      state,
+      this.presence,
+      {
+        key: () => JSON.stringify([options.owner.accountKey, DEVICE_LINK_API_BASE_URL]),
+        fetch: () =>
+          options.apiFetch<{ devices: DeviceDirectoryEntry[] }>(DEVICE_DIRECTORY_PATH, {
+            baseUrl: DEVICE_LINK_API_BASE_URL,
+            timeoutMs: DEVICE_DIRECTORY_TIMEOUT_MS,
+          }),
+      },
+      clock,
+    )
+    const read: DeviceInvoke = (id, channel, args = []) => this.invoke(id, channel, args, { background: true })
+    this.catalog = createDeviceCatalogRefresh({
+      canRead: (id) => !state.isBackground && !state.isUnavailable(id) && state.isWithinReach(this.client, id),
+      connectionEpoch: (id) => state.connectionEpoch(id),
+      readProviders: (id) => read(id, HOST.listProviders.channel),
+      readCapabilities: (id, agentKind) => read(id, HOST.getCapabilities.channel, [agentKind]),
+      clock,
+    })
+    this.connections = new ConnectionEvents({
+      state,
+      links: this.links,
+      presence: this.presence,
+      recovery: this.recovery,
+      cancelCatalog: (id) => this.catalog.cancel(id),
+    })
+    this.network = new NetworkPath({
+      isAppActive: options.isAppActive,
+      isMainOnline: () => this.client.getStatus() === 'online',
+      restartConnections: () => this.client.restartConnections('network-path-changed'),
+      notifyNetworkChanged: (urgent) => this.client.notifyNetworkChanged({ urgent }),
+    })
+    this.background = createBackgroundConnection({
+      releaseTopics: () => this.links.releaseHeavyTopics(this.client),
+      isBackground: () => state.isBackground,
+      graceMs: BACKGROUND_GRACE_MS,
+      releaseWaitMs: BACKGROUND_RELEASE_WAIT_MS,
+      suspendMs: BACKGROUND_SUSPEND_MS,
+      stop: () => this.client.stop(),
+      connect: () => this.connect(),
+      report: (event) => log('debug', 'lifecycle', 'background connection', { ...event }),
+      clock,
+    })
+    this.operations = this.createOperations()
+  }
+
+  start(): void {
+    const { client, state } = this
+    const { owner } = this.options
+    state.client = client
+    setRemoteProjectAliasesAccount(owner.accountId || null, owner.generation)
+    this.diagnostics?.foreground()
+    const handlers = this.frameHandlers()
+    this.unsubscribe = [
+      client.onStatusChange((status) => this.handleStatus(status)),
+      client.onSeparateCrossAccountStatus((status) => this.connections.onSeparateStatus(client, status)),
+      client.onConnectionIssue((connectionIssue) => state.publish({ connectionIssue })),
+      client.onPresenceChanged((record) => this.presence.apply(client, record)),
+      client.onFrame((frame) => routeFrameMeasured(frame, handlers)),
+      onRemoteResponseEvidence((deviceId) => this.presence.noteResponse(deviceId)),
+    ]
+    // Without an account there is nobody whose computers could be reached.
+    if (owner.accountKey) client.start()
+  }
+
+  stop(): void {
+    const { client, state } = this
+    this.diagnostics?.background()
+    this.diagnostics = null
+    localNetworkStore.update()
+    this.background.dispose()
+    for (const end of this.unsubscribe) end()
+    this.unsubscribe = []
+    this.catalog.dispose()
+    client.stop()
+    this.directory.clear()
+    this.recovery.clear()
+    this.presence.clear()
+    state.openLinks.clear()
+    state.acknowledgements.clear()
+    state.openIntents.clear()
+    state.suppressed.clear()
+    state.forgetEpochs()
+    state.isBackground = false
+    state.client = null
+  }
+
+  handleAppState(appState: 'active' | 'background'): void {
+    const { client, state } = this
+    noteAppLifecycleState(appState)
+    if (appState === 'background') {
+      if (state.isBackground) return
+      this.diagnostics?.background()
+      state.isBackground = true
+      state.backgroundGeneration += 1
+      suspendRemoteProjectAliases()
+      this.recovery.pause()
+      this.background.background()
+      return
+    }
+    const wasBackground = state.isBackground
+    this.diagnostics?.foreground()
+    state.isBackground = false
+    this.background.active()
+    if (client.getStatus() === 'online') client.notifyNetworkChanged({ urgent: true })
+    this.connections.recoverPendingReplies(client, client)
+    this.recovery.requestAll()
+    if (!wasBackground) return
+    for (const deviceId of state.topics.deviceIds()) {
+      if (state.topics.hasTopic(deviceId, 'sessions')) this.readAliases(deviceId)
+    }
+  }
+
+  handleNetwork(notice: NetworkNotice): void {
+    this.network.handle(notice)
+  }
+
+  private invoke: DeviceInvoke = (deviceId, channel, args = [], options) =>
+    invokeOnDevice(
+      { state: this.state, links: this.links, lowPriorityReads: this.lowPriorityReads },
+      this.requireClient(),
+      deviceId,
+      channel,
+      args,
+      options,
+    )
+
+  private requireClient(): LinkClient {
+    if (this.state.client !== this.client || !this.options.isScopeCurrent())
+      throw new DeviceLinkError('NOT_CONNECTED', 'no device link for this account')
+    return this.client
+  }
+
+  private connect(): void {
+    if (!this.options.owner.accountKey) return
+    this.client.start()
+    this.client.connectAllNow('foreground')
+  }
+
+  private clientOptions(): DeviceLinkClientOptions {
+    const { route } = this
+    const { deviceName, appVersion } = this.options
+    const line = (level: 'debug' | 'info' | 'warn') => (message: string, details?: unknown) =>
+      log(level, 'device-link', message, details === undefined ? undefined : { details })
+    const logger: DeviceLinkLogger = {
+      debug: line('debug'),
+      info: line('info'),
+      warn: line('warn'),
+      error: line('warn'),
+    }
+    return {
+      getWsUrl: () => DEVICE_LINK_API_BASE_URL.replace(/^http/, 'ws') + RELAY_SOCKET_PATH,
+      getToken: route.getMainToken,
+      createWebSocket: route.openMainSocket,
+      authorizationScheme: () => (getActiveSelfHostedRelay()?.credential ? RELAY_AUTHORIZATION_SCHEME : 'Bearer'),
+      // The browser run says "android" too: a phone is never offered as a computer.
+      getHello: () => ({
+        deviceName,
+        platform: 'android',
+        appVersion,
+        remoteControlEnabled: false,
+        busy: false,
+        capabilities: [],
+      }),
+      transferCodec: resultTransferCodec,
+      invokeMetrics: { enabled: jankMetricsEnabled, record: recordInvokeTransfer },
+      peerFailurePolicy: 'isolate-peer',
+      logger,
+      clock: this.options.clock,
+    }
+  }
+
+  private handleStatus(status: ReturnType<LinkClient['getStatus']>): void {
+    this.connections.onMainStatus(this.client, status)
+    if (status !== 'online') return
+    this.network.noteOnline()
+    this.directory.read(this.client).catch(() => undefined)
+  }
+
+  private frameHandlers(): FrameHandlers {
+    const { state, client } = this
+    return {
+      currentDataOwnerId: this.options.owner.accountId || null,
+      onLinkClosed: (deviceId, reason) => {
+        resetMobilePeer(deviceId)
+        if (isSharedTaskPeer(deviceId)) state.raisePresenceVersion()
+        this.catalog.cancel(deviceId)
+        resetRemoteProjectOrderPushFence(deviceId)
+        suspendRemoteProjectAliases(deviceId)
+        updateRehydrateSuppressionOnLinkClose(state.suppressed, deviceId, reason)
+        invalidatePeerLinkState(deviceId, state.openLinks, state.acknowledgements, () => {})
+        if (reason !== TRANSPORT_TIMEOUT) {
+          state.openIntents.cancel(deviceId)
+          return
+        }
+        // The computer speaks: only the old link is lost.
+        markRemoteResponseEvidence(deviceId)
+        this.presence.noteSignOfLife(deviceId)
+        if (state.isLinkWanted(client, deviceId) && !state.isBackground) this.recovery.request(deviceId)
+      },
+      onAccessRevoked: (deviceId) => {
+        this.presence.keepMirrors(deviceId)
+        if (isSharedTaskPeer(deviceId)) state.raisePresenceVersion()
+        this.catalog.cancel(deviceId)
+        removeRemoteProjectAliases(deviceId)
+        state.acknowledgements.delete(deviceId)
+        state.openIntents.cancel(deviceId)
+        this.recovery.cancel(deviceId)
+      },
+      onProjectAliasesChanged: (deviceId, ownerStamp) => {
+        if (acceptRemoteProjectAliasesChanged(deviceId, ownerStamp, this.options.isScopeCurrent))
+          this.readAliases(deviceId, true)
+      },
+      onProviderChanged: (deviceId) => this.catalog.notify(deviceId),
+      onProviderShareCatalogChanged: (deviceId) =>
+        state.publish(({ providerShareCatalogVersions: versions }) => ({
+          providerShareCatalogVersions: new Map(versions).set(deviceId, (versions.get(deviceId) ?? 0) + 1),
+        })),
+    }
+  }
+
+  private readAliases(deviceId: string, invalidate = false): void {
+    const { state } = this
+    const epoch = state.connectionEpoch(deviceId)
+    void refreshRemoteProjectAliases(
+      deviceId,
+      () => this.invoke(deviceId, HOST.getProjectAliases.channel, [], { background: true }),
+      () => this.options.isScopeCurrent() && state.connectionEpoch(deviceId) === epoch && !state.isBackground,
+      invalidate,
+    )
+  }
+
+  private createOperations(): DeviceLinkRuntime['operations'] {
+    const { links, state } = this
+    return {
+      getPresenceAvailability: (deviceId) => state.availability.get(deviceId),
+      getConnectionState: (deviceId) => state.connectionState(deviceId),
+      getSubscriptionIdentity: (deviceId, topics) => state.acknowledgements.identity(deviceId, topics),
+      readDeviceList: async (options) => this.directory.read(this.requireClient(), options),
+      openLink: async (deviceId) => links.open(this.requireClient(), deviceId),
+      reopenLink: async (deviceId) => links.open(this.requireClient(), deviceId, { refreshSettled: true }),
+      closeLink: (deviceId) => links.close(this.client, deviceId),
+      invoke: async (...args) => this.invoke(...args),
+      subscribe: async (owner, deviceId, topics) => links.subscribe(this.requireClient(), owner, deviceId, topics),
+      unsubscribe: (owner, deviceId, topics) => links.unsubscribe(state.client, owner, deviceId, topics),
+      onAgentsChanged: agentsChanged.subscribe,
+      onRemoteResourceChanged: remoteResourceChanged.subscribe,
+    }
+  }
+}

@@ -1,0 +1,106 @@
+import { MESSAGE_PAGE_SIZES } from 'tamber-shared/channels'
+import type { MessageRow } from 'tamber-shared/records'
+import { errorCode, errorMessage } from '@/lib/coded-error'
+
+export const MESSAGE_PAGE_SIZE = 80
+export const MESSAGE_FETCH_PAGE_SIZE = 20
+export const MESSAGE_PAGE_RETRY_LIMITS: readonly number[] = MESSAGE_PAGE_SIZES
+export const LATEST_WINDOW_BRIDGE_MAX_PAGES = 20
+
+export interface MessagePage<Row extends MessageRow = MessageRow> {
+  messages: Row[]
+  /** The limit the page was read with. */
+  limit?: number
+  reducedByPayloadTooLarge: boolean
+  /** Set by bridging; alone answers whether older rows remain. */
+  moreBeyondWindow?: boolean
+}
+
+/** Times have one format, so text order is time order; rows of one moment follow the host's row numbers. */
+export function compareMessageOrder(a: MessageRow, b: MessageRow): number {
+  if (a.createdAt !== b.createdAt) return a.createdAt < b.createdAt ? -1 : 1
+  return Number.isFinite(a.rowid) && Number.isFinite(b.rowid) ? (a.rowid as number) - (b.rowid as number) : 0
+}
+
+/** Rows that the phone made itself are no place from which the host could read on. */
+export function isHostMessageRow(row: MessageRow): boolean {
+  if (!row.id || row.id.startsWith('mobile-system-') || row.id.startsWith('mobile-stream-')) return false
+  return !row.clientId?.startsWith('mobile-stream-')
+}
+
+export function latestMessageCursor(rows: readonly MessageRow[]): string | null {
+  return outermost(rows, 1)
+}
+
+export function oldestMessageCursor(rows: readonly MessageRow[]): string | null {
+  return outermost(rows, -1)
+}
+
+function outermost(rows: readonly MessageRow[], direction: 1 | -1): string | null {
+  let found: MessageRow | null = null
+  for (const row of rows) {
+    if (isHostMessageRow(row) && (!found || compareMessageOrder(row, found) * direction > 0)) found = row
+  }
+  return found?.id ?? null
+}
+
+export function isPayloadTooLargeError(error: unknown): boolean {
+  if (errorCode(error) === 'PAYLOAD_TOO_LARGE') return true
+  return /PAYLOAD_TOO_LARGE|frame exceeds \d+ bytes/i.test(errorMessage(error))
+}
+
+/** Asks for fewer rows while the answer does not fit the link. */
+export async function listMessagesWithPayloadRetry<Row extends MessageRow = MessageRow>(
+  read: (limit: number) => Promise<Row[]>,
+  limits: readonly number[] = MESSAGE_PAGE_RETRY_LIMITS,
+): Promise<MessagePage<Row>> {
+  let failure: unknown = new Error('message page payload too large')
+  for (const [attempt, limit] of limits.entries()) {
+    try {
+      const messages = await read(limit)
+      return { messages: Array.isArray(messages) ? messages : [], limit, reducedByPayloadTooLarge: attempt > 0 }
+    } catch (error) {
+      if (!isPayloadTooLargeError(error)) throw error
+      failure = error
+    }
+  }
+  throw failure instanceof Error ? failure : new Error(String(failure))
+}
+
+export function shouldKeepOlderMessagesAffordance(page: MessagePage): boolean {
+  const { messages, limit = MESSAGE_PAGE_SIZE, reducedByPayloadTooLarge, moreBeyondWindow } = page
+  if (messages.length === 0) return false
+  if (moreBeyondWindow !== undefined) return moreBeyondWindow
+  return (
+    reducedByPayloadTooLarge ||
+    messages.length >= limit ||
+    messages.some((row) => row.agentMeta?.remoteRowsTrimmed === true)
+  )
+}
+
+/** Reads back from a fresh latest page until it joins the window that the phone holds, so that no hole stays between. */
+export async function bridgeLatestMessagePage<Row extends MessageRow>(
+  page: MessagePage<Row>,
+  options: {
+    needsBridge: (rows: Row[], more: boolean) => boolean
+    readBefore: (cursor: string) => Promise<MessagePage<Row>>
+    isCurrent: () => boolean
+    maxPages?: number
+  },
+): Promise<MessagePage<Row>> {
+  const maxPages = options.maxPages ?? LATEST_WINDOW_BRIDGE_MAX_PAGES
+  let rows = page.messages
+  let more = shouldKeepOlderMessagesAffordance(page)
+  let pages = 0
+  while (pages < maxPages && more && options.isCurrent() && options.needsBridge(rows, more)) {
+    const cursor = oldestMessageCursor(rows)
+    if (!cursor) break
+    const older = await options.readBefore(cursor)
+    pages += 1
+    const held = new Set(rows.map((row) => row.id))
+    rows = [...older.messages.filter((row) => !held.has(row.id)), ...rows]
+    more = shouldKeepOlderMessagesAffordance(older)
+    if (older.messages.length === 0) break
+  }
+  return pages === 0 ? page : { ...page, messages: rows, moreBeyondWindow: more }
+}
