@@ -25,10 +25,17 @@ export interface MessageRow extends OpenRecord {
   createdAt: string
 }
 
-export interface PendingInteraction extends OpenRecord {
+/** What an agent asks; its further members depend on the kind. */
+export interface InteractionRequest extends OpenRecord {
   kind: string
   requestId: string
   revision?: number
+}
+/** A request that waits for an answer. */
+export interface PendingInteraction extends OpenRecord {
+  request: InteractionRequest
+  /** Client id of the row that keeps the outcome of an asynchronous question. */
+  persistId?: string
 }
 
 export type AccountUsage = OpenRecord

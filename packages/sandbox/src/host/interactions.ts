@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import type { PendingInteraction } from 'tamber-shared/records'
+import type { InteractionRequest, PendingInteraction } from 'tamber-shared/records'
 
 type Push = (channel: string, payload: unknown) => void
 export type Decision = Record<string, unknown> & { kind: string }
 
 interface Waiting {
   sessionId: string
-  request: PendingInteraction
+  request: InteractionRequest
   settle: (decision: Decision | null) => void
 }
 
@@ -21,8 +21,8 @@ export class Interactions {
   }
 
   /** Resolves to the decision, or to null when the request was withdrawn. */
-  ask(sessionId: string, request: Omit<PendingInteraction, 'requestId'> & { kind: string }): Promise<Decision | null> {
-    const known = { ...request, requestId: randomUUID(), revision: 0 } as PendingInteraction
+  ask(sessionId: string, request: Record<string, unknown> & { kind: string }): Promise<Decision | null> {
+    const known = { ...request, requestId: randomUUID(), revision: 0 } as InteractionRequest
     return new Promise((settle) => {
       this.waiting.set(known.requestId, { sessionId, request: known, settle })
       this.tell(sessionId, { type: 'interaction_request', data: { request: known } })
@@ -35,7 +35,7 @@ export class Interactions {
     })
   }
 
-  pending(sessionId: string): { request: PendingInteraction }[] {
+  pending(sessionId: string): PendingInteraction[] {
     return [...this.waiting.values()]
       .filter((entry) => entry.sessionId === sessionId)
       .map(({ request }) => ({ request }))

@@ -1,0 +1,20 @@
+/** Same content, whatever the order of its members; for values that came as JSON. */
+export function deepValueEqual(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false
+  if (Array.isArray(a) !== Array.isArray(b)) return false
+  const keys = Object.keys(a)
+  if (keys.length !== Object.keys(b).length) return false
+  return keys.every(
+    (key) =>
+      Object.hasOwn(b, key) && deepValueEqual((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]),
+  )
+}
+
+export function shallowRecordEqual(a: object, b: object): boolean {
+  return a === b || deepValueEqual(a, b)
+}
+
+export function sameElementRefs<T>(a: readonly T[], b: readonly T[]): boolean {
+  return a.length === b.length && a.every((entry, at) => entry === b[at])
+}
