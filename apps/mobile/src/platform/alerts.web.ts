@@ -30,7 +30,6 @@ export function showAlert({ title, message, buttons, onDismiss }: AlertRequest):
   }
   const row = document.createElement('div')
   const choices: AlertButton[] = buttons ?? [{ label: 'OK' }]
-  const cancel = choices.find((choice) => choice.style === 'cancel')
   const leave = (action?: () => void) => {
     dialog.close()
     dialog.remove()
@@ -46,7 +45,7 @@ export function showAlert({ title, message, buttons, onDismiss }: AlertRequest):
   dialog.append(row)
   dialog.addEventListener('cancel', (event) => {
     event.preventDefault()
-    leave(cancel?.onPress ?? onDismiss)
+    if (onDismiss || !buttons) leave(onDismiss)
   })
   document.body.append(dialog)
   dialog.showModal()

@@ -1,0 +1,222 @@
+import { ChevronDown, ChevronRight } from 'lucide-react-native'
+import { Children, Fragment, isValidElement, type ReactNode, useContext } from 'react'
+import { Pressable, View } from 'react-native'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, iconStroke, lineHeight, spacing, textStyles, typeScale } from '@/theme/tokens'
+import { MainWindowActionButton } from '../action-button'
+import { ErrorNotice } from '../error-notice'
+import { mobileInteractionStyles } from '../interaction-styles'
+import { AnchoredPullDownMenu } from '../menus/pull-down-menu'
+import { Spinner } from '../spinner'
+import { Text } from '../text'
+import { ContextSheetDismissContext } from './dismiss-context'
+
+type NoteTone = 'secondary' | 'error'
+
+interface GroupProps {
+  label?: string
+  /** Rows; a line stands between each two that are shown. */
+  children?: ReactNode
+  footer?: string
+  footerTone?: NoteTone
+  footerTestID?: string
+}
+
+export function ContextSheetGroup({ label, children, footer, footerTone, footerTestID }: GroupProps) {
+  const styles = useThemedStyles(createStyles)
+  return (
+    <View style={styles.group}>
+      {label ? <Text style={styles.groupLabel}>{label}</Text> : null}
+      {Children.toArray(children).map((row, index) => (
+        <Fragment key={isValidElement(row) && row.key !== null ? row.key : `text:${String(row)}`}>
+          {index > 0 ? <View style={styles.separator} /> : null}
+          {row}
+        </Fragment>
+      ))}
+      {footer ? <ContextSheetNote text={footer} tone={footerTone} testID={footerTestID} /> : null}
+    </View>
+  )
+}
+
+interface RowProps {
+  label: string
+  icon?: ReactNode
+  detail?: string
+  detailLines?: number
+  value?: string
+  trailing?: 'chevron' | ReactNode
+  trailingSize?: number
+  onPress?: () => void
+  onLongPress?: () => void
+  /** The sheet closes first; the action runs once it has gone. */
+  dismissBeforePress?: boolean
+  disabled?: boolean
+  busy?: boolean
+  destructive?: boolean
+  accessibilityHint?: string
+  testID?: string
+}
+
+export function ContextSheetRow(props: RowProps) {
+  const { label, onPress, disabled = false, busy = false } = props
+  const styles = useThemedStyles(createStyles)
+  const closeThen = useContext(ContextSheetDismissContext)
+  const press = onPress && (props.dismissBeforePress ? () => closeThen(onPress) : onPress)
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={label}
+      accessibilityHint={props.accessibilityHint}
+      accessibilityState={{ disabled: disabled || busy }}
+      disabled={disabled || busy}
+      onPress={press}
+      onLongPress={props.onLongPress}
+      testID={props.testID}
+      style={({ pressed }) => [
+        styles.row,
+        pressed && mobileInteractionStyles.pressed,
+        disabled && mobileInteractionStyles.disabled,
+      ]}
+    >
+      {props.icon}
+      <View style={styles.texts}>
+        <Text
+          numberOfLines={props.detail ? 1 : undefined}
+          style={[styles.label, props.destructive && styles.destructive]}
+        >
+          {label}
+        </Text>
+        {props.detail ? (
+          <Text numberOfLines={props.detailLines ?? 1} style={styles.detail}>
+            {props.detail}
+          </Text>
+        ) : null}
+      </View>
+      <RowEnd {...props} />
+    </Pressable>
+  )
+}
+
+function RowEnd({ busy, value, trailing, trailingSize }: RowProps) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  if (busy) return <Spinner color={colors.textSecondary} />
+  const sized = trailingSize ? { width: trailingSize, height: trailingSize, ...centred } : null
+  return (
+    <>
+      {value ? (
+        <Text numberOfLines={1} style={styles.value}>
+          {value}
+        </Text>
+      ) : null}
+      {trailing === 'chevron' ? (
+        <ChevronRight
+          size={iconSize.lg}
+          strokeWidth={iconStroke.regular}
+          color={colors.textTertiary}
+          style={styles.chevron}
+        />
+      ) : trailing ? (
+        <View style={sized}>{trailing}</View>
+      ) : null}
+    </>
+  )
+}
+
+const centred = { alignItems: 'center', justifyContent: 'center' } as const
+
+interface SelectRowProps {
+  label: string
+  options: { id: string; label: string; detail?: string; disabled?: boolean }[]
+  value?: string
+  onChange: (id: string) => void
+  disabled?: boolean
+  testID?: string
+}
+
+/** Shows the present choice and opens the others as a menu. */
+export function ContextSheetSelectRow({ label, options, value, onChange, disabled, testID }: SelectRowProps) {
+  const { colors } = useTheme()
+  const row = (
+    <ContextSheetRow
+      label={options.find((option) => option.id === value)?.label ?? label}
+      disabled={disabled}
+      trailing={<ChevronDown size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />}
+      testID={disabled ? testID : undefined}
+    />
+  )
+  if (disabled) return row
+  return (
+    <AnchoredPullDownMenu
+      accessibilityLabel={label}
+      testID={testID}
+      actions={options.map((option) => ({
+        id: option.id,
+        title: option.label,
+        subtitle: option.detail,
+        disabled: option.disabled,
+        state: option.id === value ? 'on' : 'off',
+      }))}
+      onAction={(id) => {
+        if (options.some((option) => option.id === id && !option.disabled)) onChange(id)
+      }}
+    >
+      {row}
+    </AnchoredPullDownMenu>
+  )
+}
+
+export function ContextSheetNote({
+  text,
+  tone = 'secondary',
+  testID,
+}: {
+  text: string
+  tone?: NoteTone
+  testID?: string
+}) {
+  const styles = useThemedStyles(createStyles)
+  return (
+    <Text style={[styles.note, tone === 'error' && styles.errorNote]} testID={testID}>
+      {text}
+    </Text>
+  )
+}
+
+export function ContextSheetError({ text, testID }: { text: string; testID?: string }) {
+  return <ErrorNotice message={text} messageTestID={testID} />
+}
+
+interface FooterButtonProps {
+  label: string
+  onPress: () => void
+  busy?: boolean
+  disabled?: boolean
+  testID?: string
+}
+
+export function ContextSheetFooterButton(props: FooterButtonProps) {
+  return <MainWindowActionButton action={{ ...props, tone: 'primary' }} />
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    group: { paddingTop: spacing.lg },
+    groupLabel: { ...textStyles.footnote, fontWeight: fontWeight.semibold, color: colors.textTertiary },
+    separator: { height: 1, backgroundColor: colors.border },
+    row: { minHeight: 48, flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.xs },
+    texts: { flex: 1, minWidth: 0, gap: 2 },
+    label: { ...textStyles.body, fontWeight: fontWeight.medium, color: colors.textPrimary },
+    destructive: { color: colors.destructive },
+    detail: { ...textStyles.footnote, color: colors.textTertiary },
+    value: { ...textStyles.body, color: colors.textSecondary, maxWidth: '60%', flexShrink: 0 },
+    chevron: { marginRight: -spacing.xs },
+    note: {
+      fontSize: typeScale.footnote,
+      lineHeight: lineHeight.footnote,
+      color: colors.textSecondary,
+      paddingVertical: spacing.sm,
+    },
+    errorNote: { color: colors.errorText },
+  }) as const

@@ -1,0 +1,172 @@
+import { ChevronDown } from 'lucide-react-native'
+import { type ReactNode, useContext } from 'react'
+import { Pressable, View } from 'react-native'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { MOBILE_COMPOSER_CONTROL_SIZE } from '../composer-metrics'
+import { mobileInteractionStyles } from '../interaction-styles'
+import { AnchoredPullDownMenu } from '../menus/pull-down-menu'
+import { Text } from '../text'
+import { TextInput } from '../text-input'
+import { ContextSheetDismissContext } from './dismiss-context'
+
+interface ToolbarRowProps {
+  menu?: {
+    icon: ReactNode
+    options: { id: string; label: string }[]
+    value?: string
+    onChange: (id: string) => void
+    accessibilityLabel: string
+    testID?: string
+  }
+  action: {
+    label: string
+    onPress: () => void
+    accessibilityLabel?: string
+    testID?: string
+    dismissBeforePress?: boolean
+  }
+  disabled?: boolean
+}
+
+interface TextFieldProps {
+  value: string
+  onChange: (text: string) => void
+  placeholder?: string
+  accessibilityLabel?: string
+  multiline?: boolean
+  disabled?: boolean
+  maxLength?: number
+  autoFocus?: boolean
+  testID?: string
+  toolbar?: ToolbarRowProps
+}
+
+export function ContextSheetTextField(props: TextFieldProps) {
+  const { disabled = false, multiline = false, toolbar } = props
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const input = (
+    <TextInput
+      value={props.value}
+      onChangeText={props.onChange}
+      placeholder={props.placeholder}
+      placeholderTextColor={colors.textTertiary}
+      accessibilityLabel={props.accessibilityLabel}
+      maxLength={props.maxLength}
+      autoFocus={props.autoFocus}
+      multiline={multiline}
+      editable={!disabled}
+      testID={props.testID}
+      style={[
+        styles.input,
+        multiline && styles.multiline,
+        toolbar ? null : styles.framed,
+        !toolbar && multiline && styles.framedMultiline,
+      ]}
+    />
+  )
+  if (!toolbar) return input
+  return (
+    <View style={styles.box}>
+      {input}
+      <ContextSheetToolbarRow {...toolbar} disabled={toolbar.disabled ?? disabled} />
+    </View>
+  )
+}
+
+export function ContextSheetToolbarRow({ menu, action, disabled = false }: ToolbarRowProps) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const closeThen = useContext(ContextSheetDismissContext)
+  const menuFace = menu ? (
+    <View style={[styles.menuButton, disabled && mobileInteractionStyles.disabled]}>{menu.icon}</View>
+  ) : null
+  return (
+    <View style={styles.toolbar}>
+      {menu && !disabled ? (
+        <AnchoredPullDownMenu
+          accessibilityLabel={menu.accessibilityLabel}
+          testID={menu.testID}
+          actions={menu.options.map(({ id, label }) => ({ id, title: label, state: id === menu.value ? 'on' : 'off' }))}
+          onAction={(id) => {
+            if (menu.options.some((option) => option.id === id)) menu.onChange(id)
+          }}
+        >
+          {menuFace}
+        </AnchoredPullDownMenu>
+      ) : (
+        menuFace
+      )}
+      <View style={styles.space} />
+      <Pressable
+        accessibilityRole="button"
+        accessibilityLabel={action.accessibilityLabel}
+        accessibilityState={{ disabled }}
+        disabled={disabled}
+        hitSlop={8}
+        onPress={() => (action.dismissBeforePress ? closeThen(action.onPress) : action.onPress())}
+        testID={action.testID}
+        style={({ pressed }) => [
+          styles.action,
+          pressed && mobileInteractionStyles.pressed,
+          disabled && mobileInteractionStyles.disabled,
+        ]}
+      >
+        <Text numberOfLines={1} style={styles.actionLabel}>
+          {action.label}
+        </Text>
+        <ChevronDown size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+      </Pressable>
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) => {
+  const chip = { backgroundColor: colors.sheetActionSurface, borderWidth: 1, borderColor: colors.sheetActionBorder }
+  return {
+    input: {
+      fontSize: textStyles.body.fontSize,
+      color: colors.textPrimary,
+      paddingHorizontal: spacing.md,
+      paddingVertical: spacing.sm + 2,
+    },
+    multiline: { minHeight: 96, textAlignVertical: 'top' },
+    framed: {
+      marginVertical: spacing.sm,
+      borderRadius: radius.pill,
+      borderWidth: 1,
+      borderColor: colors.border,
+      backgroundColor: colors.surface,
+    },
+    framedMultiline: { borderRadius: radius.control },
+    box: { borderRadius: radius.control, borderWidth: 1, borderColor: colors.border, backgroundColor: colors.surface },
+    toolbar: {
+      minHeight: 44,
+      flexDirection: 'row',
+      alignItems: 'center',
+      paddingHorizontal: spacing.sm,
+      paddingBottom: spacing.sm,
+    },
+    space: { flex: 1 },
+    menuButton: {
+      ...chip,
+      width: MOBILE_COMPOSER_CONTROL_SIZE,
+      height: MOBILE_COMPOSER_CONTROL_SIZE,
+      borderRadius: radius.pill,
+      alignItems: 'center',
+      justifyContent: 'center',
+    },
+    action: {
+      ...chip,
+      minHeight: MOBILE_COMPOSER_CONTROL_SIZE,
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: spacing.xs,
+      paddingHorizontal: spacing.md,
+      borderRadius: radius.pill,
+    },
+    actionLabel: { ...textStyles.caption, fontWeight: fontWeight.medium, color: colors.textPrimary },
+  } as const
+}

@@ -1,0 +1,79 @@
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { useWindowDimensions } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useTranslation } from '@/i18n/use-translation'
+import { ErrorNotice } from '../error-notice'
+import { SheetModal, type SheetModalProps } from '../sheets/sheet-modal'
+import { SheetSurface } from '../sheets/sheet-surface'
+import { type ContextSheetSnap, computeContextSheetSnapHeights } from '../sheets/snap-heights'
+import { ContextSheetDismissContext } from './dismiss-context'
+
+interface ContextSheetProps {
+  visible: boolean
+  title: string
+  onClose: () => void
+  onBack?: () => void
+  keyboardAvoidingBehavior?: SheetModalProps['keyboardAvoidingBehavior']
+  /** Above the rows. */
+  media?: ReactNode
+  children?: ReactNode
+  error?: string
+  footer?: ReactNode
+  testID?: string
+}
+
+/** The actions and settings of one thing. */
+export function ContextSheet(props: ContextSheetProps) {
+  const { visible, onClose, onBack, testID } = props
+  const { t } = useTranslation()
+  const window = useWindowDimensions()
+  const insets = useSafeAreaInsets()
+  const [snap, setSnap] = useState<ContextSheetSnap>('half')
+  const afterClose = useRef<(() => void) | null>(null)
+  useEffect(() => {
+    if (!visible) return
+    setSnap('half')
+    afterClose.current = null
+  }, [visible])
+  const closeThen = useCallback(
+    (action: () => void) => {
+      afterClose.current = action
+      onClose()
+    },
+    [onClose],
+  )
+  return (
+    <SheetModal
+      visible={visible}
+      keyboardAvoiding
+      keyboardAvoidingBehavior={props.keyboardAvoidingBehavior}
+      onBackdropPress={onClose}
+      onRequestClose={onBack ?? onClose}
+      onClosed={() => {
+        const action = afterClose.current
+        afterClose.current = null
+        action?.()
+      }}
+      backdropTestID={testID ? `${testID}.backdrop` : undefined}
+    >
+      <ContextSheetDismissContext value={closeThen}>
+        <SheetSurface
+          title={props.title}
+          onBack={onBack}
+          backAccessibilityLabel={t('interaction.contextSheet.backAccessibility')}
+          onClose={onClose}
+          snap={snap}
+          onSnapChange={setSnap}
+          heights={computeContextSheetSnapHeights({ screenHeight: window.height, safeAreaTopInset: insets.top })}
+          bottomInset={insets.bottom}
+          footer={props.footer}
+          testID={testID}
+        >
+          {props.media}
+          {props.children}
+          {props.error ? <ErrorNotice message={props.error} /> : null}
+        </SheetSurface>
+      </ContextSheetDismissContext>
+    </SheetModal>
+  )
+}

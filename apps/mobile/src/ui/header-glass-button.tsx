@@ -1,0 +1,46 @@
+import type { ReactNode } from 'react'
+import { Pressable, StyleSheet, View } from 'react-native'
+import { useTheme } from '@/theme/theme-provider'
+import { navigationChrome, radius } from '@/theme/tokens'
+import { mobileInteractionStyles } from './interaction-styles'
+
+interface HeaderButtonProps {
+  accessibilityLabel: string
+  /** The icon. */
+  children: ReactNode
+  onPress?: () => void
+  disabled?: boolean
+  prominent?: boolean
+  size?: number
+  testID?: string
+}
+
+/** The round icon button of headers and floating bars. */
+export function HomeHeaderGlassButton(props: HeaderButtonProps) {
+  const { disabled = false, prominent = false, size = navigationChrome.target } = props
+  const { colors } = useTheme()
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={props.accessibilityLabel}
+      accessibilityState={{ disabled }}
+      disabled={disabled}
+      onPress={props.onPress}
+      testID={props.testID}
+      style={({ pressed }) => [
+        styles.button,
+        { width: size, height: size },
+        prominent && { backgroundColor: colors.cta, borderRadius: radius.pill },
+        pressed && mobileInteractionStyles.pressed,
+        disabled && styles.disabled,
+      ]}
+    >
+      <View pointerEvents="none">{props.children}</View>
+    </Pressable>
+  )
+}
+
+const styles = StyleSheet.create({
+  button: { flexShrink: 0, alignItems: 'center', justifyContent: 'center' },
+  disabled: { opacity: 0.46 },
+})

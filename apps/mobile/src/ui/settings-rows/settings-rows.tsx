@@ -1,0 +1,128 @@
+import { ChevronDown, ChevronRight } from 'lucide-react-native'
+import type { ReactNode } from 'react'
+import { type AccessibilityRole, Pressable, View } from 'react-native'
+import { useTheme } from '@/theme/theme-provider'
+import { iconSize, iconStroke } from '@/theme/tokens'
+import { NativeSwitch } from '../native-switch'
+import { Text } from '../text'
+import { useSettingsRowStyles } from './settings-row-styles'
+
+function LabelAndValue({ label, value, destructive }: { label: string; value?: string; destructive?: boolean }) {
+  const { colors } = useTheme()
+  const styles = useSettingsRowStyles()
+  return (
+    <>
+      <Text style={[styles.rowLabel, destructive && { color: colors.destructive }]}>{label}</Text>
+      {value ? (
+        <Text numberOfLines={1} style={styles.rowValue}>
+          {value}
+        </Text>
+      ) : null}
+    </>
+  )
+}
+
+export function InfoRow({ label, value, testID }: { label: string; value: string; testID?: string }) {
+  const styles = useSettingsRowStyles()
+  return (
+    <View style={styles.row} testID={testID}>
+      <View style={styles.rowLine}>
+        <LabelAndValue label={label} value={value} />
+      </View>
+    </View>
+  )
+}
+
+interface ActionInfoRowProps {
+  label: string
+  value?: string
+  lead?: ReactNode
+  onPress: () => void
+  disabled?: boolean
+  destructive?: boolean
+  chevron?: boolean
+  accessibilityLabel?: string
+  accessibilityRole?: AccessibilityRole
+  testID?: string
+}
+
+export function ActionInfoRow(props: ActionInfoRowProps) {
+  const { disabled = false, chevron = true, lead } = props
+  const { colors } = useTheme()
+  const styles = useSettingsRowStyles()
+  return (
+    <Pressable
+      accessibilityRole={props.accessibilityRole ?? 'button'}
+      accessibilityLabel={props.accessibilityLabel}
+      accessibilityState={{ disabled }}
+      disabled={disabled}
+      onPress={props.onPress}
+      testID={props.testID}
+      style={({ pressed }) => [lead ? styles.mediaRow : styles.row, (pressed || disabled) && styles.pressed]}
+    >
+      <View style={styles.rowLine}>
+        {lead}
+        <LabelAndValue label={props.label} value={props.value} destructive={props.destructive} />
+        {chevron ? (
+          <ChevronRight size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textTertiary} />
+        ) : null}
+      </View>
+    </Pressable>
+  )
+}
+
+interface ChoicePickerRowProps {
+  label: string
+  value: string
+  expanded: boolean
+  onPress: () => void
+  testID?: string
+}
+
+export function ChoicePickerRow({ label, value, expanded, onPress, testID }: ChoicePickerRowProps) {
+  const { colors } = useTheme()
+  const styles = useSettingsRowStyles()
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={`${label}: ${value}`}
+      accessibilityState={{ expanded }}
+      onPress={onPress}
+      testID={testID}
+      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+    >
+      <View style={styles.rowLine}>
+        <LabelAndValue label={label} value={value} />
+        <ChevronDown size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textTertiary} />
+      </View>
+    </Pressable>
+  )
+}
+
+interface SwitchRowProps {
+  label: string
+  value: boolean
+  onValueChange: (value: boolean) => void
+  disabled?: boolean
+  accessibilityLabel?: string
+  switchTestID?: string
+  testID?: string
+}
+
+export function SettingsSwitchRow(props: SwitchRowProps) {
+  const { colors } = useTheme()
+  const styles = useSettingsRowStyles()
+  return (
+    <View style={styles.switchRow} testID={props.testID}>
+      <Text style={styles.rowLabel}>{props.label}</Text>
+      <NativeSwitch
+        value={props.value}
+        onValueChange={props.onValueChange}
+        disabled={props.disabled}
+        accessibilityLabel={props.accessibilityLabel ?? props.label}
+        seedColor={colors.inputCaret}
+        testID={props.switchTestID}
+      />
+    </View>
+  )
+}

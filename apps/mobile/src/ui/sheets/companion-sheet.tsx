@@ -1,0 +1,108 @@
+import { X } from 'lucide-react-native'
+import { type ReactNode, useEffect, useState } from 'react'
+import { Pressable, useWindowDimensions } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useTheme } from '@/theme/theme-provider'
+import { iconSize, iconStroke, radius } from '@/theme/tokens'
+import { type MainWindowAction, MainWindowActionButton } from '../action-button'
+import { SheetModal, type SheetModalProps } from './sheet-modal'
+import { SheetSurface } from './sheet-surface'
+import { type ContextSheetSnap, computeContextSheetSnapHeights } from './snap-heights'
+
+interface LeadingAction {
+  label: string
+  accessibilityLabel?: string
+  disabled?: boolean
+  busy?: boolean
+  onPress: () => void
+  testID?: string
+}
+
+interface CompanionSheetProps {
+  visible: boolean
+  title: string
+  onClose: () => void
+  onClosed?: () => void
+  onShow?: () => void
+  onBack?: () => void
+  children?: ReactNode
+  footer?: ReactNode
+  /** Neither a drag nor the backdrop nor the back button closes the sheet. */
+  preventDismiss?: boolean
+  leadingAction?: LeadingAction
+  trailingAction?: MainWindowAction
+  initialSnap?: ContextSheetSnap
+  keyboardAvoidingBehavior?: SheetModalProps['keyboardAvoidingBehavior']
+  testID?: string
+}
+
+/** A titled sheet for forms and lists, with a cross to leave it and an action of its own. */
+export function CompanionSheet(props: CompanionSheetProps) {
+  const { visible, onClose, onBack, preventDismiss = false, initialSnap = 'half' } = props
+  const window = useWindowDimensions()
+  const insets = useSafeAreaInsets()
+  const [snap, setSnap] = useState(initialSnap)
+  // A new surface springs back to its height after a drag that was refused.
+  const [refusals, setRefusals] = useState(0)
+  useEffect(() => {
+    if (visible) setSnap(initialSnap)
+  }, [visible, initialSnap])
+  const dismiss = preventDismiss ? () => undefined : onClose
+  return (
+    <SheetModal
+      visible={visible}
+      keyboardAvoiding
+      keyboardAvoidingBehavior={props.keyboardAvoidingBehavior ?? 'height'}
+      onBackdropPress={dismiss}
+      onRequestClose={onBack ?? dismiss}
+      onClosed={props.onClosed}
+      onShow={props.onShow}
+    >
+      <SheetSurface
+        key={refusals}
+        title={props.title}
+        onBack={onBack}
+        onClose={() => (preventDismiss ? setRefusals((count) => count + 1) : onClose())}
+        heights={computeContextSheetSnapHeights({ screenHeight: window.height, safeAreaTopInset: insets.top })}
+        snap={snap}
+        onSnapChange={setSnap}
+        bottomInset={insets.bottom}
+        footer={props.footer}
+        headerLeading={props.leadingAction ? <CloseButton action={props.leadingAction} /> : undefined}
+        headerTrailing={
+          props.trailingAction ? <MainWindowActionButton action={props.trailingAction} density="compact" /> : undefined
+        }
+        testID={props.testID}
+      >
+        {props.children}
+      </SheetSurface>
+    </SheetModal>
+  )
+}
+
+function CloseButton({ action }: { action: LeadingAction }) {
+  const { colors } = useTheme()
+  const inert = Boolean(action.disabled || action.busy)
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={action.accessibilityLabel ?? action.label}
+      accessibilityState={{ disabled: inert }}
+      disabled={inert}
+      hitSlop={4}
+      onPress={action.onPress}
+      testID={action.testID}
+      style={({ pressed }) => ({
+        width: 36,
+        height: 36,
+        alignItems: 'center',
+        justifyContent: 'center',
+        borderRadius: radius.pill,
+        backgroundColor: colors.surfaceChip,
+        opacity: inert ? 0.5 : pressed ? 0.7 : 1,
+      })}
+    >
+      <X size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+    </Pressable>
+  )
+}

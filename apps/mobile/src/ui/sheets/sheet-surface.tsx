@@ -1,0 +1,174 @@
+import { ChevronLeft } from 'lucide-react-native'
+import { type ComponentProps, type ReactElement, type ReactNode, type Ref, useContext } from 'react'
+import { Pressable, ScrollView, type StyleProp, View, type ViewStyle } from 'react-native'
+import { GestureDetector } from 'react-native-gesture-handler'
+import Animated from 'react-native-reanimated'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { mobileInteractionStyles } from '../interaction-styles'
+import { Text } from '../text'
+import { FloatingSheetContext, usePaneViewport } from '../window/pane-viewport'
+import { useContextSheetDrag } from './sheet-drag'
+import type { ContextSheetHeights, ContextSheetSnap } from './snap-heights'
+
+type Variant = 'default' | 'tasksheet'
+
+interface ScrollContentProps {
+  contentContainerStyle: StyleProp<ViewStyle>
+  keyboardShouldPersistTaps: 'handled'
+  style: StyleProp<ViewStyle>
+  testID?: string
+}
+
+export interface SheetSurfaceProps {
+  title: string
+  /** A drag has closed the sheet. */
+  onClose: () => void
+  onBack?: () => void
+  backAccessibilityLabel?: string
+  headerLeading?: ReactNode
+  headerTrailing?: ReactNode
+  /** Stays above the scrolling part. */
+  pinnedTop?: ReactNode
+  children?: ReactNode
+  renderScrollContent?: (props: ScrollContentProps) => ReactElement
+  footer?: ReactNode
+  scrollRef?: Ref<ComponentProps<typeof ScrollView>['ref']>
+  heights: ContextSheetHeights
+  snap: ContextSheetSnap
+  onSnapChange: (snap: ContextSheetSnap) => void
+  bottomInset: number
+  variant?: Variant
+  testID?: string
+}
+
+export function SheetGrabber({ style, variant = 'default' }: { style?: StyleProp<ViewStyle>; variant?: Variant }) {
+  const { colors } = useTheme()
+  const width = variant === 'tasksheet' ? 30 : 36
+  return (
+    <View style={[{ alignItems: 'center' }, style]}>
+      <View style={{ width, height: 5, borderRadius: radius.pill, backgroundColor: colors.sheetGrabber }} />
+    </View>
+  )
+}
+
+/** The frame of every sheet: a handle, a title row, a scrolling body and what stays below it. */
+export function SheetSurface(props: SheetSurfaceProps) {
+  const { title, heights, snap, variant = 'default', testID } = props
+  const styles = useThemedStyles(createStyles)
+  const viewport = usePaneViewport()
+  const floating = useContext(FloatingSheetContext)
+  const { gesture, animatedStyle } = useContextSheetDrag({
+    heights: { half: Math.min(heights.half, viewport.height), full: Math.min(heights.full, viewport.height) },
+    snap,
+    onSnapChange: props.onSnapChange,
+    onDismiss: props.onClose,
+  })
+  const part = (name: string) => (testID ? `${testID}.${name}` : undefined)
+  const scroll: ScrollContentProps = {
+    contentContainerStyle: styles.scrollContent,
+    keyboardShouldPersistTaps: 'handled',
+    style: styles.scroll,
+    testID: part('scroll'),
+  }
+  return (
+    <Animated.View
+      style={[
+        styles.surface,
+        floating && styles.floating,
+        { paddingBottom: floating ? spacing.md : props.bottomInset },
+        animatedStyle,
+      ]}
+      testID={testID}
+    >
+      <GestureDetector gesture={gesture}>
+        <View collapsable={false} style={styles.dragZone}>
+          <SheetGrabber style={styles.grabber} variant={variant} />
+          <View style={styles.header}>
+            {props.headerLeading ?? <BackSlot {...props} testID={part('back')} />}
+            <View pointerEvents="none" style={styles.titleArea}>
+              <Text accessibilityRole="header" numberOfLines={1} style={styles.title}>
+                {title}
+              </Text>
+            </View>
+            {props.headerTrailing ?? <View style={styles.slot} />}
+          </View>
+        </View>
+      </GestureDetector>
+      {props.pinnedTop ? <View style={styles.pinned}>{props.pinnedTop}</View> : null}
+      {props.renderScrollContent ? (
+        props.renderScrollContent(scroll)
+      ) : (
+        <ScrollView {...scroll}>{props.children}</ScrollView>
+      )}
+      {props.footer ? (
+        <View style={styles.footer} testID={part('footer')}>
+          {props.footer}
+        </View>
+      ) : null}
+    </Animated.View>
+  )
+}
+
+function BackSlot({
+  onBack,
+  backAccessibilityLabel,
+  testID,
+}: Pick<SheetSurfaceProps, 'onBack' | 'backAccessibilityLabel' | 'testID'>) {
+  const { colors } = useTheme()
+  const { t } = useTranslation()
+  const styles = useThemedStyles(createStyles)
+  if (!onBack) return <View style={styles.slot} />
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={backAccessibilityLabel ?? t('shared.back')}
+      hitSlop={8}
+      onPress={onBack}
+      testID={testID}
+      style={({ pressed }) => [styles.slot, styles.button, pressed && mobileInteractionStyles.pressed]}
+    >
+      <ChevronLeft size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+    </Pressable>
+  )
+}
+
+const SIDE = 20
+
+const createStyles = (colors: Palette) =>
+  ({
+    surface: {
+      maxHeight: '100%',
+      overflow: 'hidden',
+      backgroundColor: colors.sheetSurface,
+      borderTopLeftRadius: radius.container,
+      borderTopRightRadius: radius.container,
+    },
+    floating: { borderRadius: radius.container },
+    dragZone: { paddingHorizontal: SIDE, paddingTop: spacing.sm },
+    grabber: { marginBottom: 10 },
+    header: { height: 44, flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
+    titleArea: {
+      position: 'absolute',
+      left: 44,
+      right: 44,
+      top: 0,
+      bottom: 0,
+      alignItems: 'center',
+      justifyContent: 'center',
+    },
+    title: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary },
+    slot: { width: 36, height: 36 },
+    button: {
+      borderRadius: radius.pill,
+      alignItems: 'center',
+      justifyContent: 'center',
+      backgroundColor: colors.surfaceChip,
+    },
+    pinned: { paddingHorizontal: SIDE },
+    scroll: { flex: 1 },
+    scrollContent: { paddingHorizontal: SIDE, paddingBottom: spacing.lg },
+    footer: { paddingHorizontal: SIDE, paddingTop: spacing.md },
+  }) as const
