@@ -1,4 +1,5 @@
-import { Stack } from 'expo-router'
-export default function Layout() {
-  return <Stack screenOptions={{ headerShown: false }} />
-}
+import { installScriptErrorGuard } from '@/shell/startup/script-error-guard'
+
+installScriptErrorGuard()
+
+export { RootLayout as default } from '@/shell/root-layout'

@@ -1,9 +1,1 @@
-import { Text, View } from 'react-native'
-import { INVOKE_TIMEOUT } from 'tamber-shared/protocol'
-export default function Index() {
-  return (
-    <View>
-      <Text>Hello {INVOKE_TIMEOUT}</Text>
-    </View>
-  )
-}
+export { IndexScreen as default } from '@/home/screens/index-screen'

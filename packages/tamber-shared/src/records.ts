@@ -38,6 +38,26 @@ export interface PendingInteraction extends OpenRecord {
   persistId?: string
 }
 
+/** One input of the user, with all that the host needs to run the turn. */
+export interface QueuedTextMessage extends OpenRecord {
+  clientId: string
+  /** What the agent reads. */
+  text: string
+  uiLanguage: string
+  classicalStyle?: string
+  /** JSON of what the user sees of it: text, attachments, quotes and ranges. */
+  persistedContent: string
+  files?: OpenRecord[]
+  agentReferences?: OpenRecord[]
+  model: string
+  effort: string
+  permissionMode: string
+  workingDir: string
+  /** The message as a phone shows it until the host has written its row. */
+  chatMessage: OpenRecord & { clientId: string; role: 'user'; content: string; createdAt: string }
+  createOpts: OpenRecord
+}
+
 export type AccountUsage = OpenRecord
 export type AgentCapabilities = OpenRecord
 export type AgentSwitchIntent = OpenRecord
@@ -63,7 +83,6 @@ export type LearnRequest = OpenRecord
 export type McpAppRequest = OpenRecord
 export type NewSessionDefaults = OpenRecord
 export type NewSessionDraftPref = OpenRecord
-export type QueuedTextMessage = OpenRecord
 export type RewindPreview = OpenRecord
 export type ScheduleRun = OpenRecord
 export type SearchRequest = OpenRecord

@@ -1,11 +1,7 @@
 import type { Palette } from './palettes'
 
-interface NavigationTheme {
-  colors: { primary: string; background: string; card: string; text: string; border: string; notification: string }
-}
-
 /** The navigator's own theme in our colours. */
-export function createNavigationTheme<Theme extends NavigationTheme>(base: Theme, colors: Palette): Theme {
+export function createNavigationTheme<Theme extends { colors: object }>(base: Theme, colors: Palette): Theme {
   return {
     ...base,
     colors: {

@@ -75,7 +75,9 @@ type StyleFactory<Styles> = (colors: Palette) => Styles
 const sheets = new WeakMap<StyleFactory<unknown>, Partial<Record<ThemeMode, unknown>>>()
 
 /** The factory's styles for the present mode, made once per mode. Pass a function of the module, not of the component. */
-export function useThemedStyles<Styles extends Parameters<typeof StyleSheet.create>[0]>(factory: StyleFactory<Styles>): Styles {
+export function useThemedStyles<Styles extends Parameters<typeof StyleSheet.create>[0]>(
+  factory: StyleFactory<Styles>,
+): Styles {
   const { mode } = useTheme()
   const made = sheets.get(factory) ?? {}
   if (!made[mode]) {

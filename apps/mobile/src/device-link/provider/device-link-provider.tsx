@@ -5,6 +5,7 @@ import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/app-state'
 import { deviceInfo } from '@/platform/device-info'
 import { networkState } from '@/platform/network-state'
+import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { getMobileSkeinPreferences, subscribeMobileSkeinPreferences } from '@/skein/skein-preferences'
 import { RoutedDeviceLinkClient } from '../client/routed-client'
 import { getSelfHostedRelayRouteGeneration, subscribeSelfHostedRelayRoute } from '../client/self-hosted-relay'
@@ -13,6 +14,9 @@ import { DeviceLinkRuntime } from './device-link-runtime'
 import { buildMobileDeviceName } from './device-name'
 import type { NetworkNotice } from './local-network-store'
 import { createRnWebSocket } from './relay-socket'
+import { connectSessionMirror } from './session-mirror'
+
+connectSessionMirror(remoteSessionStore)
 
 const relayRoute = { get: getSelfHostedRelayRouteGeneration, subscribe: subscribeSelfHostedRelayRoute }
 const skeinPreferences = {

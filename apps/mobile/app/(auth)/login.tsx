@@ -1,0 +1,1 @@
+export { LoginRoute as default } from '@/auth/login/login-route'

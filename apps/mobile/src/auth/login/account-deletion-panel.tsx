@@ -1,0 +1,71 @@
+import { View } from 'react-native'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import type { AccountDeletionStatus } from '../auth-schemas'
+import { getAuthLocale } from '../login-language'
+import { loginText } from '../login-texts'
+import { LoginTextAction } from './widgets/login-buttons'
+
+function deletionTexts(status: AccountDeletionStatus): { title: string; body: string } {
+  switch (status.status) {
+    case 'pending': {
+      const copy = loginText('accountDeletionPendingCopy')
+      return {
+        title: loginText('accountDeletionPendingTitle'),
+        body: copy.replace('{date}', () => longDate(status.deleteAfter)),
+      }
+    }
+    case 'processing':
+      return { title: loginText('accountDeletionProcessingTitle'), body: loginText('accountDeletionProcessingCopy') }
+    default:
+      return { title: loginText('accountDeletionCompletedTitle'), body: loginText('accountDeletionCompletedCopy') }
+  }
+}
+
+function longDate(text: string | null | undefined): string {
+  if (!text) return ''
+  const date = new Date(text)
+  if (Number.isNaN(date.getTime())) return text
+  return date.toLocaleDateString(getAuthLocale(), { year: 'numeric', month: 'long', day: 'numeric' })
+}
+
+/** Says how a deletion that was asked for stands. */
+export function AccountDeletionStatusPanel({
+  status,
+  onDismiss,
+}: {
+  status: AccountDeletionStatus
+  onDismiss?: () => void
+}) {
+  const styles = useThemedStyles(createStyles)
+  const { title, body } = deletionTexts(status)
+  return (
+    <View style={styles.panel} testID="login.accountDeletionStatus">
+      <Text style={styles.title}>{title}</Text>
+      <Text style={styles.body}>{body}</Text>
+      {onDismiss ? (
+        <LoginTextAction
+          label={loginText('accountDeletionDismiss')}
+          onPress={onDismiss}
+          testID="login.accountDeletionDismissButton"
+        />
+      ) : null}
+    </View>
+  )
+}
+
+const createStyles = ({ login }: Palette) =>
+  ({
+    panel: {
+      gap: spacing.xs,
+      padding: spacing.lg,
+      borderRadius: radius.container,
+      borderWidth: 1,
+      borderColor: login.panelBorder,
+      backgroundColor: login.panelBg,
+    },
+    title: { ...textStyles.bodySmall, fontWeight: fontWeight.semibold, color: login.titleText },
+    body: { ...textStyles.footnote, color: login.secondaryText },
+  }) as const

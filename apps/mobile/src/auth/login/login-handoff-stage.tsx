@@ -1,0 +1,90 @@
+import { type ReactNode, useEffect } from 'react'
+import { StyleSheet, View } from 'react-native'
+import { useSharedValue, withTiming } from 'react-native-reanimated'
+import { StatusBar } from '@/platform/status-bar'
+import { ThemeOverrideProvider, useTheme } from '@/theme/theme-provider'
+import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
+import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from './first-launch-gate'
+import { LOGIN_HANDOFF_TIMING } from './login-handoff'
+import { useLoginHandoffOptional } from './login-handoff-provider'
+import { LOGIN_GROUP, LOGIN_SPINNER } from './login-metrics'
+import { resolveLoginWindowSurface } from './login-surface'
+import { QuenmarBackground, QuenmarBrand } from './quenmar-brand'
+import { SplashSpinner } from './splash-spinner'
+
+interface StageProps {
+  children?: ReactNode
+  showBrand?: boolean
+  /** The final picture, whatever the splash is doing. */
+  staticBrand?: boolean
+  /** How far the controls are lifted for the keyboard. */
+  keyboardShiftPx?: number
+  testID?: string
+  accessibilityLabel?: string
+}
+
+/** The brand behind the splash, the sign-in screen and the screens that block a start. */
+export function MobileLoginHandoffStage({ showBrand = true, staticBrand = false, ...props }: StageProps) {
+  const { mode } = useTheme()
+  const { targetTheme } = resolveStartupSplashHandoff(useLoginFirstLaunchLight(), mode)
+  if (targetTheme === null && !staticBrand) return null
+  return (
+    <ThemeOverrideProvider mode={targetTheme}>
+      <Stage {...props} showBrand={showBrand && targetTheme !== null} staticBrand={staticBrand} />
+    </ThemeOverrideProvider>
+  )
+}
+
+const BRAND_HEIGHT = 60
+const BRAND_GAP = 100
+const BRAND_MIN_TOP = 48
+
+function Stage({ children, showBrand, staticBrand, keyboardShiftPx = 0, testID, accessibilityLabel }: StageProps) {
+  const { colors, mode } = useTheme()
+  const handoff = useLoginHandoffOptional()
+  const surface = resolveLoginWindowSurface(useAdaptiveWindow())
+  const phase = staticBrand || !handoff ? 'done' : handoff.state.phase
+  const dispatch = handoff?.dispatch
+  useEffect(() => dispatch?.({ type: 'assets-ready' }), [dispatch])
+
+  const spinnerOpacity = useSharedValue(phase === 'done' ? 0 : 1)
+  useEffect(() => {
+    if (phase === 'handoff') spinnerOpacity.value = withTiming(0, { duration: LOGIN_HANDOFF_TIMING.spinnerFadeMs })
+    else spinnerOpacity.value = phase === 'splash' ? 1 : 0
+  }, [phase, spinnerOpacity])
+
+  const groupTop = surface.offsetY + surface.loginY * surface.scale
+  const column = {
+    left: surface.offsetX + surface.loginX * surface.scale,
+    width: LOGIN_GROUP.width * surface.loginGroupScale * surface.scale,
+    top:
+      phase === 'splash'
+        ? 0.38 * surface.viewportHeight
+        : Math.max(BRAND_MIN_TOP, groupTop - BRAND_GAP - keyboardShiftPx),
+    opacity: keyboardShiftPx > 0 && phase === 'done' ? 0 : 1,
+  }
+  return (
+    <View
+      accessibilityLabel={accessibilityLabel}
+      style={[styles.stage, { backgroundColor: colors.login.bgBase }]}
+      testID={testID}
+    >
+      <StatusBar style={mode === 'dark' ? 'light' : 'dark'} />
+      <QuenmarBackground />
+      {showBrand ? (
+        <View pointerEvents="none" style={[styles.brandColumn, column]}>
+          <QuenmarBrand style={styles.brand} />
+          {phase !== 'done' && handoff ? <SplashSpinner size={LOGIN_SPINNER.size} opacity={spinnerOpacity} /> : null}
+        </View>
+      ) : null}
+      <View style={styles.children}>{children}</View>
+    </View>
+  )
+}
+
+const styles = StyleSheet.create({
+  stage: { flex: 1, overflow: 'hidden' },
+  brandColumn: { position: 'absolute', alignItems: 'center', gap: 24 },
+  brand: { width: '88%', maxWidth: 340, height: BRAND_HEIGHT },
+  children: { flex: 1 },
+})

@@ -1,0 +1,189 @@
+import { useEffect, useState } from 'react'
+import { View } from 'react-native'
+import { useTheme } from '@/theme/theme-provider'
+import { spacing, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import type { LoginFlowState } from '../login-flow'
+import { authErrorText, loginText } from '../login-texts'
+import type { LoginStepProps } from './login-step-props'
+import { SplashSpinner } from './splash-spinner'
+import { AccountSelectionStep, MethodChoiceStep, RealmConfirmationStep } from './steps/choice-steps'
+import { CodeStep } from './steps/code-step'
+import { ContactStep } from './steps/contact-step'
+import { IdentifierStep } from './steps/identifier-step'
+import { OrganizationStep } from './steps/organization-step'
+import { PasswordStep } from './steps/password-step'
+import { LoginPrimaryButton, LoginTextAction } from './widgets/login-buttons'
+import { LoginErrorText, LoginTitleBlock } from './widgets/login-title-block'
+
+interface LoginStepsProps extends LoginStepProps {
+  state: LoginFlowState
+  additionalAccount: boolean
+}
+
+/** The panel's content for where the sign-in stands. */
+export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsProps) {
+  const { dispatch, isBusy, error, clearError } = props
+  const [form, setForm] = useState<'password' | 'organization' | null>(null)
+  const step = state?.step
+  useEffect(() => {
+    if (step !== 'identifier' && step !== 'method-choice') setForm(null)
+  }, [step])
+  const open = (next: typeof form) => {
+    clearError()
+    setForm(next)
+  }
+
+  if (form === 'password') return <PasswordStep {...props} onBack={() => open(null)} />
+  if (form === 'organization' && step === 'identifier') return <OrganizationStep {...props} onBack={() => open(null)} />
+  switch (state?.step) {
+    case undefined:
+      return <FirstStepMissing {...props} />
+    case 'identifier':
+      return (
+        <IdentifierStep
+          {...props}
+          additionalAccount={additionalAccount}
+          providers={state.providers}
+          onUsePassword={() => open('password')}
+          onUseOrganization={() => open('organization')}
+        />
+      )
+    case 'realm-confirmation':
+      return <RealmConfirmationStep {...props} state={state} />
+    case 'method-choice':
+      return (
+        <MethodChoiceStep
+          {...props}
+          email={state.email}
+          methods={state.methods}
+          onUsePassword={() => open('password')}
+        />
+      )
+    case 'verification-code': {
+      const { kind, identifier } = state
+      return (
+        <CodeStep
+          {...props}
+          title={loginText('codeTitle')}
+          copy={loginText('codeSentTo')}
+          target={identifier}
+          onVerify={(code) => dispatch({ type: 'verify-code', code })}
+          onResend={() => dispatch({ type: 'request-code', kind, identifier })}
+        />
+      )
+    }
+    case 'binding': {
+      const { bindType, codeRequested, contact = '' } = state
+      if (!codeRequested) return <ContactStep {...props} kind={bindType === 'phone' ? 'phone' : 'email'} />
+      return (
+        <CodeStep
+          {...props}
+          title={loginText('codeTitle')}
+          copy={loginText('codeSentTo')}
+          target={contact}
+          onVerify={(code) => dispatch({ type: 'verify-binding', code })}
+          onResend={() => dispatch({ type: 'request-binding-code', contact })}
+        />
+      )
+    }
+    case 'sso-verification': {
+      const { targetMasked, codeRequested } = state
+      const copy = loginText('ssoVerificationCopy')
+      const request = () => dispatch({ type: 'request-sso-verification-code' })
+      if (codeRequested)
+        return (
+          <CodeStep
+            {...props}
+            title={loginText('ssoVerificationTitle')}
+            copy={copy}
+            target={targetMasked}
+            onVerify={(code) => dispatch({ type: 'verify-sso-verification', code })}
+            onResend={request}
+          />
+        )
+      return (
+        <>
+          <LoginTitleBlock
+            title={loginText('ssoVerificationTitle')}
+            subtitle={copy.replace('{target}', () => targetMasked)}
+            titleTestID="login.title"
+          />
+          {error ? <LoginErrorText testID="login.error">{error}</LoginErrorText> : null}
+          <LoginPrimaryButton
+            label={loginText('sendCode')}
+            onPress={request}
+            busy={isBusy}
+            testID="login.submitButton"
+          />
+          <LoginTextAction
+            label={loginText('back')}
+            onPress={() => dispatch({ type: 'back' })}
+            testID="login.backButton"
+          />
+        </>
+      )
+    }
+    case 'account-selection':
+      return <AccountSelectionStep {...props} accounts={state.accounts} />
+    case 'browser-redirect':
+      return (
+        <>
+          <LoginTitleBlock
+            title={loginText('browserTitle')}
+            subtitle={loginText('browserCopy').replace('{label}', () => state.label)}
+            titleTestID="login.title"
+          />
+          <LoginTextAction
+            label={loginText('back')}
+            onPress={() => dispatch({ type: 'back' })}
+            testID="login.backButton"
+          />
+        </>
+      )
+    case 'error':
+      return (
+        <>
+          <LoginErrorText testID="login.error">
+            {authErrorText(state.code) ?? loginText('errorFallback')}
+          </LoginErrorText>
+          <LoginPrimaryButton
+            label={loginText('retry')}
+            onPress={() => dispatch({ type: 'back' })}
+            testID="login.retryButton"
+          />
+        </>
+      )
+    case 'completed':
+      return <Waiting />
+  }
+}
+
+/** The ways to sign in are on their way, or could not be fetched. */
+function FirstStepMissing({ error, dispatch, isBusy }: LoginStepProps) {
+  if (!error || isBusy) return <Waiting />
+  return (
+    <>
+      <LoginErrorText testID="login.error">{error}</LoginErrorText>
+      <LoginPrimaryButton
+        label={loginText('retry')}
+        onPress={() => dispatch({ type: 'back' })}
+        testID="login.retryButton"
+      />
+    </>
+  )
+}
+
+function Waiting() {
+  const { colors } = useTheme()
+  return (
+    <View
+      accessibilityRole="progressbar"
+      accessibilityLabel={loginText('loading')}
+      style={{ alignItems: 'center', gap: spacing.md, padding: spacing.xl }}
+    >
+      <SplashSpinner size={28} />
+      <Text style={{ ...textStyles.bodySmall, color: colors.login.secondaryText }}>{loginText('loading')}</Text>
+    </View>
+  )
+}

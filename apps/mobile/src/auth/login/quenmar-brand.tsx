@@ -1,0 +1,86 @@
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
+import Svg, { Circle, Defs, G, LinearGradient, Path, Rect, Stop, Text as SvgText } from 'react-native-svg'
+import { DISPLAY_BRAND_NAME } from '@/theme/brand'
+import { useTheme } from '@/theme/theme-provider'
+import { quenmarLockup } from '@/theme/tokens'
+
+/** The Q of the edition, in a box of 42 by 42. */
+function LogoMark() {
+  const { colors } = useTheme()
+  return (
+    <G>
+      <Circle cx={20} cy={20} r={16.5} stroke={colors.textPrimary} strokeWidth={5} fill="none" />
+      <Path d="M25 25.5 L38 38" stroke={colors.login.brandAccent} strokeWidth={5.5} strokeLinecap="round" />
+    </G>
+  )
+}
+
+/** The edition's mark with its name, and its tagline unless there is no room for one. */
+export function QuenmarBrand({ compact = false, style }: { compact?: boolean; style?: StyleProp<ViewStyle> }) {
+  const { colors } = useTheme()
+  return (
+    <View accessible accessibilityRole="image" accessibilityLabel={DISPLAY_BRAND_NAME} style={style}>
+      <Svg width="100%" height="100%" viewBox="0 0 302 52" aria-hidden>
+        <G x={0} y={3}>
+          <LogoMark />
+        </G>
+        <SvgText
+          x={54}
+          y={29}
+          fill={colors.textPrimary}
+          fontSize={quenmarLockup.nameFontSize}
+          fontWeight="500"
+          letterSpacing={3}
+        >
+          QUENMAR’S
+        </SvgText>
+        <SvgText
+          x={216}
+          y={29}
+          fill={colors.textPrimary}
+          fontSize={quenmarLockup.studioFontSize}
+          fontFamily="serif"
+          fontStyle="italic"
+        >
+          Studio
+        </SvgText>
+        {compact ? null : (
+          <SvgText
+            x={54}
+            y={46}
+            fill={colors.textSecondary}
+            fontSize={quenmarLockup.taglineFontSize}
+            letterSpacing={1.9}
+          >
+            PRIVATE AGENT WORKSPACE
+          </SvgText>
+        )}
+      </Svg>
+    </View>
+  )
+}
+
+export function QuenmarLogo({ size }: { size: number }) {
+  return (
+    <Svg width={size} height={size} viewBox="0 0 42 42" aria-hidden>
+      <LogoMark />
+    </Svg>
+  )
+}
+
+export function QuenmarBackground() {
+  const { colors } = useTheme()
+  return (
+    <View aria-hidden pointerEvents="none" style={StyleSheet.absoluteFill}>
+      <Svg width="100%" height="100%">
+        <Defs>
+          <LinearGradient id="login-background" x1="0" y1="0" x2="1" y2="1">
+            <Stop offset="0" stopColor={colors.login.bgBase} />
+            <Stop offset="1" stopColor={colors.login.gradientTint} />
+          </LinearGradient>
+        </Defs>
+        <Rect width="100%" height="100%" fill="url(#login-background)" />
+      </Svg>
+    </View>
+  )
+}

@@ -1,0 +1,141 @@
+import { useState } from 'react'
+import { View } from 'react-native'
+import type { AuthProviders } from 'tamber-shared/auth'
+import { useTheme } from '@/theme/theme-provider'
+import { BUILD_AUTH_REGION } from '../../build-config'
+import { CN_PHONE_PREFIX, isCompleteCnPhone, sanitizeCnPhoneInput, toCnE164 } from '../../login-input-rules'
+import { loginText } from '../../login-texts'
+import { isValidEmail } from '../../organization-discovery'
+import { type IdentifierMethod, resolveIdentifierMethod } from '../identifier-method'
+import type { LoginStepProps } from '../login-step-props'
+import { LoginMethodRow, LoginPrimaryButton } from '../widgets/login-buttons'
+import { LoginConsentRow } from '../widgets/login-consent'
+import { LoginSkinInput, LoginSkinPhoneInput } from '../widgets/login-field'
+import { LoginErrorText, LoginTitleBlock } from '../widgets/login-title-block'
+import { SocialSignIn } from './social-sign-in'
+
+interface IdentifierStepProps extends LoginStepProps {
+  providers: AuthProviders
+  additionalAccount: boolean
+  onUsePassword: () => void
+  onUseOrganization: () => void
+}
+
+/** The first screen: a phone number or an e-mail address, and the other ways in. */
+export function IdentifierStep(props: IdentifierStepProps) {
+  const { providers, dispatch, consent, isBusy, clearError } = props
+  const offers = (type: string) => providers.methods.some((method) => method.type === type)
+  const offered = { phone: offers('phone_code'), email: offers('email_code') }
+  const [method, setMethod] = useState<IdentifierMethod>(() => resolveIdentifierMethod(BUILD_AUTH_REGION, offered))
+  const [text, setText] = useState('')
+  const [invalid, setInvalid] = useState(false)
+  const other = method === 'phone' ? 'email' : 'phone'
+
+  const refuse = () => {
+    clearError()
+    setInvalid(true)
+  }
+  const submit = () => {
+    if (method === 'email') {
+      const email = text.trim()
+      if (!email) return
+      if (!isValidEmail(email)) return refuse()
+      setInvalid(false)
+      return consent.run(() => dispatch({ type: 'discover', email }))
+    }
+    if (!isCompleteCnPhone(text)) return refuse()
+    setInvalid(false)
+    consent.run(() => dispatch({ type: 'request-code', kind: 'phone', identifier: toCnE164(text) }))
+  }
+  const change = (value: string) => {
+    setInvalid(false)
+    setText(method === 'phone' ? sanitizeCnPhoneInput(value) : value)
+  }
+  const field = {
+    value: text,
+    onChangeText: change,
+    onSubmitEditing: submit,
+    editable: !isBusy,
+    error: invalid,
+    returnKeyType: 'done' as const,
+  }
+  const error = invalid ? loginText(method === 'email' ? 'emailInvalid' : 'phoneInvalid') : props.error
+  return (
+    <>
+      <LoginTitleBlock
+        title={loginText(props.additionalAccount ? 'addAccountTitle' : 'signInTitle')}
+        subtitle={loginText('signInSubtitle')}
+        titleTestID="login.title"
+      />
+      {method === 'phone' ? (
+        <LoginSkinPhoneInput
+          {...field}
+          prefix={CN_PHONE_PREFIX}
+          placeholder={loginText('phonePlaceholder')}
+          testID="login.phoneInput"
+        />
+      ) : (
+        <LoginSkinInput
+          {...field}
+          placeholder={loginText('emailPlaceholder')}
+          keyboardType="email-address"
+          autoComplete="email"
+          autoCapitalize="none"
+          autoCorrect={false}
+          testID="login.emailInput"
+        />
+      )}
+      {error ? <LoginErrorText testID="login.error">{error}</LoginErrorText> : null}
+      <LoginPrimaryButton
+        label={loginText(method === 'phone' ? 'sendCode' : 'continueAction')}
+        onPress={submit}
+        busy={isBusy}
+        testID="login.submitButton"
+      />
+      <LoginConsentRow checked={consent.checked} onToggle={consent.toggle} />
+      <SocialSignIn {...props} methods={providers.methods} />
+      <View>
+        {offered[other] ? (
+          <OtherWay>
+            <LoginMethodRow
+              icon={other}
+              title={loginText(other === 'email' ? 'useEmail' : 'usePhone')}
+              disabled={isBusy}
+              onPress={() => {
+                clearError()
+                setInvalid(false)
+                setText('')
+                setMethod(other)
+              }}
+              testID="login.switchIdentifier"
+            />
+          </OtherWay>
+        ) : null}
+        {offers('password') ? (
+          <OtherWay>
+            <LoginMethodRow
+              icon="person"
+              title={loginText('usePassword')}
+              disabled={isBusy}
+              onPress={props.onUsePassword}
+              testID="login.usePassword"
+            />
+          </OtherWay>
+        ) : null}
+        <OtherWay>
+          <LoginMethodRow
+            title={loginText('useOrganization')}
+            disabled={isBusy}
+            onPress={props.onUseOrganization}
+            testID="login.useOrganization"
+          />
+        </OtherWay>
+      </View>
+    </>
+  )
+}
+
+function OtherWay({ children }: { children: React.ReactNode }) {
+  const { colors } = useTheme()
+  return <View style={{ borderTopWidth: 1, borderTopColor: colors.login.panelBorder }}>{children}</View>
+}

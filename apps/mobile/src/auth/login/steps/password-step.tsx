@@ -1,0 +1,71 @@
+import { useState } from 'react'
+import { loginText } from '../../login-texts'
+import type { LoginStepProps } from '../login-step-props'
+import { LoginBackButton, LoginPrimaryButton } from '../widgets/login-buttons'
+import { LoginConsentRow } from '../widgets/login-consent'
+import { LoginSkinInput } from '../widgets/login-field'
+import { LoginErrorText, LoginTitleBlock } from '../widgets/login-title-block'
+
+/** The account's name first, its password once the name is there. */
+export function PasswordStep({
+  dispatch,
+  consent,
+  isBusy,
+  error,
+  clearError,
+  onBack,
+}: LoginStepProps & { onBack: () => void }) {
+  const [username, setUsername] = useState('')
+  const [password, setPassword] = useState('')
+  const [revealed, setRevealed] = useState(false)
+  const submit = () => {
+    const name = username.trim()
+    if (isBusy || !name) return
+    if (!revealed) {
+      clearError()
+      setRevealed(true)
+      return
+    }
+    if (!password) return
+    setPassword('')
+    consent.run(() => dispatch({ type: 'password-login', username: name, password }))
+  }
+  return (
+    <>
+      <LoginBackButton label={loginText('back')} onPress={onBack} disabled={isBusy} testID="login.backButton" />
+      <LoginTitleBlock title={loginText('usePassword')} titleTestID="login.title" />
+      <LoginSkinInput
+        value={username}
+        onChangeText={setUsername}
+        onSubmitEditing={submit}
+        placeholder={loginText('usernamePlaceholder')}
+        autoComplete="username"
+        autoCapitalize="none"
+        autoCorrect={false}
+        editable={!isBusy}
+        testID="login.usernameInput"
+      />
+      {revealed ? (
+        <LoginSkinInput
+          autoFocus
+          value={password}
+          onChangeText={setPassword}
+          onSubmitEditing={submit}
+          placeholder={loginText('passwordPlaceholder')}
+          autoComplete="current-password"
+          secureTextEntry
+          editable={!isBusy}
+          testID="login.passwordInput"
+        />
+      ) : null}
+      {error ? <LoginErrorText testID="login.error">{error}</LoginErrorText> : null}
+      <LoginPrimaryButton
+        label={loginText(revealed ? 'signInAction' : 'continueAction')}
+        onPress={submit}
+        busy={isBusy}
+        testID="login.submitButton"
+      />
+      <LoginConsentRow checked={consent.checked} onToggle={consent.toggle} />
+    </>
+  )
+}

@@ -1,0 +1,41 @@
+import type { Ref } from 'react'
+import type { StyleProp, ViewStyle } from 'react-native'
+
+export interface EmbeddedPageRequest {
+  url: string
+  isTopFrame: boolean
+}
+
+export interface EmbeddedPageHandle {
+  /** Arrives in the page as `window.hostPage.onmessage(text)`. Lost before the page has loaded. */
+  post(text: string): void
+  reload(): void
+}
+
+/** A page apart from the app, which it can reach only by text: `window.hostPage.post(text)` here, `onMessage` there. */
+export interface EmbeddedPageProps {
+  source: { url: string } | { html: string }
+  onMessage(text: string): void
+  onLoad?(): void
+  /** The page could not be loaded, or its process has ended. */
+  onError?(): void
+  /**
+   * Asked before a frame goes anywhere; a browser enforces its own rules for frames instead. When absent, a page from
+   * `html` stays where it is.
+   */
+  allowNavigation?(request: EmbeddedPageRequest): boolean
+  /** Works without being seen. */
+  hidden?: boolean
+  title?: string
+  style?: StyleProp<ViewStyle>
+  testID?: string
+  ref?: Ref<EmbeddedPageHandle>
+}
+
+export const hiddenPageStyle: ViewStyle = {
+  position: 'absolute',
+  width: 1,
+  height: 1,
+  opacity: 0,
+  pointerEvents: 'none',
+}

@@ -1,0 +1,53 @@
+import { useEffect, useState } from 'react'
+import type { InputProjection, MessageRow, PendingInteraction, SessionRecord } from 'tamber-shared/records'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { remoteSessionStore } from '../store/remote-session-store'
+
+const PAGE_SIZE = 20
+
+/** Keeps an open session in step with its computer: once on opening it, and again on every new connection. */
+export function useSessionDetailSync(deviceId: string, deviceName: string, sessionId: string) {
+  const { status, connectionEpoch, openLink, subscribe, unsubscribe, invoke } = useDeviceLink(deviceId)
+  const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
+
+  useEffect(() => {
+    if (!deviceId || !sessionId) return
+    const owner = `session:${sessionId}`
+    const topics = ['sessions', owner]
+    return () => void unsubscribe(owner, deviceId, topics).catch(() => undefined)
+  }, [deviceId, sessionId, unsubscribe])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection may have missed something
+  useEffect(() => {
+    if (!deviceId || status !== 'online') return
+    let current = true
+    const sync = async () => {
+      const authority = remoteSessionStore.enterSessionMessageDetail(sessionId)
+      await openLink(deviceId)
+      await subscribe(`session:${sessionId}`, deviceId, ['sessions', `session:${sessionId}`])
+      const projectionEpoch = remoteSessionStore.captureInputProjectionAuthorityEpoch(sessionId)
+      const [session, messages, interactions, projection] = await Promise.all([
+        invoke<SessionRecord>(deviceId, 'local-db:sessions:get', [sessionId]),
+        invoke<MessageRow[]>(deviceId, 'local-db:messages:list', [sessionId, { limit: PAGE_SIZE }]),
+        invoke<PendingInteraction[]>(deviceId, 'tamber:get-pending-interactions', [sessionId]),
+        invoke<InputProjection>(deviceId, 'tamber:input:get-projection', [sessionId]),
+      ])
+      if (!current) return
+      remoteSessionStore.batch(() => {
+        remoteSessionStore.upsertDeviceSession(deviceId, deviceName, session)
+        const moreBeyondWindow = messages.length >= PAGE_SIZE
+        remoteSessionStore.setLatestMessageWindow(sessionId, messages, { authority, moreBeyondWindow })
+        remoteSessionStore.setPendingInteractions(sessionId, interactions)
+        remoteSessionStore.setInputProjectionIfCurrent(sessionId, projection, projectionEpoch)
+      })
+      setState('ready')
+    }
+    sync().catch(() => {
+      if (current) setState((before) => (before === 'ready' ? before : 'failed'))
+    })
+    return () => {
+      current = false
+    }
+  }, [deviceId, sessionId, status, connectionEpoch, openLink, subscribe, invoke])
+  return state
+}

@@ -1,0 +1,79 @@
+import {
+  DarkTheme,
+  DefaultTheme,
+  type Href,
+  ThemeProvider as NavigationThemeProvider,
+  useRouter,
+  useSegments,
+} from 'expo-router'
+import { useEffect, useMemo } from 'react'
+import { useAuth } from '@/auth/auth-context'
+import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from '@/auth/login/first-launch-gate'
+import { loginText } from '@/auth/login-texts'
+import { showAlert } from '@/platform/alerts'
+import { StatusBar } from '@/platform/status-bar'
+import { createNavigationTheme } from '@/theme/navigation-theme'
+import { useTheme } from '@/theme/theme-provider'
+import { TaskArchiveUndoHost } from '@/ui/archive-undo/archive-undo-toast'
+import { usePendingRelayJoinIntent } from '../incoming-links/relay-join'
+import { usePendingSharedTaskInvitationIntent } from '../incoming-links/shared-task-invitation'
+import { useHomeStartupSplashRelease, useStartupSplash } from '../startup/startup-splash'
+import { AdaptiveNavigationStack } from './adaptive-navigation-stack'
+import { resolveGateRedirect } from './redirect-rules'
+
+const keepSplash = () => undefined
+
+/** Shows the screens, each user where they belong, with the providers that live as long as the stack. */
+export function NavigationGate() {
+  const { accountGeneration, initialized } = useAuth()
+  const { mode, colors, preferenceReady } = useTheme()
+  const { releaseSplash, splashActive } = useStartupSplash()
+  const { targetTheme } = resolveStartupSplashHandoff(useLoginFirstLaunchLight(), mode)
+  const isAtHome = useGateRedirect()
+  useDeletionRestoredNotice()
+  // Released before the stored theme is known, the splash would give way to the wrong one.
+  useHomeStartupSplashRelease(preferenceReady ? releaseSplash : keepSplash, initialized && isAtHome)
+
+  const navigationTheme = useMemo(
+    () => createNavigationTheme(mode === 'dark' ? DarkTheme : DefaultTheme, colors),
+    [mode, colors],
+  )
+  const shownMode = splashActive ? (targetTheme ?? mode) : mode
+  return (
+    <NavigationThemeProvider value={navigationTheme}>
+      <StatusBar style={shownMode === 'dark' ? 'light' : 'dark'} />
+      <AdaptiveNavigationStack accountGeneration={accountGeneration} />
+      <TaskArchiveUndoHost />
+    </NavigationThemeProvider>
+  )
+}
+
+/** True once the user is where they belong. */
+function useGateRedirect(): boolean {
+  const { initialized, isAuthenticated } = useAuth()
+  const router = useRouter()
+  const path = useSegments().join('/')
+  const hasSharedTaskInvitation = usePendingSharedTaskInvitationIntent() !== null
+  const hasRelayJoinLink = Boolean(usePendingRelayJoinIntent()?.link)
+  const target = resolveGateRedirect({
+    initialized,
+    isAuthenticated,
+    segments: path.split('/'),
+    hasSharedTaskInvitation,
+    hasRelayJoinLink,
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same target may be called for from another route
+  useEffect(() => {
+    if (target) router.replace(target as Href)
+  }, [target, path, router])
+  return target === null
+}
+
+function useDeletionRestoredNotice(): void {
+  const { isAuthenticated, accountDeletionRestored, consumeAccountDeletionRestored } = useAuth()
+  useEffect(() => {
+    if (!isAuthenticated || !accountDeletionRestored) return
+    consumeAccountDeletionRestored()
+    showAlert({ title: loginText('accountDeletionRestoredTitle'), message: loginText('accountDeletionRestoredCopy') })
+  }, [isAuthenticated, accountDeletionRestored, consumeAccountDeletionRestored])
+}

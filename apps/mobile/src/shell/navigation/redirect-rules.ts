@@ -1,0 +1,23 @@
+interface GateInput {
+  initialized: boolean
+  isAuthenticated: boolean
+  segments: readonly string[]
+  hasSharedTaskInvitation: boolean
+  hasRelayJoinLink: boolean
+}
+
+/** These can be looked at before signing in. */
+const OPEN_ROUTES = new Set(['(auth)', 'provider-share', 'relay-join'])
+
+/** Where the user belongs instead of the present route; null to stay. */
+export function resolveGateRedirect(input: GateInput): '/login' | '/shared-session' | '/relay-join' | '/' | null {
+  const { isAuthenticated, segments, hasSharedTaskInvitation } = input
+  const [first = ''] = segments
+  if (!input.initialized) return null
+  if (!isAuthenticated) return OPEN_ROUTES.has(first) ? null : '/login'
+  if (first === '(auth)') {
+    if (hasSharedTaskInvitation) return '/shared-session'
+    return input.hasRelayJoinLink ? '/relay-join' : '/'
+  }
+  return hasSharedTaskInvitation && segments.join('/') !== 'shared-session' ? '/shared-session' : null
+}

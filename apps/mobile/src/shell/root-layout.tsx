@@ -1,0 +1,82 @@
+import { useEffect } from 'react'
+import { StyleSheet } from 'react-native'
+import { GestureHandlerRootView } from 'react-native-gesture-handler'
+import { SafeAreaProvider } from 'react-native-safe-area-context'
+import { AuthProvider } from '@/auth/auth-provider'
+import { MobileLoginHandoffProvider, useLoginHandoff } from '@/auth/login/login-handoff-provider'
+import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
+import { loginText } from '@/auth/login-texts'
+import { DeviceLinkProvider } from '@/device-link/provider/device-link-provider'
+import { ThemeProvider } from '@/theme/theme-provider'
+import { ConnectionNoticeProvider } from '@/ui/connection-notice'
+import { OutsideTapProvider } from '@/ui/outside-tap/outside-tap-provider'
+import { AdaptiveWindowProvider } from '@/ui/window/adaptive-window'
+import { AuthHandoffBridge, EndpointHandoffBridge } from './bridges'
+import { LocaleProvider } from './locale-provider'
+import { NavigationGate } from './navigation/navigation-gate'
+import { renderErrorFallback, StartupGateBlockedContent } from './startup/blocked-start'
+import { RootErrorBoundary } from './startup/root-error-boundary'
+import { noteRootCommitted } from './startup/script-error-guard'
+import { type StartupEndpointGate, useStartupEndpointGate } from './startup/startup-endpoint-gate'
+import { StartupSplashOverlay } from './startup/startup-splash'
+
+/** Everything that lives as long as the app. The order matters: each level may use those around it. */
+export function RootLayout() {
+  const endpointGate = useStartupEndpointGate()
+  useEffect(noteRootCommitted, [])
+  return (
+    <GestureHandlerRootView style={styles.fill}>
+      <OutsideTapProvider>
+        <SafeAreaProvider>
+          <AdaptiveWindowProvider>
+            <ThemeProvider>
+              <LocaleProvider>
+                <MobileLoginHandoffProvider>
+                  <EndpointHandoffBridge status={endpointGate.status} />
+                  <StartupSplashOverlay hidden={endpointGate.status === 'error'}>
+                    <ConnectionNoticeProvider>
+                      {endpointGate.status === 'error' ? <EndpointsUnavailable gate={endpointGate} /> : null}
+                      {endpointGate.status === 'ready' ? <RootAfterEndpoints /> : null}
+                    </ConnectionNoticeProvider>
+                  </StartupSplashOverlay>
+                </MobileLoginHandoffProvider>
+              </LocaleProvider>
+            </ThemeProvider>
+          </AdaptiveWindowProvider>
+        </SafeAreaProvider>
+      </OutsideTapProvider>
+    </GestureHandlerRootView>
+  )
+}
+
+function EndpointsUnavailable({ gate }: { gate: StartupEndpointGate }) {
+  const subtitle = loginText('endpointGateSubtitle').replace('{reason}', () => gate.reason || 'unknown')
+  return (
+    <MobileLoginHandoffStage staticBrand>
+      <StartupGateBlockedContent
+        title={loginText('endpointGateTitle')}
+        subtitle={subtitle}
+        actionLabel={loginText(gate.canResetToDev ? 'endpointGateResetToDev' : 'retry')}
+        onAction={gate.canResetToDev ? gate.resetToDev : gate.retry}
+      />
+    </MobileLoginHandoffStage>
+  )
+}
+
+/** The signed-in world: the account, its computers, and what watches over both. */
+function RootAfterEndpoints() {
+  const { dispatch } = useLoginHandoff()
+  useEffect(() => dispatch({ type: 'ota-ready' }), [dispatch])
+  return (
+    <AuthProvider>
+      <AuthHandoffBridge />
+      <DeviceLinkProvider>
+        <RootErrorBoundary fallback={renderErrorFallback}>
+          <NavigationGate />
+        </RootErrorBoundary>
+      </DeviceLinkProvider>
+    </AuthProvider>
+  )
+}
+
+const styles = StyleSheet.create({ fill: { flex: 1 } })
