@@ -1,8 +1,8 @@
 // npm run bench: figures measured side by side, one file after the other. Name parts of file names to run only those.
-import { install, main, run } from './toolchain.mjs'
+import { install, main, serve } from './toolchain.mjs'
 
 await main(async () => {
-  install()
-  const args = ['run', '--config', 'vitest.bench.config.ts', '--reporter', 'default', ...process.argv.slice(2)]
-  process.exitCode = (await run('vitest', args, { inherit: true })).code
+  await install()
+  const options = ['run', '--config', 'vitest.bench.config.ts', '--reporter', 'default', ...process.argv.slice(2)]
+  process.exitCode = await serve('vitest', options)
 })

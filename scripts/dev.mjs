@@ -1,23 +1,22 @@
-// npm run dev: the sandbox, and the app in the browser that reloads on save.
+// npm run dev: the sandbox and the app in the browser; both start again on save.
 import { join } from 'node:path'
-import { install, main, root, serve } from './toolchain.mjs'
+import { freePort, PREFERRED_PORT, sandboxCommand } from './sandbox.mjs'
+import { Complaint, install, main, root, serve } from './toolchain.mjs'
+
+const METRO_PORT = 8081
 
 await main(async () => {
-  install()
-  const home = join(root, '.sandbox')
-  const origin = 'http://localhost:4780'
-  const sandbox = [
-    '--disable-warning=ExperimentalWarning',
-    join(root, 'packages/sandbox/src/main.ts'),
-    '--port',
-    '4780',
-  ]
-  await Promise.race([
-    serve('node', [...sandbox, '--state', join(home, 'state.db'), '--work', join(home, 'work')]),
-    serve('expo', ['start', '--web'], {
+  if (process.argv.length > 2) throw new Complaint('npm run dev takes no options.')
+  await install()
+  const port = await freePort(PREFERRED_PORT)
+  const appPort = await freePort(METRO_PORT)
+  console.log(`The app will be at http://localhost:${appPort}, what it talks to at http://localhost:${port}.`)
+  process.exitCode = await Promise.race([
+    serve('node', ['--watch', '--watch-preserve-output', ...sandboxCommand(port)]),
+    serve('expo', ['start', '--web', '--localhost', '--port', `${appPort}`], {
       cwd: join(root, 'apps/mobile'),
-      extraEnv: { CI: '', EXPO_PUBLIC_SERVICE_ORIGIN: origin },
+      // With CI set, Metro would not look for changes. BROWSER: whoever wants one opens it.
+      extraEnv: { CI: '', BROWSER: 'none', EXPO_PUBLIC_SERVICE_ORIGIN: `http://localhost:${port}` },
     }),
   ])
-  process.exit()
 })

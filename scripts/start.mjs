@@ -1,41 +1,26 @@
 // npm start: the app in the browser, with a small world of its own to talk to.
-import { createServer } from 'node:net'
-import { join } from 'node:path'
-import { Complaint, install, main, root, serve } from './toolchain.mjs'
+import { freePort, PREFERRED_PORT, requireFreePort, sandboxCommand, sandboxHelp } from './sandbox.mjs'
+import { install, main, run, serve } from './toolchain.mjs'
 import { buildWebApp } from './web-app.mjs'
 
-const PREFERRED_PORT = 4780
-
-function isFree(port) {
-  return new Promise((resolve) => {
-    const probe = createServer()
-    probe.once('error', () => resolve(false))
-    probe.listen(port, '127.0.0.1', () => probe.close(() => resolve(true)))
-  })
-}
-
-async function choosePort(args) {
-  const at = args.indexOf('--port')
-  if (at >= 0) return []
-  for (let port = PREFERRED_PORT; port < PREFERRED_PORT + 50; port++)
-    if (await isFree(port)) return ['--port', `${port}`]
-  throw new Complaint(`No port from ${PREFERRED_PORT} on is free; name one with "npm start -- --port N".`)
+function namedPort(options) {
+  const at = options.findIndex((option) => /^--port(=|$)/.test(option))
+  return at < 0 ? null : Number(options[at].split('=')[1] ?? options[at + 1])
 }
 
 await main(async () => {
-  const args = process.argv.slice(2)
-  install()
-  const home = join(root, '.sandbox')
-  const web = join(home, 'web')
-  if (!args.includes('--help')) await buildWebApp(web)
-  const own = args.includes('--state') ? [] : ['--state', join(home, 'state.db'), '--work', join(home, 'work')]
-  process.exitCode = await serve('node', [
-    '--disable-warning=ExperimentalWarning',
-    join(root, 'packages/sandbox/src/main.ts'),
-    ...(await choosePort(args)),
-    '--web',
-    web,
-    ...own,
-    ...args,
-  ])
+  const options = process.argv.slice(2)
+  await install()
+  // The sandbox knows its options; asked now, it refuses a wrong one before the app is built.
+  const help = await run('node', sandboxHelp(options))
+  if (help.code !== 0 || options.includes('--help') || options.includes('-h')) {
+    console.log(help.output.trim())
+    process.exitCode = help.code
+    return
+  }
+  const named = namedPort(options)
+  if (named) await requireFreePort(named)
+  const web = await buildWebApp()
+  const port = named || (await freePort(named === 0 ? 20_000 + (process.pid % 20_000) : PREFERRED_PORT))
+  process.exitCode = await serve('node', sandboxCommand(port, '--web', web, ...options, '--port', `${port}`))
 })

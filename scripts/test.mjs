@@ -7,50 +7,53 @@ import { findChromium } from './chromium.mjs'
 import { Complaint, install, main, root, run } from './toolchain.mjs'
 import { exportApp } from './web-app.mjs'
 
-const seconds = (since) => `${((Date.now() - since) / 1000).toFixed(0)} s`
-const lastLines = (output, pattern) =>
-  output
-    .split('\n')
-    .filter((line) => pattern.test(line))
-    .map((line) => line.trim())
-    .join(', ')
+const failed = []
+const counts = []
 
-const failures = []
-async function step(name, work, summary) {
-  const since = Date.now()
+/** One line when it is through; what the tool said only when it failed. `counted` finds its own count in that. */
+async function step(name, work, counted) {
+  const since = performance.now()
   const { code, output: coloured } = await work()
   const output = stripVTControlCharacters(coloured).trim()
-  if (code !== 0) failures.push(name)
-  const counts = summary ? ` · ${lastLines(output, summary) || 'no counts'}` : ''
-  console.log(`${code === 0 ? 'passed' : 'FAILED'}  ${name} (${seconds(since)})${counts}`)
-  if (code !== 0) console.log(output)
+  const seconds = ((performance.now() - since) / 1000).toFixed(0)
+  console.log(`${code === 0 ? 'passed' : 'FAILED'}  ${name}, ${seconds} s`)
+  if (counted) {
+    const lines = output.split('\n').filter((line) => counted.test(line))
+    counts.push(`${name}: ${lines.map((line) => line.trim().replace(/\s+/g, ' ')).join(', ') || 'none ran'}`)
+  }
+  if (code !== 0) {
+    failed.push(name)
+    console.log(output)
+  }
   return code === 0
 }
 
 await main(async () => {
-  if (process.argv.length > 2) throw new Complaint('npm test takes no options.')
-  install()
+  if (process.argv.length > 2) throw new Complaint('npm test takes no options; "npx vitest run <file>" runs a part.')
+  await install()
   const chromium = findChromium()
   const temporary = mkdtempSync(join(tmpdir(), 'zephyn-test-'))
   process.on('exit', () => rmSync(temporary, { recursive: true, force: true }))
   const web = join(temporary, 'web')
-
-  console.log('Checking types, style and logic, and building the app for the browser …')
-  const built = await Promise.all([
-    step('types', () => run('tsc', ['-p', '.'])),
-    step('format, lint and imports', () => run('biome', ['ci', '.'])),
-    step('logic', () => run('vitest', ['run']), /^\s*(Test Files|Tests)\s/),
-    step('browser build', () => exportApp('web', web)),
-  ])
-  console.log('Building the app for Android, and walking through it in the browser …')
   const scenarios = () =>
     run('playwright', ['test', '--config', join(root, 'apps/mobile/e2e/playwright.config.ts')], {
       extraEnv: { CHROMIUM_PATH: chromium, ZEPHYN_WEB: web, ZEPHYN_RESULTS: join(temporary, 'results') },
     })
+
+  console.log('Checking the code, running the logic tests, building for browser and Android, walking through the app …')
   await Promise.all([
-    step('Android build', () => exportApp('android', join(temporary, 'android'))),
-    built[3] && step('browser scenarios', scenarios, /^\s*\d+ (passed|failed|flaky|skipped)/),
+    step('types', () => run('tsc', ['-p', '.'])),
+    step('format, lint and imports', () => run('biome', ['ci', '--error-on-warnings', '.'])),
+    step('layers and twins', () => run('node', [join(root, 'scripts/check-layers.mjs')])),
+    // One after the other in each row: two builds at once would starve the tests that run beside them.
+    step('logic tests', () => run('vitest', ['run']), /^\s*(Test Files|Tests)\s/).then(() =>
+      step('Android build', () => exportApp('android', join(temporary, 'android'))),
+    ),
+    step('browser build', () => exportApp('web', web)).then(
+      (built) => built && step('browser scenarios', scenarios, /^\s*\d+ (passed|failed|flaky|skipped|did not run)/),
+    ),
   ])
-  if (failures.length > 0) throw new Complaint(`Failed: ${failures.join(', ')}.`)
+  for (const line of counts) console.log(line)
+  if (failed.length > 0) throw new Complaint(`Failed: ${failed.join(', ')}.`)
   console.log('All good.')
 })

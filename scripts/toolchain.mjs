@@ -1,12 +1,14 @@
 // What every script needs. Runs on Node 20 with nothing installed.
 import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
+import { constants } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { alone } from './alone.mjs'
 
 export const root = fileURLToPath(new URL('..', import.meta.url))
 const modules = join(root, 'node_modules')
-const installedStamp = join(modules, '.installed')
+const ownNode = join(modules, 'node', 'bin', 'node')
 
 /** The project's own tools first, with the Node version that they need. */
 export const env = {
@@ -15,54 +17,99 @@ export const env = {
   EXPO_OFFLINE: '1',
   EXPO_NO_TELEMETRY: '1',
   CI: '1',
-  NO_COLOR: '1',
 }
 
 export class Complaint extends Error {}
 
 /** Ends the script with one clear sentence instead of a stack. */
 export async function main(work) {
+  passSignalsOn()
   try {
     await work()
   } catch (error) {
-    console.error(error instanceof Complaint ? error.message : error)
-    process.exit(1)
+    if (interruption === null) console.error(error instanceof Complaint ? error.message : error)
+    process.exitCode = 1
+  }
+  // A shell tells a program that was stopped from one that failed by this number.
+  if (interruption !== null && process.exitCode) process.exitCode = 128 + constants.signals[interruption]
+  process.exit()
+}
+
+function isInstalled() {
+  const read = (path) => JSON.parse(readFileSync(path, 'utf8')).packages
+  try {
+    const present = read(join(modules, '.package-lock.json'))
+    const wanted = Object.entries(read(join(root, 'package-lock.json')))
+    return (
+      existsSync(ownNode) &&
+      wanted.every(([path, { version, link, optional, devOptional }]) => {
+        const isThere = !path.includes('node_modules/') || link || present[path]?.version === version
+        return isThere || ((optional || devOptional) && !present[path])
+      })
+    )
+  } catch {
+    return false
   }
 }
 
-export function install() {
-  const lock = readFileSync(join(root, 'package-lock.json'), 'utf8')
-  if (existsSync(installedStamp) && readFileSync(installedStamp, 'utf8') === lock) return
-  console.log('Installing the packages …')
-  const { status } = spawnSync('npm', ['ci', '--loglevel=error', '--no-fund', '--no-audit'], {
-    cwd: root,
-    stdio: 'inherit',
+export async function install() {
+  if (isInstalled()) return
+  await alone('install', () => {
+    if (isInstalled()) return
+    console.log('Installing the packages …')
+    // `ci` starts from an empty folder, under the feet of whoever works with it; `install` adds what is missing.
+    const command = existsSync(modules) ? 'install' : 'ci'
+    const options = ['--loglevel=error', '--no-fund', '--no-audit']
+    const { status } = spawnSync('npm', [command, ...options], { cwd: root, stdio: 'inherit' })
+    if (status !== 0) throw new Complaint('The packages could not be installed; npm says why above.')
   })
-  if (status !== 0) throw new Complaint('The packages could not be installed; npm says why above.')
-  writeFileSync(installedStamp, lock)
 }
 
-/** Resolves to the exit code and the joined output; `inherit` shows it while it comes. */
-export function run(command, args, { cwd = root, inherit = false, extraEnv = {} } = {}) {
-  return new Promise((resolve, reject) => {
-    const child = spawn(command, args, {
-      cwd,
-      env: { ...env, ...extraEnv },
-      stdio: inherit ? 'inherit' : ['ignore', 'pipe', 'pipe'],
+// Each program leads a group of its own, so that its children end with it and a Ctrl-C reaches it once.
+const running = new Set()
+let interruption = null
+
+function endAll(signal) {
+  for (const child of running) {
+    try {
+      process.kill(-child.pid, signal)
+    } catch {
+      // It has just ended.
+    }
+  }
+}
+function passSignalsOn() {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    process.on(signal, () => {
+      interruption ??= signal
+      if (running.size === 0) process.exit(128 + constants.signals[signal])
+      endAll(signal)
     })
-    let output = ''
-    child.stdout?.on('data', (data) => (output += data))
-    child.stderr?.on('data', (data) => (output += data))
-    child.on('error', reject)
-    child.on('close', (code) => resolve({ code: code ?? 1, output }))
-  })
+  }
+  process.on('exit', () => endAll('SIGTERM'))
 }
 
-/** Starts a program that runs until the script ends, and ends with it. */
-export function serve(command, args, { cwd = root, extraEnv = {} } = {}) {
-  const child = spawn(command, args, { cwd, env: { ...env, ...extraEnv }, stdio: 'inherit' })
-  const end = () => child.kill('SIGTERM')
-  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, end)
-  process.on('exit', end)
-  return new Promise((resolve) => child.on('close', (code) => resolve(code ?? 0)))
+function start(command, args, { cwd = root, extraEnv = {} }, stdio) {
+  const child = spawn(command, args, { cwd, env: { ...env, ...extraEnv }, stdio, detached: true })
+  const ended = new Promise((resolve, reject) => {
+    child.on('error', reject)
+    child.on('close', (code) => resolve(code ?? 1))
+  })
+  running.add(child)
+  return { child, ended: ended.finally(() => running.delete(child)) }
+}
+
+/** Resolves to the exit code and the joined output. */
+export async function run(command, args, options = {}) {
+  const extraEnv = { NO_COLOR: '1', ...options.extraEnv }
+  const { child, ended } = start(command, args, { ...options, extraEnv }, ['ignore', 'pipe', 'pipe'])
+  let output = ''
+  child.stdout.setEncoding('utf8').on('data', (text) => (output += text))
+  child.stderr.setEncoding('utf8').on('data', (text) => (output += text))
+  return { code: await ended, output }
+}
+
+/** Runs a program that speaks for itself; resolves to its exit code. */
+export function serve(command, args, options = {}) {
+  return start(command, args, options, ['ignore', 'inherit', 'inherit']).ended
 }

@@ -2,6 +2,7 @@ import { defineConfig } from '@playwright/test'
 
 export default defineConfig({
   testDir: '.',
+  globalSetup: './web-build.ts',
   outputDir: process.env.ZEPHYN_RESULTS ?? '../../../test-results',
   fullyParallel: true,
   forbidOnly: true,

@@ -7,7 +7,6 @@ import { test as base } from '@playwright/test'
 import { createSandboxControl, type SandboxControl } from 'sandbox/control'
 
 const main = fileURLToPath(new URL('../../../packages/sandbox/src/main.ts', import.meta.url))
-const web = process.env.ZEPHYN_WEB ?? fileURLToPath(new URL('../../../.sandbox/web', import.meta.url))
 
 export interface World {
   origin: string
@@ -18,7 +17,15 @@ export interface World {
 async function startWorld(): Promise<World & { end: () => Promise<void> }> {
   const folder = await mkdtemp(join(tmpdir(), 'zephyn-world-'))
   const files = ['--state', join(folder, 'state.db'), '--work', join(folder, 'work')]
-  const options = ['--disable-warning=ExperimentalWarning', main, '--port', '0', '--web', web, ...files]
+  const options = [
+    '--disable-warning=ExperimentalWarning',
+    main,
+    '--port',
+    '0',
+    '--web',
+    process.env.ZEPHYN_WEB ?? '',
+    ...files,
+  ]
   const child = spawn('node', options, { env: { ...process.env, SANDBOX_AGENT_PACE: '0.3' } })
   const ended = new Promise<void>((resolve) => child.on('close', () => resolve()))
   const origin = await new Promise<string>((resolve, reject) => {

@@ -26,6 +26,8 @@ export interface Computers {
   start(deviceId: string): void
   stop(deviceId: string): Promise<void>
   stopAll(): Promise<void>
+  /** As its owner would in its settings; only a running computer keeps it. */
+  setRemoteControl(deviceId: string, isEnabled: boolean): void
 }
 
 export interface ComputerOptions {
@@ -118,6 +120,7 @@ export function createComputers(options: ComputerOptions): Computers {
       state.run('UPDATE computers SET running = 0 WHERE device_id = ?', deviceId)
     },
     stopAll: async () => void (await Promise.all([...hosts.keys()].map(end))),
+    setRemoteControl: (deviceId, isEnabled) => hosts.get(deviceId)?.setRemoteControl?.(isEnabled),
   }
   return computers
 }

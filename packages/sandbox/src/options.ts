@@ -1,6 +1,7 @@
 import { parseArgs } from 'node:util'
 import { SEED_PEOPLE } from './cloud/seeds.ts'
 import type { FrameFault } from './faults/frame-faults.ts'
+import { agentHelp } from './host/agent/scenes.ts'
 
 export interface CommandLine {
   port: number
@@ -92,4 +93,6 @@ export const helpText = (password: string) => `A small cloud, a relay and a comp
                               may stand several times, for example --fault drop:0.1@7 --fault delay:1:300
   --help
 
-${howToSignIn(password)}`
+${howToSignIn(password)}
+
+${agentHelp}`

@@ -20,7 +20,7 @@ export interface MessageRow extends OpenRecord {
   sessionId?: string
   role: string
   content: unknown
-  toolUseId?: string
+  toolUseId?: string | null
   agentMeta?: OpenRecord | null
   createdAt: string
 }

@@ -225,9 +225,12 @@ export function updateRetransmitEstimate(rtt: TransportRttEstimate, sampleMs: nu
   rtt.srttMs = 0.875 * rtt.srttMs + 0.125 * sampleMs
 }
 
-/** A sample without bytes or without time says nothing about the rate. */
+/**
+ * Learns only from as much as the rate is asked for. What small messages take is the way there and back: taken for a rate,
+ * it would keep a large message that lost a piece waiting for minutes.
+ */
 export function updateDeliveryEstimate(rtt: TransportRttEstimate, bytes: number, elapsedMs: number): void {
-  if (!(bytes > 0) || !(elapsedMs > 0)) return
+  if (!(bytes >= DELIVERY_MIN_BYTES) || !(elapsedMs > 0)) return
   const rate = bytes / elapsedMs
   rtt.deliveryBytesPerMs = rtt.deliveryBytesPerMs === undefined ? rate : 0.75 * rtt.deliveryBytesPerMs + 0.25 * rate
 }

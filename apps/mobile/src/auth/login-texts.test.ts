@@ -20,7 +20,8 @@ test('every language has every text, with the same placeholders and links', () =
 
 test('texts follow the chosen language and carry the name of this edition', () => {
   setManualLocaleOverride('ja')
-  expect(loginText('signInTitle')).toBe('Quenmar’s Studioにサインイン')
+  expect(loginText('endpointGateTitle')).toContain('Quenmar’s Studio')
+  expect(loginText('signInTitle')).toBe('サインイン')
   expect(authErrorText('SOMETHING_NEW')).toBe(loginMessages.ja.errorFallback)
   expect([authErrorText(null), getAuthLocale()]).toEqual([null, 'en'])
   setManualLocaleOverride('zh-Hant-x-lzh')

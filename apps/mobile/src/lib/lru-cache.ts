@@ -42,9 +42,14 @@ export class LruCache<Key, Value> {
   set(key: Key, value: Value): void {
     this.delete(key)
     const bytes = this.limits.sizeOf?.(value, key) ?? 0
+    const { maxEntries = Number.POSITIVE_INFINITY, maxBytes = Number.POSITIVE_INFINITY } = this.limits
+    // It would push out everything else and still not fit.
+    if (bytes > maxBytes) {
+      this.limits.onEvict?.(key, value)
+      return
+    }
     this.entries.set(key, { value, bytes })
     this.total += bytes
-    const { maxEntries = Number.POSITIVE_INFINITY, maxBytes = Number.POSITIVE_INFINITY } = this.limits
     for (const [oldest, entry] of this.entries) {
       if (this.entries.size <= maxEntries && this.total <= maxBytes) break
       this.delete(oldest)

@@ -4,4 +4,4 @@ import { SANDBOX_ORIGIN } from 'tamber-shared/secure-url'
 export const serviceOrigin: string = process.env.EXPO_PUBLIC_SERVICE_ORIGIN || SANDBOX_ORIGIN
 
 /** The address at which the system's browser hands a finished sign-in back to the app. */
-export const authReturnUrl = 'zephyn://auth'
+export const authReturnUrl: string = 'zephyn://auth'

@@ -27,5 +27,7 @@ export interface Files {
   /** Names in the folder; empty when there is none. */
   list(path: string): Promise<string[]>
   info(path: string): Promise<FileEntry | null>
+  /** What an image, a video or a page takes to show the file; good until the file changes. */
+  viewUri(path: string, mimeType?: string): Promise<string>
   freeBytes(): Promise<number>
 }

@@ -69,6 +69,7 @@ export const files: Files = {
     const entry = await stat(local(path)).catch(() => null)
     return entry && { size: entry.size, modifiedAt: entry.mtimeMs, isDirectory: entry.isDirectory() }
   },
+  viewUri: async (path) => path,
   async freeBytes() {
     const { bavail, bsize } = await statfs(root)
     return bavail * bsize

@@ -1,4 +1,5 @@
 import { Directory, File, FileMode, Paths } from 'expo-file-system'
+import { moveAsync } from 'expo-file-system/legacy'
 import type { Files } from './files-types'
 
 function parentOf(path: string): Directory {
@@ -8,6 +9,9 @@ function ensureParent(path: string): void {
   const parent = parentOf(path)
   if (!parent.exists) parent.create({ intermediates: true, idempotent: true })
 }
+
+/** One step of the file system. `File.move` deletes what stands there first, and a crash in between would lose both. */
+const replace = (from: string, to: string) => moveAsync({ from, to })
 
 export const files: Files = {
   documentDirectory: Paths.document.uri,
@@ -37,14 +41,13 @@ export const files: Files = {
   },
   async replaceText(path, text) {
     ensureParent(path)
-    const beside = new File(`${path}.new`)
-    await beside.write(text)
-    await beside.move(new File(path), { overwrite: true })
+    const beside = `${path}.new`
+    await new File(beside).write(text)
+    await replace(beside, path)
   },
   async rename(from, to) {
     ensureParent(to)
-    const source = new Directory(from).exists ? new Directory(from) : new File(from)
-    await source.move(new File(to), { overwrite: true })
+    await replace(from, to)
   },
   async copy(from, to) {
     ensureParent(to)
@@ -68,5 +71,6 @@ export const files: Files = {
     if (file.exists) return { size: file.size, modifiedAt: file.modificationTime ?? 0, isDirectory: false }
     return new Directory(path).exists ? { size: 0, modifiedAt: 0, isDirectory: true } : null
   },
+  viewUri: async (path) => path,
   freeBytes: async () => Paths.availableDiskSpace,
 }

@@ -1,66 +1,105 @@
 import type { Files } from './files-types'
-import { openRecordStore } from './indexed-db.web'
+import { openRecordStore, settled } from './indexed-db.web'
 
+/** Content in one piece, which the browser keeps on disk and reads by range. */
 interface StoredFile {
-  bytes: Uint8Array<ArrayBuffer>
+  content: Blob
   modifiedAt: number
 }
 
 /** Whole files under their paths; a folder is there as soon as something lies below it. */
 const records = openRecordStore('zephyn.files')
+const shown = new Map<string, string>()
 
 const below = (path: string) => {
   const prefix = `${path.replace(/\/+$/, '')}/`
   return { prefix, range: IDBKeyRange.bound(prefix, `${prefix}\uffff`) }
 }
+const fileOf = (content: Blob) => ({ content, modifiedAt: Date.now() }) satisfies StoredFile
 
-async function read(path: string): Promise<StoredFile> {
+/** Also what the user has just picked: that stands under an address that the browser made up. */
+async function read(path: string): Promise<Blob> {
+  if (path.startsWith('blob:')) return (await fetch(path)).blob()
   const file = await records.get<StoredFile>(path)
   if (!file) throw new Error(`No such file: ${path}`)
-  return file
+  return file.content
 }
-const write = (path: string, bytes: Uint8Array) =>
-  records.put(path, { bytes: new Uint8Array(bytes), modifiedAt: Date.now() } satisfies StoredFile)
+function forgetShown(path: string): void {
+  const url = shown.get(path)
+  if (url) URL.revokeObjectURL(url)
+  shown.delete(path)
+}
+async function write(path: string, content: Blob): Promise<void> {
+  await records.put(path, fileOf(content))
+  forgetShown(path)
+}
 
 export const files: Files = {
   documentDirectory: 'file:///documents/',
   cacheDirectory: 'file:///cache/',
-  readText: async (path) => new TextDecoder().decode((await read(path)).bytes),
+  readText: async (path) => (await read(path)).text(),
   async readBytes(path, range) {
-    const { bytes } = await read(path)
-    return range ? bytes.slice(range.offset, range.offset + range.length) : bytes
+    const content = await read(path)
+    const wanted = range ? content.slice(range.offset, range.offset + range.length) : content
+    return new Uint8Array(await wanted.arrayBuffer())
   },
-  writeText: (path, text) => write(path, new TextEncoder().encode(text)),
-  writeBytes: write,
+  writeText: (path, text) => write(path, new Blob([text])),
+  writeBytes: (path, bytes) => write(path, new Blob([new Uint8Array(bytes)])),
   async appendBytes(path, bytes) {
-    const old = (await records.get<StoredFile>(path))?.bytes ?? new Uint8Array()
-    const joined = new Uint8Array(old.length + bytes.length)
-    joined.set(old)
-    joined.set(bytes, old.length)
-    await write(path, joined)
+    await records.change(async (store) => {
+      const old = await settled<StoredFile | undefined>(store.get(path))
+      store.put(fileOf(new Blob([...(old ? [old.content] : []), new Uint8Array(bytes)])), path)
+    })
+    forgetShown(path)
   },
   // One transaction holds the whole file: it is there or it is not.
-  replaceText: (path, text) => write(path, new TextEncoder().encode(text)),
+  replaceText: (path, text) => write(path, new Blob([text])),
   async rename(from, to) {
     const { prefix, range } = below(from)
-    const paths = (await records.get(from)) ? [from] : await records.keys(range)
-    for (const path of paths) {
-      await records.put(path === from ? to : `${to.replace(/\/+$/, '')}/${path.slice(prefix.length)}`, await read(path))
-    }
-    await records.delete(paths)
+    const target = to.replace(/\/+$/, '')
+    let moved: string[] = []
+    await records.change(async (store) => {
+      const inside = (await settled(store.getAllKeys(range))) as string[]
+      moved = (await settled(store.count(from))) > 0 ? [from, ...inside] : inside
+      if (moved.length === 0) throw new Error(`No such file: ${from}`)
+      for (const path of moved) {
+        const file = await settled<StoredFile>(store.get(path))
+        store.delete(path)
+        store.put(file, path === from ? to : `${target}/${path.slice(prefix.length)}`)
+      }
+    })
+    for (const path of [...moved, to]) forgetShown(path)
   },
-  copy: async (from, to) => records.put(to, await read(from)),
-  remove: async (path) => records.delete([path, ...(await records.keys(below(path).range))]),
+  copy: async (from, to) => write(to, await read(from)),
+  async remove(path) {
+    if (path.startsWith('blob:')) return URL.revokeObjectURL(path)
+    const paths = [path, ...(await records.keys(below(path).range))]
+    await records.delete(paths)
+    for (const removed of paths) forgetShown(removed)
+  },
   async makeDirectory() {},
   async list(path) {
     const { prefix, range } = below(path)
     return [...new Set((await records.keys(range)).map((key) => key.slice(prefix.length).split('/')[0] as string))]
   },
   async info(path) {
+    if (path.startsWith('blob:')) {
+      const content = await read(path).catch(() => null)
+      return content && { size: content.size, modifiedAt: 0, isDirectory: false }
+    }
     const file = await records.get<StoredFile>(path)
-    if (file) return { size: file.bytes.length, modifiedAt: file.modifiedAt, isDirectory: false }
+    if (file) return { size: file.content.size, modifiedAt: file.modifiedAt, isDirectory: false }
     const inside = await records.keys(below(path).range)
     return inside.length > 0 ? { size: 0, modifiedAt: 0, isDirectory: true } : null
+  },
+  async viewUri(path, mimeType) {
+    if (path.startsWith('blob:')) return path
+    const known = shown.get(path)
+    if (known) return known
+    const url = URL.createObjectURL(new Blob([await read(path)], { type: mimeType }))
+    forgetShown(path)
+    shown.set(path, url)
+    return url
   },
   async freeBytes() {
     const { quota = 0, usage = 0 } = await navigator.storage.estimate()

@@ -2,11 +2,15 @@
 export interface RecordStore {
   get<T>(key: string): Promise<T | undefined>
   put(key: string, value: unknown): Promise<void>
+  /** The record that stands under the key; the given one when there was none. Two pages that ask at once get the same. */
+  getOrPut<T>(key: string, value: T): Promise<T>
   delete(keys: readonly string[]): Promise<void>
   keys(range?: IDBKeyRange): Promise<string[]>
+  /** Reads and writes that no other page can come between. */
+  change(work: (records: IDBObjectStore) => void | Promise<void>): Promise<void>
 }
 
-function settled<T>(request: IDBRequest<T>): Promise<T> {
+export function settled<T>(request: IDBRequest<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     request.onsuccess = () => resolve(request.result)
     request.onerror = () => reject(request.error)
@@ -16,7 +20,7 @@ function settled<T>(request: IDBRequest<T>): Promise<T> {
 function committed(transaction: IDBTransaction): Promise<void> {
   return new Promise((resolve, reject) => {
     transaction.oncomplete = () => resolve()
-    transaction.onabort = () => reject(transaction.error)
+    transaction.onabort = () => reject(transaction.error ?? new Error('The browser did not store the change'))
   })
 }
 
@@ -26,8 +30,14 @@ export function openRecordStore(name: string): RecordStore {
     opening ??= new Promise<IDBDatabase>((resolve, reject) => {
       const request = indexedDB.open(name, 1)
       request.onupgradeneeded = () => request.result.createObjectStore('records')
-      request.onsuccess = () => resolve(request.result)
       request.onerror = () => reject(request.error)
+      request.onsuccess = () => {
+        // Browsers close databases on their own, as when the user clears the site's data.
+        request.result.onclose = () => {
+          opening = null
+        }
+        resolve(request.result)
+      }
     }).catch((error) => {
       opening = null
       throw error
@@ -36,18 +46,40 @@ export function openRecordStore(name: string): RecordStore {
   }
   const records = async (mode: IDBTransactionMode) =>
     (await database()).transaction('records', mode).objectStore('records')
+
+  const change: RecordStore['change'] = async (work) => {
+    const store = await records('readwrite')
+    const done = committed(store.transaction)
+    try {
+      await work(store)
+    } catch (error) {
+      done.catch(() => undefined)
+      try {
+        store.transaction.abort()
+      } catch {
+        // It had ended by itself.
+      }
+      throw error
+    }
+    await done
+  }
   return {
+    change,
     get: async <T>(key: string) => settled<T | undefined>((await records('readonly')).get(key)),
-    async put(key, value) {
-      const store = await records('readwrite')
-      store.put(value, key)
-      await committed(store.transaction)
+    put: (key, value) => change((store) => void store.put(value, key)),
+    async getOrPut<T>(key: string, value: T) {
+      let standing = value
+      await change(async (store) => {
+        const found = await settled<T | undefined>(store.get(key))
+        if (found === undefined) store.put(value, key)
+        else standing = found
+      })
+      return standing
     },
-    async delete(keys) {
-      const store = await records('readwrite')
-      for (const key of keys) store.delete(key)
-      await committed(store.transaction)
-    },
+    delete: (keys) =>
+      change((store) => {
+        for (const key of keys) store.delete(key)
+      }),
     keys: async (range) => (await settled((await records('readonly')).getAllKeys(range))) as string[],
   }
 }

@@ -8,6 +8,7 @@ interface Sealed {
 
 const records = openRecordStore('zephyn.secure')
 const KEY_RECORD = 'key'
+const ALGORITHM = 'AES-GCM'
 const name = (key: string) => `item.${key}`
 
 let loading: Promise<CryptoKey> | null = null
@@ -16,9 +17,8 @@ function sealingKey(): Promise<CryptoKey> {
   loading ??= (async () => {
     const stored = await records.get<CryptoKey>(KEY_RECORD)
     if (stored) return stored
-    const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
-    await records.put(KEY_RECORD, key)
-    return key
+    const key = await crypto.subtle.generateKey({ name: ALGORITHM, length: 256 }, false, ['encrypt', 'decrypt'])
+    return records.getOrPut(KEY_RECORD, key)
   })().catch((error) => {
     loading = null
     throw error
@@ -30,13 +30,13 @@ export const secureStore: SecureStore = {
   async getItem(key) {
     const sealed = await records.get<Sealed>(name(key))
     if (!sealed) return null
-    const data = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: sealed.iv }, await sealingKey(), sealed.data)
-    return new TextDecoder().decode(data)
+    const opened = crypto.subtle.decrypt({ name: ALGORITHM, iv: sealed.iv }, await sealingKey(), sealed.data)
+    return new TextDecoder().decode(await opened)
   },
   async setItem(key, value) {
     const iv = crypto.getRandomValues(new Uint8Array(12))
     const data = await crypto.subtle.encrypt(
-      { name: 'AES-GCM', iv },
+      { name: ALGORITHM, iv },
       await sealingKey(),
       new TextEncoder().encode(value),
     )

@@ -54,6 +54,7 @@ const COLORS = {
   botUnread: ['#2879BE', '#78B7EE'],
   ownUserBubble: ['#FFFFFF', '#292929'],
   prMerged: ['#7B4FA6', '#C5A3E8'],
+  permAutoAccent: ['#7B4FA6', '#C5A3E8'],
   sharedTaskConfirmBackground: ['#B3363A', '#F2938D'],
   sharedTaskConfirmForeground: ['#FFFFFF', '#3A1214'],
   // Row swipe actions

@@ -1,7 +1,9 @@
 import { keyValueStore } from '@/platform/key-value-store'
 import type { ThemeMode } from './palettes'
 
-export type ThemePreference = 'system' | ThemeMode
+/** In the order in which they are offered. */
+export const THEME_PREFERENCES = ['system', 'light', 'dark'] as const satisfies readonly ('system' | ThemeMode)[]
+export type ThemePreference = (typeof THEME_PREFERENCES)[number]
 
 const KEY = 'zephyn.mobile.theme-preference.v1'
 

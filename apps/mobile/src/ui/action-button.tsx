@@ -1,11 +1,12 @@
-import type { ComponentProps, Ref } from 'react'
-import { type Insets, Pressable, type StyleProp, type TextStyle, type ViewStyle } from 'react-native'
+import type { Ref } from 'react'
+import type { Insets, StyleProp, TextStyle, ViewStyle } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, radius, spacing, textStyles } from '@/theme/tokens'
-import { mobileInteractionStyles, touchSlop } from './interaction-styles'
+import { touchSlop } from './interaction-styles'
 import { Spinner } from './spinner'
 import { Text } from './text'
+import { Touchable } from './touchable'
 import type { ViewRef } from './view-ref'
 
 export type Density = 'default' | 'compact'
@@ -28,7 +29,7 @@ interface ActionButtonProps {
   action: MainWindowAction
   density?: Density
   grow?: boolean
-  hitSlop?: ComponentProps<typeof Pressable>['hitSlop'] | Insets
+  hitSlop?: number | Insets
   numberOfLines?: number
   style?: StyleProp<ViewStyle>
   textStyle?: StyleProp<TextStyle>
@@ -43,7 +44,6 @@ export function MainWindowActionButton(props: ActionButtonProps) {
   const styles = useThemedStyles(createStyles)
   const tone = action.tone ?? 'secondary'
   const compact = density === 'compact'
-  const disabled = Boolean(action.disabled || action.busy || !action.onPress)
   const face = { secondary: null, primary: styles.primary, danger: null, 'danger-solid': styles.dangerSolid }[tone]
   const label = {
     secondary: null,
@@ -58,24 +58,23 @@ export function MainWindowActionButton(props: ActionButtonProps) {
     'danger-solid': colors.sharedTaskConfirmForeground,
   }[tone]
   return (
-    <Pressable
+    <Touchable
       ref={props.buttonRef}
       accessibilityRole="button"
       accessibilityLabel={action.accessibilityLabel ?? action.label}
       accessibilityHint={action.accessibilityHint}
-      accessibilityState={{ disabled, ...(action.busy && { busy: true }), ...(action.active && { selected: true }) }}
-      disabled={disabled}
+      accessibilityState={{ busy: action.busy || undefined, selected: action.active || undefined }}
+      disabled={action.disabled || action.busy}
+      disabledStyle={action.busy ? null : undefined}
       hitSlop={props.hitSlop ?? (compact ? touchSlop(COMPACT_HEIGHT) : undefined)}
-      onPress={disabled ? undefined : action.onPress}
+      onPress={action.onPress}
       testID={action.testID}
-      style={({ pressed }) => [
+      style={[
         styles.button,
         compact && styles.compact,
         grow && styles.grow,
         action.active && tone === 'secondary' && styles.active,
         face,
-        pressed && mobileInteractionStyles.pressed,
-        disabled && !action.busy && mobileInteractionStyles.disabled,
         props.style,
       ]}
     >
@@ -95,7 +94,7 @@ export function MainWindowActionButton(props: ActionButtonProps) {
           {action.label}
         </Text>
       )}
-    </Pressable>
+    </Touchable>
   )
 }
 
@@ -110,7 +109,8 @@ const createStyles = (colors: Palette) =>
       backgroundColor: colors.surfaceChip,
     },
     compact: { minHeight: COMPACT_HEIGHT, paddingHorizontal: spacing.md },
-    grow: { flexGrow: 1, flexShrink: 1, flexBasis: 0 },
+    // Shares what its neighbours leave; longer words keep more.
+    grow: { flexGrow: 1, flexShrink: 1 },
     active: { backgroundColor: colors.cta },
     primary: { backgroundColor: colors.cta },
     dangerSolid: { backgroundColor: colors.sharedTaskConfirmBackground },

@@ -22,13 +22,13 @@ export function MainWindowActionGroup(props: ActionGroupProps) {
     density,
     growActions = true,
   } = props
-  const rows = [primaryActions, secondaryActions, dangerActions, cancelAction ? [cancelAction] : []]
+  const rows = { primaryActions, secondaryActions, dangerActions, cancelAction: cancelAction ? [cancelAction] : [] }
   return (
     <View style={styles.group} testID={props.testID}>
-      {rows
-        .filter((row) => row.length > 0)
-        .map((row) => (
-          <View key={row.map(identity).join('\n')} style={styles.row}>
+      {Object.entries(rows)
+        .filter(([, row]) => row.length > 0)
+        .map(([name, row]) => (
+          <View key={name} style={styles.row}>
             {row.map((action) => (
               <MainWindowActionButton key={identity(action)} action={action} density={density} grow={growActions} />
             ))}
@@ -42,5 +42,5 @@ const identity = (action: MainWindowAction) => action.testID ?? action.label
 
 const styles = StyleSheet.create({
   group: { gap: spacing.sm },
-  row: { flexDirection: 'row', gap: spacing.sm },
+  row: { flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm },
 })

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react'
 import {
   type AccessibilityRole,
   type AccessibilityState,
-  Pressable,
   type StyleProp,
+  StyleSheet,
   View,
   type ViewStyle,
 } from 'react-native'
@@ -11,8 +11,9 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
 import type { Density } from './action-button'
-import { mobileInteractionStyles, touchSlop } from './interaction-styles'
+import { touchSlop } from './interaction-styles'
 import { Text } from './text'
+import { Touchable } from './touchable'
 
 interface ChoiceProps {
   accessibilityLabel?: string
@@ -37,27 +38,21 @@ const PILL_HEIGHT = 32
 
 /** One of several short choices in a row. */
 export function MainWindowOptionButton(props: OptionButtonProps) {
-  const { label, badge, density = 'compact', selected = false, variant = 'pill', testID } = props
+  const { label, badge, density = 'compact', selected = false, variant = 'pill', style, ...rest } = props
   const styles = useThemedStyles(createStyles)
-  const disabled = Boolean(props.disabled || !props.onPress)
   return (
-    <Pressable
-      accessibilityRole={props.accessibilityRole ?? 'button'}
+    <Touchable
+      {...rest}
       accessibilityLabel={props.accessibilityLabel ?? label}
-      accessibilityState={{ ...props.accessibilityState, disabled, selected }}
-      disabled={disabled}
+      accessibilityState={{ ...props.accessibilityState, selected }}
       hitSlop={touchSlop(OPTION_HEIGHT[density])}
-      onPress={disabled ? undefined : props.onPress}
-      testID={testID}
-      style={({ pressed }) => [
+      style={[
         styles.option,
         { minHeight: OPTION_HEIGHT[density] },
         variant === 'segmented' && styles.segment,
         Boolean(badge) && styles.withBadge,
         selected && styles.selectedOption,
-        pressed && mobileInteractionStyles.pressed,
-        disabled && mobileInteractionStyles.disabled,
-        props.style,
+        style,
       ]}
     >
       <Text numberOfLines={1} style={[styles.optionLabel, selected && styles.selectedLabel]}>
@@ -67,12 +62,12 @@ export function MainWindowOptionButton(props: OptionButtonProps) {
         <Text
           numberOfLines={1}
           style={[styles.badge, selected && styles.selectedLabel]}
-          testID={testID ? `${testID}.badge` : undefined}
+          testID={props.testID ? `${props.testID}.badge` : undefined}
         >
           {badge}
         </Text>
       ) : null}
-    </Pressable>
+    </Touchable>
   )
 }
 
@@ -85,53 +80,26 @@ interface RowButtonProps extends ChoiceProps {
 
 /** A whole list row that can be pressed. */
 export function MainWindowRowButton(props: RowButtonProps) {
-  const { selected = false, selectedTone = 'default' } = props
+  const { expanded, selected = false, selectedTone = 'default', style, ...rest } = props
   const styles = useThemedStyles(createStyles)
-  const disabled = Boolean(props.disabled || (!props.onPress && !props.onLongPress))
   return (
-    <Pressable
-      accessibilityRole={props.accessibilityRole ?? 'button'}
-      accessibilityLabel={props.accessibilityLabel}
-      accessibilityState={{ ...props.accessibilityState, disabled, expanded: props.expanded, selected }}
-      disabled={disabled}
-      onPress={disabled ? undefined : props.onPress}
-      onLongPress={disabled ? undefined : props.onLongPress}
-      testID={props.testID}
-      style={({ pressed }) => [
-        styles.row,
-        selected && (selectedTone === 'primary' ? styles.primaryRow : styles.selectedRow),
-        pressed && mobileInteractionStyles.pressed,
-        disabled && mobileInteractionStyles.disabled,
-        props.style,
-      ]}
-    >
-      {props.children}
-    </Pressable>
+    <Touchable
+      {...rest}
+      accessibilityState={{ ...props.accessibilityState, expanded, selected }}
+      style={[styles.row, selected && (selectedTone === 'primary' ? styles.primaryRow : styles.selectedRow), style]}
+    />
   )
 }
 
 export function MainWindowCardButton(props: ChoiceProps & { children: ReactNode }) {
-  const { selected = false } = props
+  const { selected = false, style, ...rest } = props
   const styles = useThemedStyles(createStyles)
-  const disabled = Boolean(props.disabled || !props.onPress)
   return (
-    <Pressable
-      accessibilityRole={props.accessibilityRole ?? 'button'}
-      accessibilityLabel={props.accessibilityLabel}
-      accessibilityState={{ ...props.accessibilityState, disabled, selected }}
-      disabled={disabled}
-      onPress={disabled ? undefined : props.onPress}
-      testID={props.testID}
-      style={({ pressed }) => [
-        styles.card,
-        props.style,
-        selected && styles.selectedCard,
-        pressed && mobileInteractionStyles.pressed,
-        disabled && mobileInteractionStyles.disabled,
-      ]}
-    >
-      {props.children}
-    </Pressable>
+    <Touchable
+      {...rest}
+      accessibilityState={{ ...props.accessibilityState, selected }}
+      style={[styles.card, style, selected && styles.selectedCard]}
+    />
   )
 }
 
@@ -141,32 +109,20 @@ interface ActionPillProps extends Omit<ChoiceProps, 'accessibilityRole' | 'acces
   accessibilityHint?: string
 }
 
-export function ActionPill(props: ActionPillProps) {
-  const { active = false, label } = props
+export function ActionPill({ active = false, label, style, ...rest }: ActionPillProps) {
   const styles = useThemedStyles(createStyles)
-  const disabled = Boolean(props.disabled || !props.onPress)
   return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={props.accessibilityLabel ?? label}
-      accessibilityHint={props.accessibilityHint}
-      accessibilityState={{ disabled, ...(active && { selected: true }) }}
-      disabled={disabled}
+    <Touchable
+      {...rest}
+      accessibilityLabel={rest.accessibilityLabel ?? label}
+      accessibilityState={{ selected: active || undefined }}
       hitSlop={touchSlop(PILL_HEIGHT)}
-      onPress={disabled ? undefined : props.onPress}
-      testID={props.testID}
-      style={({ pressed }) => [
-        styles.pill,
-        active && styles.selectedOption,
-        pressed && mobileInteractionStyles.pressed,
-        disabled && mobileInteractionStyles.disabled,
-        props.style,
-      ]}
+      style={[styles.pill, active && styles.selectedOption, style]}
     >
       <Text numberOfLines={1} style={[styles.optionLabel, active && styles.selectedLabel]}>
         {label}
       </Text>
-    </Pressable>
+    </Touchable>
   )
 }
 
@@ -223,7 +179,7 @@ const createStyles = (colors: Palette) =>
     card: {
       padding: spacing.lg,
       borderRadius: radius.container,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surfaceElevated,
     },
@@ -236,7 +192,12 @@ const createStyles = (colors: Palette) =>
       borderRadius: radius.pill,
       backgroundColor: colors.surfaceChip,
     },
-    info: { borderRadius: radius.pill, paddingHorizontal: spacing.sm, backgroundColor: colors.surfaceChip },
+    info: {
+      justifyContent: 'center',
+      borderRadius: radius.pill,
+      paddingHorizontal: spacing.sm,
+      backgroundColor: colors.surfaceChip,
+    },
     strongInfo: { paddingHorizontal: spacing.md },
     primaryInfo: { backgroundColor: colors.cta },
     attentionInfo: { backgroundColor: colors.statusAwaiting },

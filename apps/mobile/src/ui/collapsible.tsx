@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react-native'
 import { type ReactNode, useEffect } from 'react'
-import { Pressable, type StyleProp, type TextStyle, View } from 'react-native'
+import { type StyleProp, type TextStyle, View } from 'react-native'
 import Animated, {
   FadeIn,
   FadeOut,
@@ -14,6 +14,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, listDisclosureMotion, spacing, textStyles } from '@/theme/tokens'
 import { useReduceMotionEnabled } from './reduce-motion'
 import { Text } from './text'
+import { Touchable } from './touchable'
 
 interface CollapsibleProps {
   isOpen: boolean
@@ -38,8 +39,7 @@ export function Collapsible({ isOpen, onOpenChange, label = '', labelStyle, chil
       layout={duration ? LinearTransition.duration(duration) : undefined}
       style={[styles.section, isOpen && styles.open]}
     >
-      <Pressable
-        accessibilityRole="button"
+      <Touchable
         accessibilityLabel={label}
         accessibilityState={{ expanded: isOpen }}
         onPress={() => onOpenChange(!isOpen)}
@@ -49,7 +49,7 @@ export function Collapsible({ isOpen, onOpenChange, label = '', labelStyle, chil
         <Animated.View style={chevron}>
           <ChevronDown size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
         </Animated.View>
-      </Pressable>
+      </Touchable>
       {isOpen ? (
         <Animated.View
           entering={duration ? FadeIn.duration(duration) : undefined}

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react'
-import { type StyleProp, View, type ViewStyle } from 'react-native'
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -57,7 +57,12 @@ const createStyles = (colors: Palette) =>
   ({
     block: { gap: spacing.sm, padding: spacing.lg },
     centered: { alignItems: 'center' },
-    dashed: { borderWidth: 1, borderStyle: 'dashed', borderColor: colors.border, borderRadius: radius.container },
+    dashed: {
+      borderWidth: StyleSheet.hairlineWidth,
+      borderStyle: 'dashed',
+      borderColor: colors.border,
+      borderRadius: radius.container,
+    },
     title: { ...textStyles.subtitle, fontWeight: fontWeight.semibold, color: colors.textPrimary },
     copy: { ...textStyles.bodySmall, color: colors.textSecondary },
     centeredText: { textAlign: 'center' },

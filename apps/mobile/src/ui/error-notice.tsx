@@ -1,11 +1,11 @@
 import { CircleAlert, X } from 'lucide-react-native'
 import type { ComponentProps, ReactNode } from 'react'
-import { Pressable, View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, lineHeight, radius, spacing, textStyles, typeScale } from '@/theme/tokens'
-import { mobileInteractionStyles } from './interaction-styles'
 import { Text } from './text'
+import { Touchable } from './touchable'
 
 interface ErrorNoticeProps extends ComponentProps<typeof View> {
   message: string
@@ -41,23 +41,19 @@ export function ErrorNotice(props: ErrorNoticeProps) {
           {description ? <Text style={styles.description}>{description}</Text> : null}
         </View>
         {onDismiss ? (
-          <Pressable
-            accessibilityRole="button"
+          <Touchable
             accessibilityLabel={dismissLabel}
             accessibilityHint={dismissHint}
-            accessibilityState={{ disabled: Boolean(dismissDisabled), busy: Boolean(dismissBusy) }}
+            accessibilityState={{ busy: Boolean(dismissBusy) }}
             disabled={dismissDisabled}
+            disabledStyle={styles.disabled}
             hitSlop={4}
             onPress={onDismiss}
             testID={dismissTestID}
-            style={({ pressed }) => [
-              styles.dismiss,
-              pressed && mobileInteractionStyles.pressed,
-              dismissDisabled && styles.disabled,
-            ]}
+            style={styles.dismiss}
           >
             <X size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-          </Pressable>
+          </Touchable>
         ) : null}
       </View>
       {children ? <View style={styles.content}>{children}</View> : null}
@@ -80,25 +76,21 @@ interface ErrorNoticeActionProps {
 export function ErrorNoticeAction(props: ErrorNoticeActionProps) {
   const styles = useThemedStyles(createStyles)
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={props.label}
       accessibilityHint={props.hint}
-      accessibilityState={{ disabled: Boolean(props.disabled), busy: Boolean(props.busy) }}
+      accessibilityState={{ busy: Boolean(props.busy) }}
       disabled={props.disabled}
+      disabledStyle={styles.disabled}
       onPress={props.onPress}
       testID={props.testID}
-      style={({ pressed }) => [
-        styles.action,
-        pressed && mobileInteractionStyles.pressed,
-        props.disabled && styles.disabled,
-      ]}
+      style={styles.action}
     >
       <View style={[styles.actionFace, props.primary && styles.primaryFace]}>
         {props.icon}
         <Text style={styles.actionLabel}>{props.label}</Text>
       </View>
-    </Pressable>
+    </Touchable>
   )
 }
 
@@ -107,7 +99,7 @@ const createStyles = (colors: Palette) =>
     card: {
       gap: spacing.lg,
       padding: spacing.lg,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       borderRadius: radius.container,
       backgroundColor: colors.surfaceElevated,
@@ -139,7 +131,7 @@ const createStyles = (colors: Palette) =>
       paddingHorizontal: spacing.md,
       paddingVertical: spacing.sm,
       borderRadius: radius.pill,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
     },
     primaryFace: { backgroundColor: colors.surfaceChip, borderColor: colors.surfaceChip },

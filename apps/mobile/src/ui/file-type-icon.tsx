@@ -42,6 +42,7 @@ export function FileTypeIcon({ name, mimeType, ...props }: { name?: string; mime
       size={iconSize.sm}
       color={colors.textSecondary}
       strokeWidth={iconStroke.regular}
+      style={{ flexShrink: 0 }}
       {...props}
       accessible={false}
     />

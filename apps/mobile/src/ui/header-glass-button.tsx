@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
-import { Pressable, StyleSheet, View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
 import { navigationChrome, radius } from '@/theme/tokens'
-import { mobileInteractionStyles } from './interaction-styles'
+import { Touchable } from './touchable'
 
 interface HeaderButtonProps {
   accessibilityLabel: string
@@ -20,23 +20,20 @@ export function HomeHeaderGlassButton(props: HeaderButtonProps) {
   const { disabled = false, prominent = false, size = navigationChrome.target } = props
   const { colors } = useTheme()
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={props.accessibilityLabel}
-      accessibilityState={{ disabled }}
       disabled={disabled}
+      disabledStyle={styles.disabled}
       onPress={props.onPress}
       testID={props.testID}
-      style={({ pressed }) => [
+      style={[
         styles.button,
         { width: size, height: size },
         prominent && { backgroundColor: colors.cta, borderRadius: radius.pill },
-        pressed && mobileInteractionStyles.pressed,
-        disabled && styles.disabled,
       ]}
     >
       <View pointerEvents="none">{props.children}</View>
-    </Pressable>
+    </Touchable>
   )
 }
 

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
-import { createStore } from '@/lib/store'
+import { Listeners } from '@/lib/listeners'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/app-state'
 import { useReduceMotionEnabled } from './reduce-motion'
@@ -27,17 +27,16 @@ export function useAnimationVisibilityBridge(node: ReactNode): ReactNode {
 
 /** One subscription to the system, held while anyone watches. */
 const foreground = (() => {
-  const store = createStore(true)
-  let watchers = 0
+  const watchers = new Listeners()
   let stop: (() => void) | null = null
   return {
     get: () => appState.get() === 'active',
     subscribe(listener: () => void) {
-      if (watchers++ === 0) stop = appState.subscribe(() => store.set(appState.get() === 'active'))
-      const leave = store.subscribe(listener)
+      if (watchers.size === 0) stop = appState.subscribe(() => watchers.emit())
+      const leave = watchers.add(listener)
       return () => {
         leave()
-        if (--watchers === 0) stop?.()
+        if (watchers.size === 0) stop?.()
       }
     },
   }

@@ -1,9 +1,9 @@
-import { Pressable, type StyleProp, View, type ViewStyle } from 'react-native'
+import { type StyleProp, View, type ViewStyle } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { mobileInteractionStyles } from './interaction-styles'
 import { Text } from './text'
+import { Touchable } from './touchable'
 
 interface MetricProps {
   label: string
@@ -44,16 +44,15 @@ export function MainWindowMetric(props: MetricProps) {
       </View>
     )
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={props.accessibilityLabel ?? `${label} ${value}`}
       accessibilityState={{ selected }}
       onPress={onPress}
       testID={testID}
-      style={({ pressed }) => [face, pressed && mobileInteractionStyles.pressed]}
+      style={face}
     >
       {content}
-    </Pressable>
+    </Touchable>
   )
 }
 
@@ -66,7 +65,12 @@ const createStyles = (colors: Palette) =>
       borderRadius: radius.control,
       backgroundColor: colors.surfaceListRow,
     },
-    pill: { borderRadius: radius.pill, paddingVertical: spacing.sm },
+    pill: {
+      justifyContent: 'center',
+      borderRadius: radius.pill,
+      paddingHorizontal: spacing.lg,
+      paddingVertical: spacing.sm,
+    },
     highlighted: { backgroundColor: colors.cta },
     value: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary },
     largeValue: { ...textStyles.title },

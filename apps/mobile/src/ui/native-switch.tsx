@@ -1,5 +1,9 @@
-import { Switch, View } from 'react-native'
+import Animated from 'react-native-reanimated'
 import { useTheme } from '@/theme/theme-provider'
+import { motionDuration, radius } from '@/theme/tokens'
+import { touchSlop } from './interaction-styles'
+import { useMotionDuration } from './motion'
+import { Touchable } from './touchable'
 
 interface NativeSwitchProps {
   value: boolean
@@ -11,29 +15,51 @@ interface NativeSwitchProps {
   testID?: string
 }
 
-/** The system's switch, spoken as one element when it has a label. */
-export function NativeSwitch(props: NativeSwitchProps) {
-  const { value, onValueChange, accessibilityLabel, disabled = false, testID } = props
+const TRACK = { width: 52, height: 32 }
+const THUMB = 24
+const EDGE = (TRACK.height - THUMB) / 2
+
+/** On or off, as its owner says: a press only asks for the other. */
+export function NativeSwitch({ value, onValueChange, disabled, seedColor, ...rest }: NativeSwitchProps) {
   const { colors } = useTheme()
-  const labelled = Boolean(accessibilityLabel)
-  const on = props.seedColor ?? colors.cta
+  const transitionDuration = useMotionDuration(motionDuration.fast)
+  const on = seedColor ?? colors.cta
   return (
-    <View
-      accessible={labelled}
+    <Touchable
+      {...rest}
       accessibilityRole="switch"
-      accessibilityLabel={accessibilityLabel}
-      accessibilityState={{ checked: value, disabled }}
-      onAccessibilityTap={labelled && !disabled ? () => onValueChange?.(!value) : undefined}
+      accessibilityState={{ checked: value }}
+      disabled={disabled}
+      hitSlop={touchSlop(TRACK.height)}
+      onPress={onValueChange && (() => onValueChange(!value))}
+      style={{ ...TRACK, flexShrink: 0 }}
     >
-      <Switch
-        value={value}
-        disabled={disabled}
-        onValueChange={onValueChange}
-        thumbColor={colors.ctaText}
-        trackColor={{ false: colors.borderStrong, true: on }}
-        testID={testID}
+      <Animated.View
+        style={{
+          ...TRACK,
+          borderRadius: radius.pill,
+          borderWidth: 2,
+          borderColor: value ? on : colors.borderStrong,
+          backgroundColor: value ? on : colors.surfaceElevated,
+          transitionProperty: ['backgroundColor', 'borderColor'],
+          transitionDuration,
+        }}
       />
-    </View>
+      <Animated.View
+        style={{
+          position: 'absolute',
+          top: EDGE,
+          left: EDGE,
+          width: THUMB,
+          height: THUMB,
+          borderRadius: radius.pill,
+          backgroundColor: value ? colors.ctaText : colors.borderStrong,
+          transform: [{ translateX: value ? TRACK.width - TRACK.height : 0 }, { scale: value ? 1 : 0.67 }],
+          transitionProperty: ['backgroundColor', 'transform'],
+          transitionDuration,
+        }}
+      />
+    </Touchable>
   )
 }
 

@@ -1,14 +1,15 @@
-import { ChevronLeft } from 'lucide-react-native'
-import type { ReactNode } from 'react'
-import { type Insets, Pressable, type StyleProp, View, type ViewStyle } from 'react-native'
+import { type ReactNode, useEffect, useState } from 'react'
+import { type Insets, type StyleProp, View, type ViewStyle } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, navigationChrome, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, navigationChrome, spacing, textStyles } from '@/theme/tokens'
 import { type Density, type MainWindowAction, MainWindowActionButton } from './action-button'
-import { mobileInteractionStyles } from './interaction-styles'
+import { Chevron } from './chevron'
 import { QuietSyncIndicator } from './quiet-sync-indicator'
 import { Text } from './text'
+import { Touchable } from './touchable'
+import { useBalancedTitle } from './use-balanced-title'
 
 interface BackButtonProps {
   compact?: boolean
@@ -23,23 +24,15 @@ export function ScreenBackButton({ compact = false, hitSlop, onPress, style, tes
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={t('shared.back')}
-      accessibilityState={{ disabled: !onPress }}
-      disabled={!onPress}
       hitSlop={hitSlop ?? (compact ? 4 : undefined)}
       onPress={onPress}
       testID={testID}
-      style={({ pressed }) => [
-        styles.back,
-        compact && styles.compactBack,
-        pressed && mobileInteractionStyles.pressed,
-        style,
-      ]}
+      style={[styles.back, compact && styles.compactBack, style]}
     >
-      <ChevronLeft size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
-    </Pressable>
+      <Chevron direction="left" size={iconSize.action} color={colors.textPrimary} />
+    </Touchable>
   )
 }
 
@@ -57,31 +50,51 @@ interface ScreenHeaderProps {
   titleTestID?: string
 }
 
+/** A screen's name, centred over the screen as long as its buttons leave room for that. */
 export function ScreenHeader(props: ScreenHeaderProps) {
   const styles = useThemedStyles(createStyles)
   const compact = props.density === 'compact'
+  const [width, setWidth] = useState(0)
+  const [slot, setSlot] = useState({ start: 0, end: 0 })
+  const { onContentLayout, reportSlot, shift } = useBalancedTitle()
+  useEffect(() => reportSlot({ ...slot, center: width / 2 }), [reportSlot, slot, width])
   return (
-    <View style={[styles.header, compact && styles.compactHeader]}>
+    <View
+      style={[styles.header, compact && styles.compactHeader]}
+      onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+    >
       {props.onBack ? (
         <ScreenBackButton compact={compact} onPress={props.onBack} testID={props.backTestID ?? 'screen.backButton'} />
       ) : null}
-      <View style={[styles.texts, !props.onBack && styles.textsAtEdge]}>
-        {props.eyebrow ? (
-          <Text numberOfLines={1} style={styles.eyebrow}>
-            {props.eyebrow}
-          </Text>
-        ) : null}
-        <View style={styles.titleRow}>
-          <Text accessibilityRole="header" numberOfLines={1} style={styles.title} testID={props.titleTestID}>
-            {props.title}
-          </Text>
-          {props.syncing === undefined ? null : <QuietSyncIndicator active={props.syncing} />}
+      <View
+        style={styles.slot}
+        onLayout={({ nativeEvent: { layout } }) => setSlot({ start: layout.x, end: layout.x + layout.width })}
+      >
+        <View
+          onLayout={onContentLayout}
+          style={[styles.texts, shift === null ? styles.unmeasured : { transform: [{ translateX: shift }] }]}
+        >
+          {props.eyebrow ? (
+            <Text numberOfLines={1} style={styles.small}>
+              {props.eyebrow}
+            </Text>
+          ) : null}
+          <View style={[styles.titleLine, props.syncing !== undefined && styles.titleWithMark]}>
+            <Text accessibilityRole="header" numberOfLines={1} style={styles.title} testID={props.titleTestID}>
+              {props.title}
+            </Text>
+            {props.syncing === undefined ? null : (
+              <View style={styles.mark}>
+                <QuietSyncIndicator active={props.syncing} />
+              </View>
+            )}
+          </View>
+          {props.subtitle ? (
+            <Text numberOfLines={1} style={styles.small}>
+              {props.subtitle}
+            </Text>
+          ) : null}
         </View>
-        {props.subtitle ? (
-          <Text numberOfLines={1} style={styles.subtitle}>
-            {props.subtitle}
-          </Text>
-        ) : null}
       </View>
       {props.right ?? (props.action ? <MainWindowActionButton action={props.action} density="compact" /> : null)}
     </View>
@@ -93,23 +106,27 @@ const createStyles = (colors: Palette) =>
     back: {
       width: navigationChrome.target,
       height: navigationChrome.target,
-      alignItems: 'center',
+      alignItems: 'flex-start',
       justifyContent: 'center',
+      paddingLeft: spacing.lg - spacing.xs,
     },
     compactBack: { width: 36, height: 36 },
     header: {
       flexDirection: 'row',
       alignItems: 'center',
-      gap: spacing.xs,
+      gap: spacing.sm,
       minHeight: 56,
       paddingLeft: spacing.xs,
       paddingRight: spacing.lg,
     },
     compactHeader: { minHeight: 48 },
-    texts: { flex: 1, minWidth: 0 },
-    textsAtEdge: { paddingLeft: spacing.md },
-    titleRow: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
-    eyebrow: { ...textStyles.caption, color: colors.textSecondary },
-    title: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary, flexShrink: 1 },
-    subtitle: { ...textStyles.caption, color: colors.textSecondary },
+    slot: { flex: 1, minWidth: 0, alignItems: 'flex-end' },
+    texts: { maxWidth: '100%', alignItems: 'center' },
+    unmeasured: { opacity: 0 },
+    titleLine: { maxWidth: '100%' },
+    // Room on both sides, so that the title stays where it is when the mark comes.
+    titleWithMark: { paddingHorizontal: iconSize.md + spacing.sm },
+    mark: { position: 'absolute', right: 0, top: 0, bottom: 0, justifyContent: 'center' },
+    title: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary },
+    small: { ...textStyles.caption, color: colors.textSecondary },
   }) as const

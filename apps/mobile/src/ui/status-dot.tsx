@@ -15,7 +15,7 @@ import { useLoopingAnimation } from './looping-animation'
 const FAINTEST = 0.42
 const HALF_PULSE_MS = 800
 
-export type StatusDotTone = 'ready' | 'busy' | 'muted' | 'off'
+export type StatusDotTone = 'ready' | 'busy' | 'attention' | 'muted' | 'off'
 
 export function StatusDot({ tone, pulsing = false }: { tone?: StatusDotTone; pulsing?: boolean }) {
   const { colors } = useTheme()
@@ -40,6 +40,7 @@ export function StatusDot({ tone, pulsing = false }: { tone?: StatusDotTone; pul
   const color = {
     ready: colors.statusReady,
     busy: colors.statusAccent,
+    attention: colors.statusAwaiting,
     muted: colors.textTertiary,
     off: colors.border,
   }[tone ?? 'muted']

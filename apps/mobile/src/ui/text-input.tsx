@@ -1,9 +1,12 @@
 import type { ComponentProps } from 'react'
 import { TextInput as PlatformTextInput } from 'react-native'
+import { textFont } from '@/platform/fonts'
+import { textFieldStyle } from '@/platform/text-field-style'
 import { useTheme } from '@/theme/theme-provider'
 import { MAX_FONT_SIZE_MULTIPLIER } from './text'
 
-export function TextInput(props: ComponentProps<typeof PlatformTextInput>) {
+/** Every text field. Its frame, where it has one, shows the focus. */
+export function TextInput({ style, ...props }: ComponentProps<typeof PlatformTextInput>) {
   const { colors } = useTheme()
   return (
     <PlatformTextInput
@@ -11,6 +14,7 @@ export function TextInput(props: ComponentProps<typeof PlatformTextInput>) {
       selectionColor={colors.inputCaret}
       maxFontSizeMultiplier={MAX_FONT_SIZE_MULTIPLIER}
       {...props}
+      style={[{ fontFamily: textFont }, textFieldStyle(colors.inputCaret), style]}
     />
   )
 }

@@ -1,10 +1,25 @@
-import type { ComponentProps } from 'react'
-import { Text as PlatformText } from 'react-native'
+import { type ComponentProps, createContext, useContext } from 'react'
+import { Text as PlatformText, StyleSheet } from 'react-native'
+import { textFont } from '@/platform/fonts'
 
 /** Text follows the system's size up to here; layouts are made to hold it. */
 export const MAX_FONT_SIZE_MULTIPLIER = 1.2
 
-/** Every text on screen. */
-export function Text(props: ComponentProps<typeof PlatformText>) {
-  return <PlatformText maxFontSizeMultiplier={MAX_FONT_SIZE_MULTIPLIER} {...props} />
+const InsideText = createContext(false)
+
+/** Every text on screen. A text inside a text keeps the typeface around it. */
+export function Text({ children, style, ...props }: ComponentProps<typeof PlatformText>) {
+  const inside = useContext(InsideText)
+  const isPlain = typeof children === 'string' || typeof children === 'number'
+  return (
+    <PlatformText
+      maxFontSizeMultiplier={MAX_FONT_SIZE_MULTIPLIER}
+      {...props}
+      style={inside ? style : [styles.typeface, style]}
+    >
+      {inside || isPlain ? children : <InsideText value>{children}</InsideText>}
+    </PlatformText>
+  )
 }
+
+const styles = StyleSheet.create({ typeface: { fontFamily: textFont } })

@@ -1,5 +1,5 @@
 import { Image } from 'expo-image'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, textStyles } from '@/theme/tokens'
@@ -44,7 +44,7 @@ const createStyles = (colors: Palette) =>
       justifyContent: 'center',
       overflow: 'hidden',
       borderRadius: radius.pill,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surfaceElevated,
     },

@@ -138,6 +138,9 @@ export function controlRoutes(options: ControlOptions): Routes {
         remoteControlEnabled: flag(body.remoteControlEnabled),
         busy: flag(body.busy),
       })
+      // The relay's word alone would last until the computer says hello again.
+      const isEnabled = flag(body.remoteControlEnabled)
+      if (isEnabled !== undefined) computers.setRemoteControl(params.id ?? '', isEnabled)
     },
   }
   return Object.fromEntries(Object.entries(routes).map(([key, handler]) => [key, fromHere(handler)]))

@@ -1,54 +1,80 @@
+import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
+import { encodeSessionTagCatalog } from 'tamber-shared/session-tag-catalog'
 import { Agents } from './agent/agents.ts'
-import type { ChannelHandler, Desktop } from './channel.ts'
 import { CHANNEL_GROUPS } from './channels/all.ts'
-import { InputQueues } from './input-queues.ts'
-import { Interactions } from './interactions.ts'
-import type { PhoneLink } from './phone-link.ts'
-import { Phones } from './phones.ts'
+import type { Channel } from './channels/channel.ts'
+import { admitGuest } from './channels/guests.ts'
+import { Activities } from './data/activities.ts'
+import { InputQueues } from './data/input-queues.ts'
+import { Interactions } from './data/interactions.ts'
+import { Sessions } from './data/sessions.ts'
+import { HostStore } from './data/store.ts'
+import type { Desktop, PushToPhones } from './desktop.ts'
+import { HistoryViews } from './history/history-views.ts'
+import type { PhoneLink } from './link/phone-link.ts'
+import { Phones } from './link/phones.ts'
 import { Refusal } from './refusal.ts'
-import { seedSessions } from './seeds.ts'
-import { Sessions } from './sessions.ts'
-import { HostStore } from './store.ts'
+import { seedComputer } from './seeds/seed-computer.ts'
 import type { Host, HostOptions } from './types.ts'
-import { prepareWorkFolder } from './work-folder.ts'
+import { WorkFolder } from './work-folder.ts'
 
-/** One desktop computer: its store, its agents, and the channels by which phones reach both. */
+const REMOTE_CONTROL = 'remote control'
+
+/** One desktop computer: what it keeps, its agents, and the channels by which phones reach both. */
 export function createHost(options: HostOptions): Host {
   const { state, clock, relay, name, deviceId, accountId, workFolder } = options
-  const channels = new Map<string, ChannelHandler>()
-  const invoke = (link: PhoneLink, channel: string, args: unknown[]) => {
-    const handler = channels.get(channel)
-    if (!handler) throw new Refusal('CHANNEL_NOT_ALLOWED', `${channel} is not open to phones`)
-    return handler(args, link)
-  }
-  const phones = new Phones({ relay, clock, name, invoke })
-  const push: Desktop['push'] = (channel, payload, ownerStamp) => phones.push(channel, payload, ownerStamp)
   const store = new HostStore(state, deviceId, clock.now)
-  const desktop: Desktop = {
+  const phones = new Phones({
+    relay,
+    clock,
+    name,
+    presence: { remoteControlEnabled: store.value(REMOTE_CONTROL, true), busy: false },
+    invoke: (link, channel, args) => invoke(link, channel, args),
+  })
+  const push: PushToPhones = (channel, payload, ownerStamp) => phones.push(channel, payload, ownerStamp)
+  const isWatched = (topic: string) => phones.follows(topic)
+  const isRunning = (sessionId: string) => desktop.agents.isRunning(sessionId)
+  const inProgress = {
     options,
     store,
     push,
+    files: new WorkFolder(workFolder),
     sessions: new Sessions(store, push),
-    inputs: new InputQueues(store),
+    activities: new Activities(store, push, isWatched),
     interactions: new Interactions(push),
+    inputs: new InputQueues(store, clock),
+    history: new HistoryViews(store, push, isWatched, isRunning),
     ownerStamp: { dataOwnerId: accountId, ownerGeneration: 1 },
-    agents: null as unknown as Agents,
   }
-  desktop.agents = new Agents(desktop, Number(process.env.SANDBOX_AGENT_PACE ?? 1))
-  for (const group of CHANNEL_GROUPS)
-    for (const [channel, handler] of Object.entries(group(desktop))) channels.set(channel, handler)
+  const desktop = inProgress as Desktop
+  const pace = options.agentPace ?? Number(process.env.SANDBOX_AGENT_PACE ?? 1)
+  desktop.agents = new Agents(desktop, pace, (busy) => phones.setPresence({ busy }))
+
+  const channels = new Map<string, Channel>()
+  for (const channel of CHANNEL_GROUPS.flatMap((group) => group(desktop))) channels.set(channel.name, channel)
+
+  async function invoke(link: PhoneLink, name: string, args: unknown[]): Promise<unknown> {
+    const channel = REMOTE_INVOKE_ALLOWLIST.has(name) ? channels.get(name) : undefined
+    if (!channel) throw new Refusal('CHANNEL_NOT_ALLOWED', `${name} is not open to phones`)
+    if (link.guest) admitGuest(desktop, link.guest, name, args)
+    return encodeSessionTagCatalog(name, args, await channel.answer(args, link))
+  }
 
   return {
     start() {
-      prepareWorkFolder(workFolder)
-      seedSessions(store, workFolder, clock.now())
+      seedComputer(desktop)
       desktop.agents.settleInterrupted()
       phones.start()
-      for (const session of store.sessions()) desktop.agents.advance(session.id)
+      for (const { id } of store.sessions()) desktop.agents.advance(id)
     },
     async stop() {
-      desktop.agents.kill()
+      const ended = desktop.agents.kill()
       phones.stop()
+      await ended
+    },
+    setRemoteControl(isEnabled) {
+      store.setValue(REMOTE_CONTROL, isEnabled)
+      phones.setPresence({ remoteControlEnabled: isEnabled })
     },
   }
 }

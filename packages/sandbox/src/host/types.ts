@@ -55,6 +55,8 @@ export interface HostOptions {
   deviceId: string
   /** Who is signed in on the computer; also the `dataOwnerId` of its owner stamps. */
   accountId: string
+  /** 1 is a person's speed, 0 as fast as it goes. Without it, SANDBOX_AGENT_PACE says. */
+  agentPace?: number
 }
 
 /** What `createHost(options: HostOptions): Host` in `create-host.ts` returns. */
@@ -63,4 +65,6 @@ export interface Host {
   start(): void
   /** Ends runs, timers and child processes as a killed program would; what is stored stays for the next start. */
   stop(): Promise<void>
+  /** As the owner would in the settings of the computer; stays so after a restart. */
+  setRemoteControl?(isEnabled: boolean): void
 }

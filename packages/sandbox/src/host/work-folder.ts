@@ -1,50 +1,145 @@
-import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { spawn } from 'node:child_process'
+import { lstat, mkdir, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises'
+import { dirname, join, relative, resolve, sep } from 'node:path'
+import { Refusal } from './refusal.ts'
 
-const FILES: Record<string, string> = {
-  'README.md': `# Garden diary
+const COMMAND_TIMEOUT_MS = 20_000
+const MAX_OUTPUT_LENGTH = 200_000
+const MAX_SEARCHED_BYTES = 1_048_576
+const NEVER_LISTED = new Set(['.git', 'node_modules'])
 
-Notes which plants were watered and when, and says what is thirsty today.
-
-Run \`node --test\` to check it.
-`,
-  'package.json': `${JSON.stringify({ name: 'garden-diary', version: '0.3.0', type: 'module', scripts: { test: 'node --test' } }, null, 2)}\n`,
-  'src/thirst.js': `/** Days that a plant can go without water. */
-const PATIENCE = { fern: 2, basil: 1, cactus: 21 }
-
-export function isThirsty(plant, lastWatered, today) {
-  const days = Math.floor((today - lastWatered) / 86_400_000)
-  return days >= (PATIENCE[plant] ?? 3)
+export interface FolderEntry {
+  name: string
+  path: string
+  kind: 'file' | 'dir' | 'symlink'
 }
-`,
-  'src/thirst.test.js': `import assert from 'node:assert/strict'
-import { test } from 'node:test'
-import { isThirsty } from './thirst.js'
-
-const day = 86_400_000
-test('a fern is thirsty after two days', () => assert.equal(isThirsty('fern', 0, 2 * day), true))
-test('a cactus is patient', () => assert.equal(isThirsty('cactus', 0, 20 * day), false))
-`,
+export interface FoundLine {
+  relPath: string
+  lineNumber: number
+  lineText: string
+}
+export interface CommandOutcome {
+  output: string
+  failed: boolean
 }
 
-/** A small real project under git, made on the computer's first start. */
-export function prepareWorkFolder(folder: string): void {
-  if (existsSync(join(folder, 'README.md'))) return
-  for (const [path, text] of Object.entries(FILES)) {
-    mkdirSync(dirname(join(folder, path)), { recursive: true })
-    writeFileSync(join(folder, path), text)
+/**
+ * The home folder of this computer, and all that its agents and phones ever see of the disk: files of whoever runs the
+ * sandbox stay out of reach.
+ */
+export class WorkFolder {
+  readonly root: string
+
+  constructor(root: string) {
+    this.root = root
   }
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', ...args], {
-      cwd: folder,
-      stdio: 'ignore',
+
+  /** The real path, "~" and links resolved. Refuses whatever leads out. */
+  async inside(path: string, base = this.root): Promise<string> {
+    const root = await realpath(this.root)
+    const target = resolve(
+      await realpath(base),
+      path === '~' || path.startsWith('~/') ? `${root}${path.slice(1)}` : path,
+    )
+    for (let existing = target; ; existing = dirname(existing)) {
+      const real = await realpath(existing).catch(() => null)
+      if (real !== null) {
+        if (real !== root && !real.startsWith(root + sep)) break
+        return join(real, relative(existing, target))
+      }
+      // A link to a file that does not exist yet would be made wherever it points.
+      if (await lstat(existing).catch(() => null)) break
+    }
+    throw new Refusal('ACCESS_DENIED', `${path} lies outside the folder of this computer`)
+  }
+
+  async list(path: string, base?: string): Promise<FolderEntry[]> {
+    const folder = await this.inside(path, base)
+    const entries = await readdir(folder, { withFileTypes: true })
+    return entries
+      .filter((entry) => !NEVER_LISTED.has(entry.name))
+      .map((entry) => ({
+        name: entry.name,
+        path: join(folder, entry.name),
+        kind: entry.isDirectory()
+          ? ('dir' as const)
+          : entry.isSymbolicLink()
+            ? ('symlink' as const)
+            : ('file' as const),
+      }))
+      .sort((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || a.name.localeCompare(b.name))
+  }
+
+  /** Paths of all files below a folder, relative to it. */
+  async files(base: string, cap = 2_000): Promise<string[]> {
+    const found: string[] = []
+    const walk = async (folder: string) => {
+      for (const entry of await this.list(folder)) {
+        if (found.length >= cap) return
+        if (entry.kind === 'dir') await walk(entry.path)
+        else if (entry.kind === 'file') found.push(entry.path)
+      }
+    }
+    const start = await this.inside(base)
+    await walk(start)
+    return found.map((path) => relative(start, path))
+  }
+
+  async search(base: string, query: string, { caseSensitive = false, maxMatches = 200 } = {}): Promise<FoundLine[]> {
+    const fold = (text: string) => (caseSensitive ? text : text.toLowerCase())
+    const found: FoundLine[] = []
+    for (const relPath of await this.files(base)) {
+      const path = await this.inside(relPath, base)
+      if ((await stat(path)).size > MAX_SEARCHED_BYTES) continue
+      for (const [at, lineText] of (await readFile(path, 'utf8')).split('\n').entries()) {
+        if (!fold(lineText).includes(fold(query))) continue
+        found.push({ relPath, lineNumber: at + 1, lineText })
+        if (found.length >= maxMatches) return found
+      }
+    }
+    return found
+  }
+
+  async read(path: string, base?: string): Promise<string> {
+    return readFile(await this.inside(path, base), 'utf8')
+  }
+
+  async write(path: string, text: string, base?: string): Promise<void> {
+    const target = await this.inside(path, base)
+    await mkdir(dirname(target), { recursive: true })
+    await writeFile(target, text)
+  }
+
+  /** Runs a command there for a limited time. Neither it nor what it starts outlives the signal. */
+  async run(command: string, base: string, signal: AbortSignal): Promise<CommandOutcome> {
+    const cwd = await this.inside(base)
+    signal.throwIfAborted()
+    return new Promise((done) => {
+      // Settings and passwords of the sandbox are no business of the project's scripts.
+      const env = { PATH: process.env.PATH, HOME: this.root, LANG: 'C.UTF-8', NODE_ENV: 'development' } as const
+      const child = spawn('/bin/sh', ['-c', command], { cwd, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
+      let output = ''
+      const collect = (data: Buffer) => {
+        if (output.length < MAX_OUTPUT_LENGTH) output += data.toString()
+      }
+      const kill = () => {
+        try {
+          process.kill(-(child.pid as number), 'SIGKILL')
+        } catch {
+          // It has ended by itself.
+        }
+      }
+      const timer = setTimeout(kill, COMMAND_TIMEOUT_MS)
+      signal.addEventListener('abort', kill, { once: true })
+      const end = (failed: boolean, text = output.trimEnd()) => {
+        clearTimeout(timer)
+        signal.removeEventListener('abort', kill)
+        done({ output: text || '(no output)', failed })
+      }
+      child.stdout.on('data', collect)
+      child.stderr.on('data', collect)
+      child.on('error', (error) => end(true, error.message))
+      child.on('close', (code) => end(code !== 0))
     })
-  try {
-    git('init', '--initial-branch=main')
-    git('add', '--all')
-    git('commit', '--message', 'Start the garden diary')
-  } catch {
-    // Without git the project is just a folder.
   }
 }

@@ -9,8 +9,8 @@ function LogoMark() {
   const { colors } = useTheme()
   return (
     <G>
-      <Circle cx={20} cy={20} r={16.5} stroke={colors.textPrimary} strokeWidth={5} fill="none" />
-      <Path d="M25 25.5 L38 38" stroke={colors.login.brandAccent} strokeWidth={5.5} strokeLinecap="round" />
+      <Circle cx={21} cy={21} r={12.5} stroke={colors.textPrimary} strokeWidth={4} fill="none" />
+      <Path d="M25 25.5 L35 35.5" stroke={colors.login.brandAccent} strokeWidth={4} strokeLinecap="round" />
     </G>
   )
 }
@@ -29,6 +29,7 @@ export function QuenmarBrand({ compact = false, style }: { compact?: boolean; st
           y={29}
           fill={colors.textPrimary}
           fontSize={quenmarLockup.nameFontSize}
+          fontFamily="sans-serif"
           fontWeight="500"
           letterSpacing={3}
         >
@@ -49,6 +50,7 @@ export function QuenmarBrand({ compact = false, style }: { compact?: boolean; st
             x={54}
             y={46}
             fill={colors.textSecondary}
+            fontFamily="sans-serif"
             fontSize={quenmarLockup.taglineFontSize}
             letterSpacing={1.9}
           >

@@ -106,8 +106,8 @@ export interface PeerTransport {
   lastBusinessReceivedAt: number | null
   supportsGithubRead?: boolean
   directBufferWait?: { channel: DirectChannel; bytes: number; since: number }
-  /** How far the peer's last stream was delivered, kept when its link is closed: the stream may come back. */
-  deliveredBeforeClose: { streamId: string; seq: number } | null
+  /** The peer's last stream, emptied when its link closed: should it come back, nothing comes twice. */
+  parkedStream: { streamId: string; stream: ReceiveStream } | null
 }
 
 export function createPeerTransport(connectionEpoch: number): PeerTransport {
@@ -148,7 +148,7 @@ export function createPeerTransport(connectionEpoch: number): PeerTransport {
     lastInboundPath: 'relay',
     lastBusinessSentAt: null,
     lastBusinessReceivedAt: null,
-    deliveredBeforeClose: null,
+    parkedStream: null,
   }
 }
 

@@ -73,6 +73,13 @@ export class ReceiveStream {
     this.lastDeliveredSeq = Math.max(this.lastDeliveredSeq, seq)
   }
 
+  /** Drops what is held; how far the stream was delivered stays. */
+  forgetHeld(): void {
+    this.ready.clear()
+    this.assemblies.clear()
+    this.bufferedBytes = 0
+  }
+
   private storeSegment(
     env: DeviceLinkEnvelope,
     frame: TransportFrame,

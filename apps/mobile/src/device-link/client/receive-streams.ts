@@ -46,8 +46,9 @@ export class ReceiveStreams {
     }
     if (record.receive.size >= MAX_TRANSPORT_REASSEMBLIES)
       record.receive.delete(record.receive.keys().next().value as string)
-    const delivered = record.deliveredBeforeClose?.streamId === streamId ? record.deliveredBeforeClose.seq : 0
-    const stream = new ReceiveStream(Math.max(baseSeq, delivered + 1))
+    const parked = record.parkedStream?.streamId === streamId ? record.parkedStream.stream : undefined
+    const stream = parked ?? new ReceiveStream(baseSeq)
+    stream.raiseBase(baseSeq)
     record.receive.set(streamId, stream)
     return stream
   }
@@ -60,8 +61,8 @@ export class ReceiveStreams {
   discard(record: PeerTransport): void {
     const streamId = record.remoteStreamId
     const stream = streamId === null ? undefined : record.receive.get(streamId)
-    if (streamId !== null && stream)
-      record.deliveredBeforeClose = { streamId, seq: stream.deliveringSeq ?? stream.lastDeliveredSeq }
+    stream?.forgetHeld()
+    if (streamId !== null && stream) record.parkedStream = { streamId, stream }
     record.receive.clear()
   }
 
@@ -79,14 +80,20 @@ export class ReceiveStreams {
   /** At most one delivery runs per stream; asking while it runs adds one more pass to it. */
   drain(peer: string, streamId: string, stream: ReceiveStream): Promise<void> {
     stream.drainRequested = true
-    stream.drain ??= Promise.resolve()
-      .then(() => this.deliverAll(peer, streamId, stream))
-      .catch((error) => this.parts.log.error('device-link reliable frame failed', error))
-      .finally(() => {
-        stream.drain = null
-        if (stream.drainRequested) void this.drain(peer, streamId, stream)
-      })
+    stream.drain ??= this.runDelivery(peer, streamId, stream)
     return stream.drain
+  }
+
+  private async runDelivery(peer: string, streamId: string, stream: ReceiveStream): Promise<void> {
+    // After the current event: frames that arrived together are handed on and acknowledged together.
+    await null
+    try {
+      await this.deliverAll(peer, streamId, stream)
+    } catch (error) {
+      this.parts.log.error('device-link reliable frame failed', error)
+    }
+    stream.drain = null
+    if (stream.drainRequested) void this.drain(peer, streamId, stream)
   }
 
   private async deliverAll(peer: string, streamId: string, stream: ReceiveStream): Promise<void> {

@@ -135,6 +135,7 @@ export class RelayConnection {
     log.info(`device-link stopped by host (onlineForMs=${duration})`)
     this.onlineSinceAt = null
     health.reset()
+    this.parts.stalls.flush()
     this.setStatus('stopped')
   }
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
-import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
+import { getMobileAuthOwner, isMobileAuthOwnerCurrent, subscribeMobileAuthOwner } from '@/auth/auth-owner'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/app-state'
 import { deviceInfo } from '@/platform/device-info'
@@ -13,11 +13,14 @@ import { DeviceLinkContext } from './device-link-context'
 import { DeviceLinkRuntime } from './device-link-runtime'
 import { buildMobileDeviceName } from './device-name'
 import type { NetworkNotice } from './local-network-store'
+import { ProviderState } from './provider-state'
 import { createRnWebSocket } from './relay-socket'
 import { connectSessionMirror } from './session-mirror'
 
 connectSessionMirror(remoteSessionStore)
 
+/** Known before the session is confirmed: a start without a network still belongs to somebody. */
+const authOwner = { get: getMobileAuthOwner, subscribe: subscribeMobileAuthOwner }
 const relayRoute = { get: getSelfHostedRelayRouteGeneration, subscribe: subscribeSelfHostedRelayRoute }
 const skeinPreferences = {
   get: () => getMobileSkeinPreferences().generation,
@@ -32,15 +35,19 @@ function networkNotice(): NetworkNotice {
 
 /** Reaches the signed-in account's computers for everything below it. */
 export function DeviceLinkProvider({ children }: { children: ReactNode }) {
-  const { accountGeneration, deviceId, getAccessToken, apiFetch } = useAuth()
+  const { deviceId, getAccessToken, apiFetch } = useAuth()
+  const owner = useStore(authOwner)
   const routeGeneration = useStore(relayRoute)
   const skeinGeneration = useStore(skeinPreferences)
+  // What screens follow outlives a change of route, but never goes to another account's computers.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one book for each account
+  const state = useMemo(() => new ProviderState(), [owner.accountKey])
   const [runtime, setRuntime] = useState<DeviceLinkRuntime | null>(null)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account or route is another runtime.
   useEffect(() => {
-    const owner = getMobileAuthOwner()
     const created = new DeviceLinkRuntime({
+      state,
       owner,
       deviceId,
       deviceName: buildMobileDeviceName({ constantsDeviceName: deviceInfo.deviceName, platform: 'android' }),
@@ -54,18 +61,18 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
       openRelaySocket: createRnWebSocket,
       createClient: (options) => new RoutedDeviceLinkClient(options),
       isAppActive: () => appState.get() === 'active',
+      readNetwork: networkNotice,
     })
     created.start()
-    created.handleNetwork(networkNotice())
     const offAppState = appState.subscribe(() => created.handleAppState(appState.get()))
-    const offNetwork = networkState.subscribe(() => created.handleNetwork(networkNotice()))
+    const offNetwork = networkState.subscribe(() => created.handleNetwork())
     setRuntime(created)
     return () => {
       offNetwork()
       offAppState()
       created.stop()
     }
-  }, [accountGeneration, deviceId, routeGeneration, skeinGeneration])
+  }, [state, owner, deviceId, routeGeneration, skeinGeneration])
 
   return runtime && <RuntimeProvider runtime={runtime}>{children}</RuntimeProvider>
 }

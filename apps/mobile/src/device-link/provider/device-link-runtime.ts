@@ -1,17 +1,14 @@
 import { HOST } from 'tamber-shared/channels'
-import { RELAY_SOCKET_PATH } from 'tamber-shared/protocol'
-import { RELAY_AUTHORIZATION_SCHEME } from 'tamber-shared/relay-auth'
 import type { ApiFetchOptions } from '@/auth/api-fetch'
 import type { MobileAuthOwner } from '@/auth/auth-owner'
 import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
-import { resetMobilePeer } from '@/files/peer-hooks'
 import { type Clock, systemClock } from '@/lib/clock'
 import { log } from '@/lib/log'
-import type { DeviceLinkClientOptions, DeviceLinkLogger, DeviceLinkSocket } from '../client/client-types'
+import { sharedTaskTopics } from '@/sharing/shared-task-topics'
+import type { DeviceLinkClientOptions, DeviceLinkSocket } from '../client/client-types'
 import { DeviceLinkError } from '../client/device-link-error'
-import { isSharedTaskPeer } from '../client/scoped-peers'
-import { getActiveSelfHostedRelay } from '../client/self-hosted-relay'
 import { createBackgroundConnection } from './background-connection'
+import { buildClientOptions } from './client-options'
 import { type ClientRoute, createClientRoute } from './client-route'
 import { ConnectionEvents } from './connection-events'
 import { invokeOnDevice } from './context-invoke'
@@ -21,28 +18,25 @@ import type { DeviceDirectoryEntry, DeviceInvoke, DeviceLinkContextValue } from 
 import { DeviceLinks } from './device-links'
 import { DevicePresence } from './device-presence'
 import { noteAppLifecycleState } from './device-send-slots'
-import { resetRemoteProjectOrderPushFence } from './host-project-order'
-import { jankMetricsEnabled, recordInvokeTransfer } from './jank-metrics'
+import { createFrameHandlers } from './frame-handlers'
 import type { LinkClient } from './link-client'
-import { invalidatePeerLinkState, TRANSPORT_TIMEOUT, updateRehydrateSuppressionOnLinkClose } from './link-close'
 import { localNetworkStore, type NetworkNotice } from './local-network-store'
 import { createLowPriorityReadGate } from './low-priority-reads'
 import { NetworkPath } from './network-path'
 import { PeerRecovery } from './peer-recovery'
-import { ProviderState, type PublishedState } from './provider-state'
+import type { ProviderState, PublishedState } from './provider-state'
 import { agentsChanged, remoteResourceChanged } from './push-listeners'
-import { type FrameHandlers, routeFrameMeasured } from './push-routes'
+import { routeFrameMeasured } from './push-routes'
 import { createRecoveryDiagnostics, type RecoveryDiagnostics } from './recovery-diagnostics'
 import {
-  acceptRemoteProjectAliasesChanged,
   refreshRemoteProjectAliases,
-  removeRemoteProjectAliases,
   setRemoteProjectAliasesAccount,
   suspendRemoteProjectAliases,
   suspendRemoteProjectAliasesForReleasedTopics,
 } from './remote-project-aliases'
-import { markRemoteResponseEvidence, onRemoteResponseEvidence } from './response-evidence'
-import { resultTransferCodec } from './result-transfer'
+import { onRemoteResponseEvidence } from './response-evidence'
+import { revokedDevicesStore } from './revoked-devices'
+import { unresponsiveDevicesStore } from './unresponsive-devices'
 
 /** A look at another app keeps the connection; a longer absence ends it, and a long one makes the old socket worthless. */
 const BACKGROUND_GRACE_MS = 3_000
@@ -50,6 +44,7 @@ const BACKGROUND_RELEASE_WAIT_MS = 800
 const BACKGROUND_SUSPEND_MS = 30_000
 
 export interface DeviceLinkRuntimeOptions {
+  state: ProviderState
   owner: MobileAuthOwner
   deviceId: string | null
   deviceName: string
@@ -61,12 +56,13 @@ export interface DeviceLinkRuntimeOptions {
   openRelaySocket: (url: string, headers: { authorization: string }) => DeviceLinkSocket
   createClient: (options: DeviceLinkClientOptions) => LinkClient
   isAppActive: () => boolean
+  readNetwork: () => NetworkNotice
   clock?: Clock
 }
 
 /** All that the app knows of one account's computers while it is signed in: one client, and everything that follows it. */
 export class DeviceLinkRuntime {
-  readonly state = new ProviderState()
+  readonly state: ProviderState
   private readonly options: DeviceLinkRuntimeOptions
   private readonly client: LinkClient
   private readonly route: ClientRoute
@@ -86,7 +82,8 @@ export class DeviceLinkRuntime {
   constructor(options: DeviceLinkRuntimeOptions) {
     this.options = options
     const { clock = systemClock, deviceId, deviceName, appVersion, getAccessToken, isScopeCurrent } = options
-    const { state } = this
+    const { state } = options
+    this.state = state
     state.isScopeCurrent = isScopeCurrent
     this.route = createClientRoute({
       isCurrent: isScopeCurrent,
@@ -95,7 +92,7 @@ export class DeviceLinkRuntime {
       getAccessToken,
       openRelaySocket: options.openRelaySocket,
     })
-    this.client = options.createClient(this.clientOptions())
+    this.client = options.createClient(buildClientOptions(this.route, { deviceName, appVersion, clock }))
     this.diagnostics = createRecoveryDiagnostics(
       (record) => log('debug', 'recovery', 'recovery step', { ...record }),
       () => state.published.get().connectionEpoch,
@@ -135,7 +132,13 @@ export class DeviceLinkRuntime {
     )
     const read: DeviceInvoke = (id, channel, args = []) => this.invoke(id, channel, args, { background: true })
     this.catalog = createDeviceCatalogRefresh({
-      canRead: (id) => !state.isBackground && !state.isUnavailable(id) && state.isWithinReach(this.client, id),
+      canRead: (id) =>
+        state.isCurrent(this.client) &&
+        !state.isBackground &&
+        !state.isUnavailable(id) &&
+        state.isWithinReach(this.client, id) &&
+        !unresponsiveDevicesStore.has(id) &&
+        !revokedDevicesStore.has(id),
       connectionEpoch: (id) => state.connectionEpoch(id),
       readProviders: (id) => read(id, HOST.listProviders.channel),
       readCapabilities: (id, agentKind) => read(id, HOST.getCapabilities.channel, [agentKind]),
@@ -174,7 +177,14 @@ export class DeviceLinkRuntime {
     state.client = client
     setRemoteProjectAliasesAccount(owner.accountId || null, owner.generation)
     this.diagnostics?.foreground()
-    const handlers = this.frameHandlers()
+    const handlers = createFrameHandlers({
+      state,
+      presence: this.presence,
+      recovery: this.recovery,
+      catalog: this.catalog,
+      dataOwnerId: owner.accountId || null,
+      readAliases: (deviceId) => this.readAliases(deviceId, true),
+    })
     this.unsubscribe = [
       client.onStatusChange((status) => this.handleStatus(status)),
       client.onSeparateCrossAccountStatus((status) => this.connections.onSeparateStatus(client, status)),
@@ -185,6 +195,7 @@ export class DeviceLinkRuntime {
     ]
     // Without an account there is nobody whose computers could be reached.
     if (owner.accountKey) client.start()
+    this.handleNetwork()
   }
 
   stop(): void {
@@ -204,9 +215,9 @@ export class DeviceLinkRuntime {
     state.acknowledgements.clear()
     state.openIntents.clear()
     state.suppressed.clear()
-    state.forgetEpochs()
     state.isBackground = false
     state.client = null
+    state.reset()
   }
 
   handleAppState(appState: 'active' | 'background'): void {
@@ -223,6 +234,7 @@ export class DeviceLinkRuntime {
       return
     }
     const wasBackground = state.isBackground
+    this.handleNetwork()
     this.diagnostics?.foreground()
     state.isBackground = false
     this.background.active()
@@ -235,8 +247,8 @@ export class DeviceLinkRuntime {
     }
   }
 
-  handleNetwork(notice: NetworkNotice): void {
-    this.network.handle(notice)
+  handleNetwork(): void {
+    this.network.handle(this.options.readNetwork())
   }
 
   private invoke: DeviceInvoke = (deviceId, channel, args = [], options) =>
@@ -256,42 +268,10 @@ export class DeviceLinkRuntime {
   }
 
   private connect(): void {
-    if (!this.options.owner.accountKey) return
+    // A phone that was removed from the account stays out until somebody adds it again.
+    if (!this.options.owner.accountKey || this.state.published.get().connectionIssue?.kind === 'device-removed') return
     this.client.start()
     this.client.connectAllNow('foreground')
-  }
-
-  private clientOptions(): DeviceLinkClientOptions {
-    const { route } = this
-    const { deviceName, appVersion } = this.options
-    const line = (level: 'debug' | 'info' | 'warn') => (message: string, details?: unknown) =>
-      log(level, 'device-link', message, details === undefined ? undefined : { details })
-    const logger: DeviceLinkLogger = {
-      debug: line('debug'),
-      info: line('info'),
-      warn: line('warn'),
-      error: line('warn'),
-    }
-    return {
-      getWsUrl: () => DEVICE_LINK_API_BASE_URL.replace(/^http/, 'ws') + RELAY_SOCKET_PATH,
-      getToken: route.getMainToken,
-      createWebSocket: route.openMainSocket,
-      authorizationScheme: () => (getActiveSelfHostedRelay()?.credential ? RELAY_AUTHORIZATION_SCHEME : 'Bearer'),
-      // The browser run says "android" too: a phone is never offered as a computer.
-      getHello: () => ({
-        deviceName,
-        platform: 'android',
-        appVersion,
-        remoteControlEnabled: false,
-        busy: false,
-        capabilities: [],
-      }),
-      transferCodec: resultTransferCodec,
-      invokeMetrics: { enabled: jankMetricsEnabled, record: recordInvokeTransfer },
-      peerFailurePolicy: 'isolate-peer',
-      logger,
-      clock: this.options.clock,
-    }
   }
 
   private handleStatus(status: ReturnType<LinkClient['getStatus']>): void {
@@ -299,48 +279,6 @@ export class DeviceLinkRuntime {
     if (status !== 'online') return
     this.network.noteOnline()
     this.directory.read(this.client).catch(() => undefined)
-  }
-
-  private frameHandlers(): FrameHandlers {
-    const { state, client } = this
-    return {
-      currentDataOwnerId: this.options.owner.accountId || null,
-      onLinkClosed: (deviceId, reason) => {
-        resetMobilePeer(deviceId)
-        if (isSharedTaskPeer(deviceId)) state.raisePresenceVersion()
-        this.catalog.cancel(deviceId)
-        resetRemoteProjectOrderPushFence(deviceId)
-        suspendRemoteProjectAliases(deviceId)
-        updateRehydrateSuppressionOnLinkClose(state.suppressed, deviceId, reason)
-        invalidatePeerLinkState(deviceId, state.openLinks, state.acknowledgements, () => {})
-        if (reason !== TRANSPORT_TIMEOUT) {
-          state.openIntents.cancel(deviceId)
-          return
-        }
-        // The computer speaks: only the old link is lost.
-        markRemoteResponseEvidence(deviceId)
-        this.presence.noteSignOfLife(deviceId)
-        if (state.isLinkWanted(client, deviceId) && !state.isBackground) this.recovery.request(deviceId)
-      },
-      onAccessRevoked: (deviceId) => {
-        this.presence.keepMirrors(deviceId)
-        if (isSharedTaskPeer(deviceId)) state.raisePresenceVersion()
-        this.catalog.cancel(deviceId)
-        removeRemoteProjectAliases(deviceId)
-        state.acknowledgements.delete(deviceId)
-        state.openIntents.cancel(deviceId)
-        this.recovery.cancel(deviceId)
-      },
-      onProjectAliasesChanged: (deviceId, ownerStamp) => {
-        if (acceptRemoteProjectAliasesChanged(deviceId, ownerStamp, this.options.isScopeCurrent))
-          this.readAliases(deviceId, true)
-      },
-      onProviderChanged: (deviceId) => this.catalog.notify(deviceId),
-      onProviderShareCatalogChanged: (deviceId) =>
-        state.publish(({ providerShareCatalogVersions: versions }) => ({
-          providerShareCatalogVersions: new Map(versions).set(deviceId, (versions.get(deviceId) ?? 0) + 1),
-        })),
-    }
   }
 
   private readAliases(deviceId: string, invalidate = false): void {
@@ -359,7 +297,8 @@ export class DeviceLinkRuntime {
     return {
       getPresenceAvailability: (deviceId) => state.availability.get(deviceId),
       getConnectionState: (deviceId) => state.connectionState(deviceId),
-      getSubscriptionIdentity: (deviceId, topics) => state.acknowledgements.identity(deviceId, topics),
+      getSubscriptionIdentity: (deviceId, topics) =>
+        state.acknowledgements.identity(deviceId, sharedTaskTopics(deviceId, topics)),
       readDeviceList: async (options) => this.directory.read(this.requireClient(), options),
       openLink: async (deviceId) => links.open(this.requireClient(), deviceId),
       reopenLink: async (deviceId) => links.open(this.requireClient(), deviceId, { refreshSettled: true }),

@@ -101,7 +101,7 @@ export class DeviceLinks {
     const { state } = this
     state.topics.untrackOpenLink(deviceId)
     state.openIntents.cancel(deviceId)
-    invalidatePeerLinkState(deviceId, state.openLinks, state.acknowledgements, () => {})
+    invalidatePeerLinkState(deviceId, state.openLinks, state.acknowledgements)
     client.closeLink(deviceId, 'user')
   }
 

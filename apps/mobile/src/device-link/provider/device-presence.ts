@@ -49,12 +49,13 @@ export class DevicePresence {
   private readonly state: ProviderState
   private readonly effects: PresenceEffects
   private readonly timers: PresenceWipeTimers = new Map()
-  private readonly wipes = createOfflineMirrorWipeQueue(markOfflineDeviceMirrors)
+  private readonly wipes: ReturnType<typeof createOfflineMirrorWipeQueue>
   private readonly hooks: PresenceWipeHooks
 
   constructor(state: ProviderState, effects: PresenceEffects, clock: Clock = systemClock) {
     this.state = state
     this.effects = effects
+    this.wipes = createOfflineMirrorWipeQueue(markOfflineDeviceMirrors, clock)
     this.hooks = {
       now: clock.now,
       setTimer: clock.setTimeout,

@@ -40,10 +40,7 @@ export function invalidatePeerLinkState(
   deviceId: string,
   openLinks: Map<string, unknown>,
   acknowledgements: SubscriptionAcknowledgements,
-  onInterrupted: (deviceId: string, topics: string[]) => void,
 ): void {
   openLinks.delete(deviceId)
-  const topics = [...(acknowledgements.get(deviceId) ?? [])]
   acknowledgements.delete(deviceId)
-  if (topics.length > 0) onInterrupted(deviceId, topics)
 }

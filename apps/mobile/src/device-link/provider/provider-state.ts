@@ -7,8 +7,9 @@ import { PeerRecoveryOpenIntentRegistry } from './peer-recovery-intents'
 import type { AvailabilityMap, OfflineVerdicts, PresenceTrackedRequest } from './presence-availability'
 import { createPresenceAvailabilityEpochs } from './presence-epochs'
 import { revokedDevicesStore } from './revoked-devices'
+import { sessionMirror } from './session-mirror'
 import { SubscriptionAcknowledgements } from './subscription-acknowledgements'
-import { DeviceLinkTopicRegistry } from './topic-registry'
+import { DeviceLinkTopicRegistry, sessionsOf } from './topic-registry'
 
 /** What screens see change. */
 export interface PublishedState {
@@ -26,6 +27,18 @@ export interface PublishedState {
   acknowledgementVersion: number
 }
 
+const INITIAL: PublishedState = {
+  status: 'stopped',
+  connectionIssue: null,
+  connectionEpoch: 0,
+  presenceVersion: 0,
+  lastPresenceSnapshot: null,
+  recoveringDeviceIds: new Set(),
+  rosterVersion: 0,
+  providerShareCatalogVersions: new Map(),
+  acknowledgementVersion: 0,
+}
+
 /** The book that all parts of the provider keep together. */
 export class ProviderState {
   client: LinkClient | null = null
@@ -35,21 +48,13 @@ export class ProviderState {
   /** One more at each move to the background: confirmations and rebuilds begun before are void. */
   backgroundGeneration = 0
 
-  readonly published = createStore<PublishedState>({
-    status: 'stopped',
-    connectionIssue: null,
-    connectionEpoch: 0,
-    presenceVersion: 0,
-    lastPresenceSnapshot: null,
-    recoveringDeviceIds: new Set(),
-    rosterVersion: 0,
-    providerShareCatalogVersions: new Map(),
-    acknowledgementVersion: 0,
-  })
+  readonly published = createStore<PublishedState>(INITIAL)
   readonly topics = new DeviceLinkTopicRegistry()
-  readonly acknowledgements = new SubscriptionAcknowledgements(() =>
-    this.publish(({ acknowledgementVersion }) => ({ acknowledgementVersion: acknowledgementVersion + 1 })),
-  )
+  readonly acknowledgements = new SubscriptionAcknowledgements((gained, lost) => {
+    for (const sessionId of sessionsOf(lost)) sessionMirror().noteLiveStreamInterrupted(sessionId)
+    for (const sessionId of sessionsOf(gained)) sessionMirror().noteLiveStreamStarted(sessionId)
+    this.publish(({ acknowledgementVersion }) => ({ acknowledgementVersion: acknowledgementVersion + 1 }))
+  })
   readonly availability: AvailabilityMap = new Map()
   readonly verdicts: OfflineVerdicts = new Map()
   readonly recoveryPending = new Set<string>()
@@ -80,8 +85,16 @@ export class ProviderState {
     return this.epochs.get(connection) ?? this.published.get().connectionEpoch
   }
 
-  forgetEpochs(): void {
+  /** The client is gone. Numbers that screens compare go on, so that the next client's news is news to them. */
+  reset(): void {
     this.epochs.clear()
+    this.published.set(({ connectionEpoch, presenceVersion, rosterVersion, acknowledgementVersion }) => ({
+      ...INITIAL,
+      connectionEpoch,
+      presenceVersion: presenceVersion + 1,
+      rosterVersion: rosterVersion + 1,
+      acknowledgementVersion,
+    }))
   }
 
   isCurrent(client: LinkClient): boolean {

@@ -1,5 +1,5 @@
 import { remoteErrorCode } from 'tamber-shared/remote-errors'
-import type { DeviceTopicSnapshot } from './topic-registry'
+import { type DeviceTopicSnapshot, sessionsOf } from './topic-registry'
 import { isTransientRemoteError } from './transient-retry'
 
 /** What to restore on one computer. */
@@ -40,8 +40,6 @@ export interface RehydrationOutcome {
   transientFailures: number
 }
 
-const SESSION_PREFIX = 'session:'
-
 /** Opens the link, subscribes again, and puts right what was missed: first the list of sessions, then those on screen. */
 export async function rehydrateDeviceLinkPeer(
   { deviceId, openLink, topics }: PeerRecoveryPlan,
@@ -79,9 +77,7 @@ export async function rehydrateDeviceLinkPeer(
   if (hooks.isCancelled()) return outcome
 
   if (topics.includes('sessions')) hooks.requestSessionsReseed(deviceId)
-  const sessionIds = topics
-    .filter((topic) => topic.startsWith(SESSION_PREFIX))
-    .map((topic) => topic.slice(SESSION_PREFIX.length))
+  const sessionIds = sessionsOf(topics)
   const responsivenessCohort = hooks.createDeviceSendCohort(deviceId)
   await Promise.all(
     sessionIds.map((sessionId) =>

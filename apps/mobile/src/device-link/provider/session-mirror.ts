@@ -2,6 +2,7 @@ import type { GoalStatus, InputProjection, MessageRow, PendingInteraction } from
 
 /** Who may write a session's messages: the open conversation, or, before it was entered, the list. */
 export interface SessionMessageAuthority {
+  readonly sessionId: string
   readonly generation: number
 }
 export interface UnenteredSessionMessageAuthority extends SessionMessageAuthority {
@@ -33,6 +34,9 @@ export interface SessionMirror {
   removeDevice(deviceId: string): void
   markDevicesOffline(deviceIds: readonly string[]): void
   requestReseed(deviceId: string): void
+  /** From now on every new row of the session arrives by itself; after an interruption some may be missing. */
+  noteLiveStreamStarted(sessionId: string): void
+  noteLiveStreamInterrupted(sessionId: string): void
 
   captureInputProjectionAuthorityEpoch(sessionId: string): number
   hasSessionMessageDetailEntered(sessionId: string): boolean
@@ -70,9 +74,11 @@ const nothingMirrored: SessionMirror = {
   removeDevice() {},
   markDevicesOffline() {},
   requestReseed() {},
+  noteLiveStreamStarted() {},
+  noteLiveStreamInterrupted() {},
   captureInputProjectionAuthorityEpoch: () => 0,
   hasSessionMessageDetailEntered: () => false,
-  captureSessionMessageAuthority: () => ({ generation: 0 }),
+  captureSessionMessageAuthority: (sessionId) => ({ sessionId, generation: 0 }),
   captureUnenteredSessionMessageAuthority: () => null,
   canCommitUnenteredSessionMessageWindow: () => false,
   getPendingInteractions: () => NO_INTERACTIONS,
@@ -82,11 +88,22 @@ const nothingMirrored: SessionMirror = {
   setInputProjectionIfCurrent: () => false,
   setGoalStatus() {},
 }
+/** Reads like a host that offers no history views, so that everybody takes the messages instead. */
+const unavailable = { ready: false, error: new Error('UNSUPPORTED_CAPABILITY') }
+const noView: HistoryView = {
+  isActive: false,
+  setActive() {},
+  setNetworkAvailable() {},
+  invalidate() {},
+  reset() {},
+  applyWorkPatch() {},
+  refresh: async () => {},
+  getSnapshot: () => unavailable,
+  subscribe: () => () => {},
+}
 const noHistoryViews: HistoryViewRegistry = {
   find: () => null,
-  get() {
-    throw new Error('no history views')
-  },
+  get: () => ({ view: noView }),
   mount: () => () => {},
 }
 

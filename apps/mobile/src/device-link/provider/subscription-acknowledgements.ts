@@ -12,9 +12,9 @@ export class SubscriptionAcknowledgements extends Map<string, ReadonlySet<string
   private readonly revisions = new Map<string, Map<string, number>>()
   private readonly invalidations = new Map<string, number>()
   private readonly topicInvalidations = new Map<string, Map<string, number>>()
-  private readonly changed: () => void
+  private readonly changed: (gained: string[], lost: string[]) => void
 
-  constructor(changed: () => void = () => {}) {
+  constructor(changed: (gained: string[], lost: string[]) => void = () => {}) {
     super()
     this.changed = changed
   }
@@ -28,27 +28,30 @@ export class SubscriptionAcknowledgements extends Map<string, ReadonlySet<string
     this.revisions.set(deviceId, new Map([...topics].map((topic) => [topic, known?.get(topic) ?? this.revision])))
     const lost = [...(previous ?? [])].filter((topic) => !topics.has(topic))
     if (lost.length > 0) this.invalidate(deviceId, lost)
-    this.changed()
+    const gained = [...topics].filter((topic) => !previous?.has(topic))
+    this.changed(gained, lost)
     return this
   }
 
   override delete(deviceId: string): boolean {
-    const removed = super.delete(deviceId)
+    const lost = this.get(deviceId)
+    super.delete(deviceId)
     this.revisions.delete(deviceId)
     this.topicInvalidations.delete(deviceId)
     this.invalidate(deviceId)
-    if (removed) this.changed()
-    return removed
+    if (lost) this.changed([], [...lost])
+    return lost !== undefined
   }
 
   override clear(): void {
+    const lost = [...this.values()].flatMap((topics) => [...topics])
     const held = this.size > 0
     super.clear()
     this.revisions.clear()
     this.invalidations.clear()
     this.topicInvalidations.clear()
     this.clearedAt = ++this.revision
-    if (held) this.changed()
+    if (held) this.changed([], lost)
   }
 
   invalidate(deviceId: string, topics?: readonly string[]): void {

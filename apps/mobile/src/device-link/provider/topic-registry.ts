@@ -4,6 +4,12 @@ const isTopic = (topic: string): boolean =>
 
 export const normalizeDeviceLinkTopics = (topics: readonly string[]): string[] => topics.filter(isTopic)
 
+const SESSION_PREFIX = 'session:'
+
+/** The sessions whose events these topics carry. */
+export const sessionsOf = (topics: readonly string[]): string[] =>
+  topics.filter((topic) => topic.startsWith(SESSION_PREFIX)).map((topic) => topic.slice(SESSION_PREFIX.length))
+
 export interface DeviceTopicSnapshot {
   deviceId: string
   openLink: boolean

@@ -1,4 +1,4 @@
-import type { RemoteSession } from '@/sessions/store/session-lists'
+import type { RemoteSession } from '@/sessions/store/remote-session'
 
 export interface HomeGroup {
   key: string

@@ -4,8 +4,8 @@ import { FlatList, RefreshControl, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useAuth } from '@/auth/auth-context'
 import { useTranslation } from '@/i18n/use-translation'
-import type { RemoteSession } from '@/sessions/store/session-lists'
-import { useVisibleSessions } from '@/sessions/store/use-session-store'
+import type { RemoteSession } from '@/sessions/store/remote-session'
+import { useRemoteSessions } from '@/sessions/store/use-session-store'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
@@ -29,7 +29,7 @@ export function HomeScreen() {
   const { user } = useAuth()
   const { refresh } = useHomeSync()
   const { devices, syncing } = useHomeSyncState()
-  const sessions = useVisibleSessions()
+  const sessions = useRemoteSessions()
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set())
   const [pulling, setPulling] = useState(false)
   const now = useMinute()

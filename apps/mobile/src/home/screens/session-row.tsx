@@ -2,9 +2,9 @@ import { Bot, CircleAlert, CircleCheck, CircleHelp, SquareTerminal } from 'lucid
 import { memo } from 'react'
 import { Pressable, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
-import type { LiveActivity } from '@/sessions/store/run-status'
-import type { RemoteSession } from '@/sessions/store/session-lists'
-import { useLiveActivity } from '@/sessions/store/use-session-store'
+import type { SessionLiveActivity } from '@/sessions/store/live-activities'
+import type { RemoteSession } from '@/sessions/store/remote-session'
+import { useSessionLiveActivity } from '@/sessions/store/use-session-store'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
@@ -25,9 +25,9 @@ export const SessionRow = memo(function SessionRow({ session, indented, isLast, 
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
-  const activity = useLiveActivity(session.id)
+  const activity = useSessionLiveActivity(session.id)
   const waiting = activity?.phase === 'needs-interaction'
-  const detail = activity?.compactDetail ?? (waiting ? t('home.row.waiting') : session.preview)
+  const detail = activity?.compactDetail || (waiting ? t('home.row.waiting') : session.preview)
   const AgentIcon = session.agentKind === 'cc' ? SquareTerminal : Bot
   const age = shortAge(session.updatedAt, now)
   return (
@@ -63,7 +63,7 @@ export const SessionRow = memo(function SessionRow({ session, indented, isLast, 
   )
 })
 
-function StatusMark({ activity }: { activity: LiveActivity | null }) {
+function StatusMark({ activity }: { activity: SessionLiveActivity | null }) {
   const { colors } = useTheme()
   const icon = { size: iconSize.md, strokeWidth: iconStroke.regular }
   switch (activity?.phase) {

@@ -2,6 +2,7 @@ import { CircleHelp } from 'lucide-react-native'
 import { useState } from 'react'
 import { View } from 'react-native'
 import type { PendingInteraction } from 'tamber-shared/records'
+import { awaitComputer } from '@/device-link/provider/await-computer'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
@@ -34,8 +35,8 @@ export function PermissionCard({ deviceId, sessionId, interaction }: PermissionC
     setBusy(behavior)
     setFailed(false)
     try {
-      await transport.resolveInteraction(request.requestId, { kind: 'permission', behavior })
-      remoteSessionStore.dismissInteraction(sessionId, request.requestId, request.revision)
+      await awaitComputer(() => transport.resolveInteraction(request.requestId, { kind: 'permission', behavior }))
+      remoteSessionStore.withdrawInteraction(sessionId, request.requestId, request.revision)
     } catch {
       setFailed(true)
       setBusy(null)

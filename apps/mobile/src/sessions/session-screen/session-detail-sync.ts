@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { InputProjection, MessageRow, PendingInteraction, SessionRecord } from 'tamber-shared/records'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { remoteSessionStore } from '../store/remote-session-store'
+import { sessionMessageLifecycle } from '../store/session-message-lifecycle'
 
 const PAGE_SIZE = 20
 
@@ -9,6 +10,12 @@ const PAGE_SIZE = 20
 export function useSessionDetailSync(deviceId: string, deviceName: string, sessionId: string) {
   const { status, connectionEpoch, openLink, subscribe, unsubscribe, invoke } = useDeviceLink(deviceId)
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
+
+  useEffect(() => {
+    if (!sessionId) return
+    const authority = remoteSessionStore.enterSessionMessageDetail(sessionId)
+    return () => void sessionMessageLifecycle.leave(sessionId, 'screen-left', authority)
+  }, [sessionId])
 
   useEffect(() => {
     if (!deviceId || !sessionId) return
@@ -22,7 +29,7 @@ export function useSessionDetailSync(deviceId: string, deviceName: string, sessi
     if (!deviceId || status !== 'online') return
     let current = true
     const sync = async () => {
-      const authority = remoteSessionStore.enterSessionMessageDetail(sessionId)
+      const authority = remoteSessionStore.captureSessionMessageAuthority(sessionId)
       await openLink(deviceId)
       await subscribe(`session:${sessionId}`, deviceId, ['sessions', `session:${sessionId}`])
       const projectionEpoch = remoteSessionStore.captureInputProjectionAuthorityEpoch(sessionId)

@@ -2,6 +2,7 @@ import { useLocalSearchParams, useRouter } from 'expo-router'
 import { useCallback, useMemo } from 'react'
 import { FlatList, KeyboardAvoidingView, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { awaitComputer } from '@/device-link/provider/await-computer'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
@@ -16,7 +17,12 @@ import { MessageTextRow } from '../conversation-view/message-text-row'
 import { PermissionCard } from '../conversation-view/permission-card'
 import { messageKey } from '../store/message-identity'
 import { remoteSessionStore } from '../store/remote-session-store'
-import { usePendingInteractions, useRunStatus, useSession, useSessionMessages } from '../store/use-session-store'
+import {
+  useRemoteSessionDetail,
+  useRemoteSessionMessages,
+  useSessionPendingInteractions,
+  useSessionRunStatus,
+} from '../store/use-session-store'
 import { useSessionDetailSync } from './session-detail-sync'
 import { SessionHeader } from './session-header'
 
@@ -30,10 +36,10 @@ export function SessionScreen() {
   const insets = useSafeAreaInsets()
   const transport = useMobileTamberTransport(deviceId)
   const sync = useSessionDetailSync(deviceId, deviceName, sessionId)
-  const session = useSession(sessionId)
-  const messages = useSessionMessages(sessionId)
-  const { isRunning } = useRunStatus(sessionId)
-  const [interaction] = usePendingInteractions(sessionId)
+  const session = useRemoteSessionDetail(deviceId, sessionId)
+  const messages = useRemoteSessionMessages(sessionId)
+  const { isRunning } = useSessionRunStatus(sessionId)
+  const [interaction] = useSessionPendingInteractions(sessionId)
   const newestFirst = useMemo(() => [...messages].reverse(), [messages])
 
   const send = useCallback(
@@ -42,7 +48,9 @@ export function SessionScreen() {
       const message = buildQueuedTextMessage(session, text)
       remoteSessionStore.mergeMessages(sessionId, [{ ...message.chatMessage, sessionId }])
       try {
-        await transport.input.enqueue(sessionId, message)
+        const sendAtMs = Date.now()
+        // The host takes each client id once, so asking again after a break never sends twice.
+        await awaitComputer(() => transport.input.enqueue(sessionId, message, { sendAtMs }))
         return true
       } catch {
         remoteSessionStore.removeMessages(sessionId, [message.clientId])

@@ -1,147 +1,116 @@
-import {
-  isLocalSystemCard,
-  isSameMessage,
-  isStreamingRow,
-  preferCompleteMessage,
-  type RemoteMessage,
-} from './message-identity'
-import { compareMessageOrder } from './message-window-paging'
-import { shallowRecordEqual } from './record-equality'
+import type { SessionRecord } from 'tamber-shared/records'
+import { asRecord, readNumber } from '@/lib/read-record'
+import { messageKey, type RemoteMessage } from './message-identity'
 import type { StoreCore } from './store-core'
 
-/** The span of the host's history that a window holds without holes. */
-interface Coverage {
-  since: string
-  until: string
+/** The session row's values when its window was last known to match the host. */
+interface SyncMarker {
+  updatedAt: string
+  preview: unknown
+  messageCount: number | null
 }
 const NONE: readonly RemoteMessage[] = []
 
-/** The newest rows of each session that was looked at, in order. Lists are replaced, never changed in place. */
+/**
+ * The newest rows of each session that was looked at, in the host's order. Lists and rows are replaced, never changed in
+ * place: whoever draws, counts or indexes them goes by identity.
+ */
 export class MessageWindows {
   private readonly core: StoreCore
   private readonly windows = new Map<string, readonly RemoteMessage[]>()
-  private readonly coverage = new Map<string, Coverage>()
+  /** Rows that came because the phone follows the list, not the session: they are no history that was read. */
+  private readonly listMessageKeys = new Map<string, ReadonlySet<string>>()
+  private readonly syncMarkers = new Map<string, SyncMarker>()
+  private readonly invalidations = new Map<string, object>()
+  private readonly access = new Map<string, number>()
+  private accessCounter = 0
 
   constructor(core: StoreCore) {
     this.core = core
   }
 
-  get(sessionId: string): readonly RemoteMessage[] {
-    return this.windows.get(sessionId) ?? NONE
-  }
+  getMessages = (sessionId: string): readonly RemoteMessage[] => this.windows.get(sessionId) ?? NONE
+  has = (sessionId: string): boolean => this.windows.has(sessionId)
+  entries = (): IterableIterator<[string, readonly RemoteMessage[]]> => this.windows.entries()
 
-  /** The newest page stands for its whole span: what it lacks there is gone at the host. False for one that is too old. */
-  setLatest(sessionId: string, rows: readonly RemoteMessage[], moreBeyondWindow: boolean): boolean {
-    const page = sorted(rows)
-    const held = this.get(sessionId)
-    const [first] = page
-    const last = page.at(-1)
-    if (!first || !last) {
-      if (held.some(isStreamingRow)) return false
-      this.coverage.delete(sessionId)
-      this.commit(sessionId, held.filter(isLocalSystemCard))
-      return true
-    }
-    const coverage = this.coverage.get(sessionId)
-    if (coverage && last.createdAt < coverage.since) return false
-    const overlaps = page.some((row) => held.some((other) => isSameMessage(row, other)))
-    const joins = coverage !== undefined && first.createdAt <= coverage.until && overlaps
-    const kept = held.filter(
-      (row) =>
-        isLocalSystemCard(row) ||
-        isStreamingRow(row) ||
-        !row.id ||
-        row.createdAt >= last.createdAt ||
-        (row.createdAt < first.createdAt && (joins ? row.createdAt >= coverage.since : overlaps && !moreBeyondWindow)),
-    )
-    this.coverage.set(sessionId, {
-      since: joins && coverage.since < first.createdAt ? coverage.since : first.createdAt,
-      until: last.createdAt,
-    })
-    this.commit(sessionId, merged(kept, page, held))
-    return true
-  }
-
-  /** Whether older pages must be read before this one joins what the phone holds. */
-  needsBridge(sessionId: string, page: readonly RemoteMessage[], moreBeyondPage: boolean): boolean {
-    const coverage = this.coverage.get(sessionId)
-    const oldest = sorted(page)[0]
-    return (
-      moreBeyondPage && !!coverage && !!oldest && this.get(sessionId).length > 0 && oldest.createdAt > coverage.until
-    )
-  }
-
-  mergeEarlier(sessionId: string, rows: readonly RemoteMessage[], before?: string): boolean {
-    const held = this.get(sessionId)
-    // A page that was asked for before the window was emptied belongs to another history.
-    if (before !== undefined && !held.some((row) => row.id === before)) return false
-    const oldest = sorted(rows)[0]
-    const coverage = this.coverage.get(sessionId)
-    if (oldest && coverage && oldest.createdAt < coverage.since)
-      this.coverage.set(sessionId, { ...coverage, since: oldest.createdAt })
-    this.commit(sessionId, merged(held, rows, held))
-    return true
-  }
-
-  merge(sessionId: string, rows: readonly RemoteMessage[]): void {
-    const held = this.get(sessionId)
-    this.commit(sessionId, merged(held, rows, held))
-  }
-
-  remove(sessionId: string, ids: readonly string[]): void {
-    const gone = new Set(ids.filter(Boolean))
-    const held = this.get(sessionId)
-    this.coverage.delete(sessionId)
-    this.commit(
-      sessionId,
-      held.filter((row) => !gone.has(row.id ?? '') && !gone.has(row.clientId ?? '')),
-    )
-  }
-
-  /** The rows rewritten one by one; a row returned as it was stays. */
-  map(sessionId: string, change: (row: RemoteMessage) => RemoteMessage): void {
-    this.commit(sessionId, this.get(sessionId).map(change))
-  }
-
-  drop(sessionId: string): void {
-    this.coverage.delete(sessionId)
-    if (!this.windows.delete(sessionId)) return
-    this.core.bumpMessages(sessionId)
+  /** Stores the list as it is; who calls has made sure that it is another one. */
+  put(sessionId: string, rows: readonly RemoteMessage[]): void {
+    this.windows.set(sessionId, rows)
+    this.core.bumpMessageVersion(sessionId)
     this.core.emit()
   }
 
+  // How recently a session was looked at or written
+
+  touch(sessionId: string): void {
+    this.access.set(sessionId, ++this.accessCounter)
+  }
+  lastAccess = (sessionId: string): number => this.access.get(sessionId) ?? 0
+
+  // Rows that came for the list alone
+
+  noteListMessage(sessionId: string, row: RemoteMessage): void {
+    const held = new Set(this.getMessages(sessionId).map(messageKey))
+    const keys = [...(this.listMessageKeys.get(sessionId) ?? []), messageKey(row)].filter((key) => held.has(key))
+    if (keys.length > 0) this.listMessageKeys.set(sessionId, new Set(keys))
+    else this.listMessageKeys.delete(sessionId)
+  }
+  takeListMessageKeys(sessionId: string): ReadonlySet<string> {
+    const keys = this.listMessageKeys.get(sessionId) ?? new Set<string>()
+    this.listMessageKeys.delete(sessionId)
+    return keys
+  }
+
+  // Whether the window still is what the host has
+
+  isSessionMessageWindowSynced(sessionId: string, session: SessionRecord): boolean {
+    const marker = this.syncMarkers.get(sessionId)
+    if (marker?.updatedAt !== session.updatedAt) return false
+    const count = messageCount(session)
+    return count === null || count === marker.messageCount
+  }
+  isPreviewSynced = (sessionId: string, session: SessionRecord): boolean =>
+    this.isSessionMessageWindowSynced(sessionId, session) &&
+    this.syncMarkers.get(sessionId)?.preview === session.preview
+  markSessionMessagesSynced(sessionId: string, session: SessionRecord): void {
+    if (!sessionId || this.isPreviewSynced(sessionId, session)) return
+    const { updatedAt, preview } = session
+    this.syncMarkers.set(sessionId, { updatedAt, preview, messageCount: messageCount(session) })
+    this.core.bumpMessageVersion(sessionId)
+    this.core.emit()
+  }
+  dropSyncMarker(sessionId: string): boolean {
+    return this.syncMarkers.delete(sessionId)
+  }
+
+  /** Another object each time that the session's history must be read again. */
+  getHistoryInvalidation = (sessionId: string): object | undefined => this.invalidations.get(sessionId)
+  invalidateHistory(sessionId: string): void {
+    this.invalidations.set(sessionId, {})
+  }
+  dropInvalidation(sessionId: string): boolean {
+    return this.invalidations.delete(sessionId)
+  }
+
+  /** Only the rows, as when memory runs short: the session may come back to them. */
+  evict(sessionId: string): boolean {
+    this.listMessageKeys.delete(sessionId)
+    return this.windows.delete(sessionId)
+  }
+  /** All that the window stood for; true when there was something. */
+  drop(sessionId: string): boolean {
+    this.access.delete(sessionId)
+    const hadMarker = this.syncMarkers.delete(sessionId)
+    return this.evict(sessionId) || hadMarker
+  }
   clear(): void {
     this.windows.clear()
-    this.coverage.clear()
-    this.core.bumpMessages()
-  }
-
-  private commit(sessionId: string, rows: readonly RemoteMessage[]): void {
-    const before = this.get(sessionId)
-    if (before.length === rows.length && rows.every((row, at) => shallowRecordEqual(row, before[at] as RemoteMessage)))
-      return
-    this.windows.set(sessionId, rows)
-    this.core.bumpMessages(sessionId)
-    this.core.emit()
+    this.listMessageKeys.clear()
+    this.syncMarkers.clear()
+    this.invalidations.clear()
+    this.access.clear()
+    this.accessCounter = 0
   }
 }
 
-const sorted = (rows: readonly RemoteMessage[]) => [...rows].sort(compareMessageOrder)
-
-function merged(
-  kept: readonly RemoteMessage[],
-  incoming: readonly RemoteMessage[],
-  held: readonly RemoteMessage[],
-): RemoteMessage[] {
-  const rows = [...kept]
-  for (const row of incoming) {
-    const whole = preferCompleteMessage(
-      held.find((other) => isSameMessage(other, row)),
-      row,
-    )
-    const at = rows.findIndex((other) => isSameMessage(other, row))
-    if (at < 0) rows.push(whole)
-    else rows[at] = whole
-  }
-  return sorted(rows)
-}
+const messageCount = (session: SessionRecord): number | null => readNumber(asRecord(session._count)?.messages)

@@ -1,43 +1,50 @@
 import { expandTamberEventBatchPayload } from 'tamber-shared/event-topics'
-import type { MessageRow, SessionPatch, SessionRecord } from 'tamber-shared/records'
-import { asRecord, readInteger, readName, type UnknownRecord } from '@/lib/read-record'
+import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
+import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+import { asRecord, readFitting, readName, type UnknownRecord } from '@/lib/read-record'
+import type { RemoteMessage } from './message-identity'
 import type { SessionParts } from './session-parts'
+import { consumeRemoteSessionSync } from './text-events'
 
 type Handler = (parts: SessionParts, deviceId: string, data: UnknownRecord, sessionId: string) => void
 
 /** What each push of a computer changes in the phone's picture of its sessions. */
 const HANDLERS = new Map<string, Handler>(
   Object.entries<Handler>({
-    'tamber:event': (parts, _deviceId, data, sessionId) => applyEvent(parts, data, sessionId),
-    'tamber:event:batch': (parts, _deviceId, data, sessionId) => {
-      for (const event of expandTamberEventBatchPayload(data)) applyEvent(parts, event, sessionId)
+    'tamber:event': applyTamberEventPush,
+    'tamber:event:batch': (parts, deviceId, data) => {
+      for (const event of expandTamberEventBatchPayload(data)) applyTamberEventPush(parts, deviceId, event)
     },
-    'tamber:session-sync': (parts, _deviceId, data, sessionId) => applyEvent(parts, data, sessionId),
-    'local-db:messages:created': ({ streaming, windows }, _deviceId, data, sessionId) => {
-      const message = asRecord(data.message)
-      if (!message || !readName(message.createdAt) || !readName(message.role)) return
-      streaming.flush(sessionId)
-      windows.merge(sessionId, [message as unknown as MessageRow])
+    'tamber:session-sync': (parts, deviceId, data) =>
+      consumeRemoteSessionSync(data, {
+        applyEvent: (payload) => applyTamberEventPush(parts, deviceId, payload),
+        invalidateHistory: (sessionId) => parts.removal.invalidateHistory(sessionId),
+      }),
+    'local-db:messages:created': (parts, deviceId, data, sessionId) => {
+      const message = readPushedMessage(data.message)
+      const listMessage = data.listMessage === true
+      if (!message || (listMessage && !isFollowedByList(parts, deviceId, sessionId))) return
+      parts.writes.appendMessage(sessionId, message, { listMessage })
     },
-    'local-db:messages:deleted': ({ windows }, _deviceId, data, sessionId) => {
-      const names = [data.ids, data.clientIds].flatMap((list) => (Array.isArray(list) ? list : []))
-      windows.remove(
+    'local-db:messages:deleted': ({ removal }, deviceId, data, sessionId) =>
+      removal.removeMessages(
         sessionId,
-        names.filter((name) => typeof name === 'string'),
-      )
-    },
+        [data.ids, data.clientIds].flatMap((names) => readFitting(names, readName)),
+        deviceId,
+      ),
     'local-db:sessions:created': ({ lists }, deviceId, data) => {
-      const session = asRecord(data.session)
-      if (session && readName(session.id)) lists.upsert(deviceId, lists.deviceName(deviceId), session as SessionRecord)
+      const session = data.session as SessionRecord
+      lists.upsertDeviceSession(deviceId, lists.deviceList(deviceId)?.deviceName ?? '', session)
     },
-    'local-db:sessions:patched': (parts, deviceId, data, sessionId) => {
+    'local-db:sessions:patched': ({ lists, pendingWrites }, deviceId, data, sessionId) => {
       const patch = asRecord(data.patch)
-      if (patch && parts.lists.patch(deviceId, sessionId, patch as SessionPatch)) parts.forget(sessionId)
+      const held = lists.deviceList(deviceId)?.sessions.find((row) => row.id === sessionId)
+      if (patch)
+        lists.applySessionPatch(deviceId, sessionId, pendingWrites.filterPatch(sessionId, patch as SessionPatch, held))
     },
-    'local-db:sessions:activity': ({ runs, streaming }, _deviceId, data, sessionId) => {
-      const activity = runs.applyActivity(sessionId, data)
-      if (activity && activity.phase !== 'running') streaming.finish(sessionId)
-    },
+    'local-db:sessions:activity': ({ activities }, deviceId, data) => activities.applySessionActivity(deviceId, data),
+    'tamber:new-tamber-worktree-branch:changed': ({ worktrees }, deviceId, data) =>
+      worktrees.setNewTamberWorktreeBranchPreference(deviceId, data),
   }),
 )
 
@@ -45,45 +52,42 @@ export function applyRemotePush(parts: SessionParts, deviceId: string, channel: 
   const data = asRecord(payload)
   const handler = HANDLERS.get(channel)
   if (!data || !handler) return
-  const sessionId = readName(data.sessionId)
-  if (!sessionId && channel !== 'local-db:sessions:created') return
+  const isCreation = channel === 'local-db:sessions:created'
+  const sessionId = readName(isCreation ? asRecord(data.session)?.id : data.sessionId)
+  if (!sessionId && channel !== 'tamber:new-tamber-worktree-branch:changed') return
+  if (sessionId && isForeign(parts, deviceId, sessionId)) return
   parts.core.batch(() => handler(parts, deviceId, data, sessionId ?? ''))
 }
 
-function applyEvent(parts: SessionParts, push: UnknownRecord, sessionId: string): void {
-  const { interactions, runs, streaming } = parts
-  const event = asRecord(push.event)
-  const data = asRecord(event?.data)
-  if (!event) return
-  switch (event.type) {
-    case 'text':
-      streaming.receive(sessionId, event, readName(push.persistId))
-      return
-    case 'status':
-      if (!data) return
-      runs.setRunning(sessionId, data.isRunning === true)
-      if (data.isRunning !== true) streaming.finish(sessionId)
-      return
-    case 'usage':
-      runs.update(sessionId, { outputTokens: readInteger(data?.outputTokens) })
-      return
-    case 'retry':
-      runs.update(sessionId, { retry: data })
-      return
-    case 'error':
-      if (data && (data.isTerminal === true || data.willRetry !== true)) runs.update(sessionId, { terminalError: data })
-      return
-    case 'interaction_request':
-      streaming.finish(sessionId)
-      interactions.apply(sessionId, data)
-      return
-    case 'interaction_dismissed': {
-      const requestId = readName(data?.requestId)
-      if (requestId) interactions.dismiss(sessionId, requestId, readInteger(data?.revision) ?? undefined)
-      return
-    }
-    default:
-      // A newer host may say more than this phone understands.
-      return
-  }
+/**
+ * A shared task runs on another person's computer. It speaks for that task alone: what it says of a session that one of
+ * the user's own computers lists would show as if that computer had said it.
+ */
+function isForeign({ lists }: SessionParts, deviceId: string, sessionId: string): boolean {
+  const listedBy = lists.getSessionDeviceId(sessionId)
+  return isSharedTaskPeer(deviceId) && listedBy !== undefined && listedBy !== deviceId
+}
+
+/** Sent because the phone follows the computer's list: only worth having while that list shows the session. */
+function isFollowedByList({ access, lists }: SessionParts, deviceId: string, sessionId: string): boolean {
+  const session = lists.getSession(sessionId)
+  return (
+    session?.deviceLinkDeviceId === deviceId &&
+    session.status === 'active' &&
+    access.getSessionRetention(sessionId) === 'regular'
+  )
+}
+
+export function applyTamberEventPush(parts: SessionParts, deviceId: string | undefined, push: unknown): void {
+  const record = asRecord(push)
+  const sessionId = readName(record?.sessionId)
+  const event = asRecord(record?.event)
+  if (!record || !sessionId || !event) return
+  if (record.listMessage === true && !isFollowedByList(parts, deviceId ?? '', sessionId)) return
+  parts.events.apply(sessionId, event, readName(record.persistId), deviceId)
+}
+
+function readPushedMessage(value: unknown): RemoteMessage | null {
+  const record = asRecord(value)
+  return record && readName(record.createdAt) && readName(record.role) ? (record as RemoteMessage) : null
 }

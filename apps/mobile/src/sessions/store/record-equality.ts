@@ -3,16 +3,17 @@ export function deepValueEqual(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true
   if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false
   if (Array.isArray(a) !== Array.isArray(b)) return false
+  return shallowRecordEqual(a, b)
+}
+
+export function shallowRecordEqual(a: object, b: object): boolean {
+  if (a === b) return true
   const keys = Object.keys(a)
   if (keys.length !== Object.keys(b).length) return false
   return keys.every(
     (key) =>
       Object.hasOwn(b, key) && deepValueEqual((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]),
   )
-}
-
-export function shallowRecordEqual(a: object, b: object): boolean {
-  return a === b || deepValueEqual(a, b)
 }
 
 export function sameElementRefs<T>(a: readonly T[], b: readonly T[]): boolean {

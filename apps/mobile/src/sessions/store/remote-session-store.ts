@@ -1,210 +1,120 @@
-import type {
-  GoalStatus,
-  InputProjection,
-  MessageRow,
-  PendingInteraction,
-  SessionPatch,
-  SessionRecord,
-} from 'tamber-shared/records'
 import { getMobileAuthOwner, subscribeMobileAuthOwner } from '@/auth/auth-owner'
-import type { SessionMessageAuthority, SessionMirror } from '@/device-link/provider/session-mirror'
-import { type Clock, systemClock } from '@/lib/clock'
-import type { RemoteMessage } from './message-identity'
-import { MessageWindows } from './message-windows'
-import { PendingInteractions } from './pending-interactions'
 import { applyRemotePush } from './push-handling'
-import { deepValueEqual } from './record-equality'
-import { RunStatuses } from './run-status'
-import { SessionLists } from './session-lists'
-import type { SessionParts } from './session-parts'
-import { StoreCore } from './store-core'
-import { StreamingText } from './streaming-text'
+import type { RemoteSession } from './remote-session'
+import { sessionMessageLifecycle } from './session-message-lifecycle'
+import { sessionPendingWrites } from './session-meta-writes'
+import { createSessionParts, type SessionStoreOptions } from './session-parts'
+
+type Method = (...args: never[]) => unknown
+type MethodName<Part> = { [Name in keyof Part]: Part[Name] extends Method ? Name : never }[keyof Part]
+
+/** The named readers of a part. */
+function readers<Part extends object, Name extends MethodName<Part>>(part: Part, ...names: Name[]): Pick<Part, Name> {
+  return Object.fromEntries(names.map((name) => [name, (part[name] as Method).bind(part)])) as Pick<Part, Name>
+}
+
+export type RemoteSessionStore = ReturnType<typeof createRemoteSessionStore>
 
 /** The phone's picture of every session on every computer, fed by reads and pushes that may overtake each other. */
-export class RemoteSessionStore implements SessionMirror {
-  private readonly parts: SessionParts
-  private readonly generations = new Map<string, number>()
-  private readonly entered = new Set<string>()
+export function createRemoteSessionStore(options: SessionStoreOptions = {}) {
+  const parts = createSessionParts(options)
+  const { core } = parts
 
-  constructor(clock: Clock = systemClock) {
-    const core = new StoreCore()
-    const windows = new MessageWindows(core)
-    this.parts = {
-      core,
-      windows,
-      lists: new SessionLists(core),
-      streaming: new StreamingText(windows, clock),
-      interactions: new PendingInteractions(core),
-      runs: new RunStatuses(core),
-      projections: new Map(),
-      goals: new Map(),
-      forget: (sessionId) => this.forgetSession(sessionId),
+  /** The named operations of a part: whatever one of them changes, listeners hear of it once, at its end. */
+  function writers<Part extends object, Name extends MethodName<Part>>(part: Part, ...names: Name[]): Pick<Part, Name> {
+    const batched = (name: Name) => {
+      const write = (part[name] as (...args: unknown[]) => unknown).bind(part)
+      return (...args: unknown[]) => core.batch(() => write(...args))
     }
+    return Object.fromEntries(names.map((name) => [name, batched(name)])) as Pick<Part, Name>
   }
 
-  // Who wants to hear of what
+  return {
+    ...readers(core, 'subscribe', 'subscribeHomeStatus', 'subscribeSessionMessagePreview', 'batch'),
+    ...readers(core, 'getStoreVersion', 'getMessageVersion', 'getHomeStatusVersion'),
 
-  subscribe = (listener: () => void): (() => void) => this.parts.core.subscribe(listener)
-  subscribeHomeStatus = (listener: () => void): (() => void) => this.parts.core.subscribeHomeStatus(listener)
-  subscribeSessionMessagePreview = (sessionId: string, listener: () => void): (() => void) =>
-    this.parts.core.subscribePreview(sessionId, listener)
-  getStoreVersion = (): number => this.parts.core.storeVersion
-  batch = (change: () => void): void => this.parts.core.batch(change)
+    // Lists of sessions
+    ...readers(parts.lists, 'getSessions', 'getVisibleSessions', 'getHomeSessions', 'getSession', 'getSessionDeviceId'),
+    ...writers(parts.lists, 'setDeviceSessions', 'hydrateDeviceSessionsIfEmpty', 'upsertDeviceSession'),
+    ...writers(parts.lists, 'applySessionPatch', 'beginSessionListRemovalPreview', 'renameDevice'),
+    ...writers(parts.lists, 'setPendingTitlePreview', 'clearPendingTitlePreview'),
+    ...readers(parts.notices, 'onSessionHistoryPrefetchRequested', 'onSessionRemoved'),
+    ...readers(parts.notices, 'registerReseedHandler', 'requestReseed'),
+    ...readers(parts.epochs, 'captureDeviceSessionListMutationEpoch', 'isDeviceSessionListMutationEpochCurrent'),
+    ...readers(parts.previews, 'getSessionListMessagePreview'),
 
-  // Sessions
+    // Computers
+    ...readers(parts.directory, 'getDeviceIdentity', 'getConversationSearchDeviceModels'),
+    ...writers(parts.directory, 'setDeviceIdentity', 'setConversationSearchDeviceModels'),
+    ...readers(parts.worktrees, 'getNewTamberWorktreePreference', 'getNewTamberWorktreeBranchPreference'),
+    ...writers(parts.worktrees, 'setNewTamberWorktreePreference', 'setNewTamberWorktreeBranchPreference'),
+    ...writers(parts.worktrees, 'clearNewTamberWorktreeBranchPreference'),
+    ...writers(parts.departures, 'markDevicesOffline', 'noteLiveStreamInterrupted', 'removeDevice', 'clear'),
 
-  getSessions = () => this.parts.lists.getSessions()
-  getVisibleSessions = () => this.parts.lists.getVisibleSessions()
-  getSession = (sessionId: string) => this.parts.lists.get(sessionId)
-  getSessionDeviceId = (sessionId: string) => this.parts.lists.deviceOf(sessionId)
-  setDeviceSessions = (deviceId: string, name: string, rows: readonly SessionRecord[]): void =>
-    this.parts.lists.set(deviceId, name, rows)
-  hydrateDeviceSessionsIfEmpty = (deviceId: string, name: string, rows: readonly SessionRecord[]): void =>
-    this.parts.lists.hydrateIfEmpty(deviceId, name, rows)
-  upsertDeviceSession = (deviceId: string, name: string, row: SessionRecord): void =>
-    this.parts.lists.upsert(deviceId, name, row)
-  applySessionPatch(deviceId: string, sessionId: string, patch: SessionPatch): void {
-    if (this.parts.lists.patch(deviceId, sessionId, patch)) this.forgetSession(sessionId)
-  }
-  captureDeviceSessionListMutationEpoch = (deviceId: string): number => this.parts.lists.captureEpoch(deviceId)
-  isDeviceSessionListMutationEpochCurrent = (deviceId: string, epoch: number): boolean =>
-    this.parts.lists.isEpochCurrent(deviceId, epoch)
-  registerReseedHandler = (deviceId: string, handler: () => void): (() => void) =>
-    this.parts.lists.registerReseedHandler(deviceId, handler)
-  requestReseed = (deviceId: string): void => this.parts.lists.requestReseed(deviceId)
-  onSessionRemoved = (listener: (deviceId: string, sessionId: string) => void): (() => void) =>
-    this.parts.lists.removed.add(listener)
+    // Messages
+    ...readers(parts.windows, 'getMessages', 'isSessionMessageWindowSynced', 'getHistoryInvalidation'),
+    ...writers(parts.windows, 'markSessionMessagesSynced'),
+    ...readers(parts.access, 'getSessionRetention', 'hasSessionMessageDetailEntered', 'acquireSessionMessageWork'),
+    ...readers(parts.access, 'captureSessionMessageAuthority', 'isSessionMessageAuthorityCurrent'),
+    ...readers(parts.access, 'captureUnenteredSessionMessageAuthority', 'canCommitUnenteredSessionMessageWindow'),
+    ...writers(parts.access, 'enterSessionMessageDetail'),
+    ...writers(parts.latestPages, 'setLatestMessageWindow', 'latestMessageWindowNeedsBridge'),
+    ...writers(parts.writes, 'setMessages', 'hydrateMessagesIfEmpty', 'mergeMessages', 'mergeEarlierMessages'),
+    ...writers(parts.writes, 'appendMessage', 'appendLocalSystemCard', 'patchMessageAgentMeta'),
+    ...writers(parts.removal, 'removeMessages', 'invalidateSessionMessageWindow'),
+    ...readers(parts.coverage, 'noteLiveStreamStarted'),
 
-  // Messages
+    // What sessions do and wait for
+    ...readers(parts.runs, 'getSessionRunStatus', 'isSessionRunning'),
+    ...writers(parts.runs, 'setSessionRunning'),
+    ...readers(parts.activities, 'getSessionLiveActivity', 'captureActiveSessionSnapshotEpoch'),
+    ...writers(parts.activities, 'applySessionActivity'),
+    ...writers(parts.snapshots, 'setActiveSessionSnapshots'),
+    ...readers(parts.tasks, 'getAgentTaskUpdates'),
+    ...readers(parts.goals, 'getGoalStatus'),
+    ...writers(parts.goals, 'setGoalStatus'),
+    ...readers(parts.interactions, 'getPendingInteractions'),
+    ...writers(parts.interactions, 'setPendingInteractions', 'applyInteractionRequest', 'dismissInteraction'),
+    ...writers(parts.interactions, 'markInteractionRevisionResolved', 'withdrawInteraction'),
+    ...writers(parts.interactions, 'beginOptimisticInteractionDismiss', 'settleOptimisticInteractionDismiss'),
+    ...readers(parts.questions, 'getVisiblePendingInteractions'),
+    ...writers(parts.questions, 'protectAsyncQuestion', 'confirmProtectedQuestion', 'releaseProtectedQuestion'),
+    ...readers(parts.projections, 'getInputProjection', 'hasAuthoritativeQueuedItemSince'),
+    ...readers(parts.projections, 'captureInputProjectionAuthorityEpoch', 'captureInputProjectionRemoteEpoch'),
+    ...writers(parts.projections, 'setInputProjection', 'setInputProjectionIfCurrent'),
+    ...writers(parts.projections, 'setInputProjectionOptimistically'),
 
-  getMessages = (sessionId: string): readonly RemoteMessage[] => this.parts.windows.get(sessionId)
-
-  /** The session screen opens: what it reads from now on may be written while it stays. */
-  enterSessionMessageDetail(sessionId: string): SessionMessageAuthority {
-    this.entered.add(sessionId)
-    return this.captureSessionMessageAuthority(sessionId)
-  }
-  hasSessionMessageDetailEntered = (sessionId: string): boolean => this.entered.has(sessionId)
-  captureSessionMessageAuthority = (sessionId: string): SessionMessageAuthority => ({
-    generation: this.generations.get(sessionId) ?? 0,
-  })
-  isSessionMessageAuthorityCurrent = (sessionId: string, { generation }: SessionMessageAuthority): boolean =>
-    (this.generations.get(sessionId) ?? 0) === generation
-  captureUnenteredSessionMessageAuthority = (sessionId: string) =>
-    this.entered.has(sessionId) ? null : { ...this.captureSessionMessageAuthority(sessionId), resetEpoch: 0 }
-  canCommitUnenteredSessionMessageWindow = (): boolean => true
-
-  setLatestMessageWindow(
-    sessionId: string,
-    rows: readonly MessageRow[],
-    { authority, moreBeyondWindow }: { authority?: SessionMessageAuthority; moreBeyondWindow: boolean },
-  ): boolean {
-    if (authority && !this.isSessionMessageAuthorityCurrent(sessionId, authority)) return false
-    this.parts.streaming.flush(sessionId)
-    return this.parts.windows.setLatest(sessionId, rows, moreBeyondWindow)
-  }
-  latestMessageWindowNeedsBridge = (sessionId: string, page: readonly MessageRow[], more: boolean): boolean =>
-    this.parts.windows.needsBridge(sessionId, page, more)
-  mergeMessages = (sessionId: string, rows: readonly MessageRow[]): void => this.parts.windows.merge(sessionId, rows)
-  mergeEarlierMessages = (sessionId: string, rows: readonly MessageRow[], before?: string): boolean =>
-    this.parts.windows.mergeEarlier(sessionId, rows, before)
-  removeMessages = (sessionId: string, ids: readonly string[]): void => this.parts.windows.remove(sessionId, ids)
-  invalidateSessionMessageWindow(sessionId: string): void {
-    this.generations.set(sessionId, (this.generations.get(sessionId) ?? 0) + 1)
-    this.parts.streaming.forget(sessionId)
-    this.parts.windows.drop(sessionId)
-  }
-
-  // What the session waits for and does
-
-  getPendingInteractions = (sessionId: string): readonly PendingInteraction[] => this.parts.interactions.get(sessionId)
-  setPendingInteractions = (sessionId: string, list: readonly PendingInteraction[]): void =>
-    this.parts.interactions.set(sessionId, list)
-  dismissInteraction = (sessionId: string, requestId: string, revision?: number): void =>
-    this.parts.interactions.dismiss(sessionId, requestId, revision)
-  getRunStatus = (sessionId: string) => this.parts.runs.get(sessionId)
-  getLiveActivity = (sessionId: string) => this.parts.runs.activityOf(sessionId)
-
-  getInputProjection = (sessionId: string): InputProjection | null =>
-    this.parts.projections.get(sessionId)?.projection ?? null
-  captureInputProjectionAuthorityEpoch = (sessionId: string): number =>
-    this.parts.projections.get(sessionId)?.epoch ?? 0
-  /** False when the queue was changed since the read began. */
-  setInputProjectionIfCurrent(sessionId: string, projection: InputProjection, authorityEpoch: number): boolean {
-    if (this.captureInputProjectionAuthorityEpoch(sessionId) !== authorityEpoch) return false
-    this.setInputProjection(sessionId, projection)
-    return true
-  }
-  setInputProjection(sessionId: string, projection: InputProjection | null): void {
-    const { core, projections } = this.parts
-    const held = projections.get(sessionId)
-    projections.set(sessionId, { projection, epoch: (held?.epoch ?? 0) + 1 })
-    if (!deepValueEqual(held?.projection ?? null, projection)) core.emit()
-  }
-  getGoalStatus = (sessionId: string): GoalStatus | null => this.parts.goals.get(sessionId) ?? null
-  setGoalStatus(sessionId: string, status: GoalStatus | null): void {
-    if (deepValueEqual(this.getGoalStatus(sessionId), status)) return
-    this.parts.goals.set(sessionId, status)
-    this.parts.core.emit()
-  }
-
-  // Computers and accounts
-
-  applyRemotePush = (deviceId: string, channel: string, data: unknown): void =>
-    applyRemotePush(this.parts, deviceId, channel, data)
-
-  removeDevice(deviceId: string): void {
-    this.batch(() => {
-      for (const sessionId of this.parts.lists.removeDevice(deviceId)) this.forgetSession(sessionId)
-    })
-  }
-  /** Nothing streams from a computer that is away. */
-  markDevicesOffline(deviceIds: readonly string[]): void {
-    this.batch(() => {
-      this.parts.lists.markOffline(deviceIds)
-      for (const { id, deviceLinkDeviceId } of this.getSessions()) {
-        if (!deviceIds.includes(deviceLinkDeviceId ?? '')) continue
-        this.parts.streaming.finish(id)
-        this.parts.runs.setRunning(id, false)
-      }
-    })
-  }
-  clear(): void {
-    const { core, goals, interactions, lists, projections, runs, streaming, windows } = this.parts
-    this.batch(() => {
-      for (const sessionId of this.entered) this.generations.set(sessionId, (this.generations.get(sessionId) ?? 0) + 1)
-      this.entered.clear()
-      streaming.clear()
-      windows.clear()
-      interactions.clear()
-      runs.clear()
-      projections.clear()
-      goals.clear()
-      lists.clear()
-      core.bumpHomeStatus()
-    })
-  }
-
-  private forgetSession(sessionId: string): void {
-    const { goals, interactions, projections, runs, streaming, windows } = this.parts
-    this.entered.delete(sessionId)
-    this.generations.set(sessionId, (this.generations.get(sessionId) ?? 0) + 1)
-    streaming.forget(sessionId)
-    windows.drop(sessionId)
-    interactions.forget(sessionId)
-    runs.forget(sessionId)
-    projections.delete(sessionId)
-    goals.delete(sessionId)
+    /** Every push of a computer that no other store takes. */
+    applyRemotePush: (deviceId: string, channel: string, payload: unknown): void =>
+      applyRemotePush(parts, deviceId, channel, payload),
   }
 }
 
-export const remoteSessionStore = new RemoteSessionStore()
+export const remoteSessionStore = createRemoteSessionStore({
+  lifecycle: sessionMessageLifecycle,
+  pendingWrites: sessionPendingWrites,
+})
+
+/**
+ * Where a change of a session's title, status or pin goes: the computer to call, and the list that holds its row. Null
+ * when nothing names a computer.
+ */
+export function resolveSessionWriteDevices(
+  sessionId: string,
+  session: RemoteSession | null | undefined,
+  preferredDeviceId: string | null | undefined,
+): { rpcDeviceId: string; shardId: string } | null {
+  const shardId =
+    remoteSessionStore.getSessionDeviceId(sessionId) || session?.deviceLinkDeviceId || preferredDeviceId || null
+  const rpcDeviceId = session?.canonicalDeviceId || preferredDeviceId || shardId
+  return shardId && rpcDeviceId ? { rpcDeviceId, shardId } : null
+}
 
 // Another account must never see what the last one left.
-let ownerKey = getMobileAuthOwner().accountKey
+let accountKey = getMobileAuthOwner().accountKey
 subscribeMobileAuthOwner(() => {
-  const { accountKey } = getMobileAuthOwner()
-  if (accountKey === ownerKey) return
-  ownerKey = accountKey
+  const next = getMobileAuthOwner().accountKey
+  if (next === accountKey) return
+  accountKey = next
   remoteSessionStore.clear()
 })

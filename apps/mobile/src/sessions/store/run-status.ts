@@ -1,86 +1,127 @@
-import { asRecord, readFlag, readName, readOneOf } from '@/lib/read-record'
-import { deepValueEqual } from './record-equality'
-import type { StoreCore } from './store-core'
+import type { RunUsage } from 'tamber-shared/session-events'
+import type { UnknownRecord } from '@/lib/read-record'
+import { shallowRecordEqual } from './record-equality'
+import type { SessionParts } from './session-parts'
 
-/** What a session's line says that its agent is doing. */
-export interface LiveActivity {
-  phase: 'running' | 'needs-interaction' | 'completed' | 'error'
-  compactDetail?: string
-  workingPhase?: string
-  interactionKind?: string
-  attention?: boolean
+/** Whether a session's agent is at work, since when, and how it is getting on. */
+export interface SessionRunStatus {
+  readonly isRunning: boolean
+  /** By the phone's clock. */
+  readonly startedAt: number | null
+  readonly sideTaskRunning: boolean
+  readonly reconnectAttempt: UnknownRecord | null
+  readonly outputTokens: number
+  readonly tokenSpeed: RunUsage['tokenSpeed'] | null
+  readonly generationDurationMs: number
+  readonly generationActive: boolean
+  /** The figures may be used for a rate. */
+  readonly generationReliable: boolean
+  readonly hasTerminalError: boolean
+  readonly terminalError: unknown
 }
-export interface RunStatus {
-  isRunning: boolean
-  /** Tokens written so far in this run. */
-  outputTokens: number | null
-  retry: Record<string, unknown> | null
-  terminalError: Record<string, unknown> | null
+
+export const IDLE_RUN_STATUS: SessionRunStatus = Object.freeze({
+  isRunning: false,
+  startedAt: null,
+  sideTaskRunning: false,
+  reconnectAttempt: null,
+  outputTokens: 0,
+  tokenSpeed: null,
+  generationDurationMs: 0,
+  generationActive: false,
+  generationReliable: true,
+  hasTerminalError: false,
+  terminalError: null,
+})
+const NO_FIGURES = {
+  outputTokens: 0,
+  tokenSpeed: null,
+  generationDurationMs: 0,
+  generationActive: false,
+  generationReliable: true,
 }
-export const IDLE_RUN_STATUS: RunStatus = { isRunning: false, outputTokens: null, retry: null, terminalError: null }
+
+type Needs = Pick<SessionParts, 'anchors' | 'clock' | 'core' | 'lifecycle' | 'liveRows' | 'projections'>
 
 export class RunStatuses {
-  private readonly core: StoreCore
-  private readonly statuses = new Map<string, RunStatus>()
-  private readonly activities = new Map<string, LiveActivity>()
+  private readonly parts: Needs
+  private readonly statuses = new Map<string, SessionRunStatus>()
+  /** Sessions of which the host itself said that their turn runs, not only that something is going on. */
+  private readonly tamberTurns = new Set<string>()
 
-  constructor(core: StoreCore) {
-    this.core = core
+  constructor(parts: Needs) {
+    this.parts = parts
   }
 
-  get(sessionId: string): RunStatus {
-    return this.statuses.get(sessionId) ?? IDLE_RUN_STATUS
-  }
-  activityOf(sessionId: string): LiveActivity | null {
-    return this.activities.get(sessionId) ?? null
+  getSessionRunStatus = (sessionId: string): SessionRunStatus => this.statuses.get(sessionId) ?? IDLE_RUN_STATUS
+  isSessionRunning = (sessionId: string): boolean => this.getSessionRunStatus(sessionId).isRunning
+  isTamberTurnRunning = (sessionId: string): boolean => this.tamberTurns.has(sessionId)
+
+  /** The host's word that a turn began or ended. */
+  setSessionRunning(sessionId: string, isRunning: boolean, agentMeta?: object): void {
+    if (!sessionId) return
+    this.parts.projections.noteRun(sessionId, isRunning)
+    if (!isRunning) this.parts.liveRows.flushAndFinalizeRemoteStreamingMessages(sessionId, agentMeta)
+    this.writeTamberTurnRunning(sessionId, isRunning)
+    if (isRunning) this.start(sessionId)
+    else this.stop(sessionId)
   }
 
-  update(sessionId: string, change: Partial<RunStatus>): void {
-    const before = this.get(sessionId)
-    const next = { ...before, ...change }
-    if (deepValueEqual(before, next)) return
-    if (deepValueEqual(next, IDLE_RUN_STATUS)) this.statuses.delete(sessionId)
-    else this.statuses.set(sessionId, next)
-    if (before.isRunning !== next.isRunning) this.core.bumpHomeStatus()
-    this.core.emit()
+  /** Works, whoever said so; what a run counts begins anew with it. */
+  start(sessionId: string, change: Partial<SessionRunStatus> = {}): void {
+    const held = this.getSessionRunStatus(sessionId)
+    const startedAt = held.startedAt ?? this.parts.clock.now()
+    this.write(sessionId, { ...held, ...(held.isRunning ? {} : NO_FIGURES), isRunning: true, startedAt, ...change })
   }
 
-  setRunning(sessionId: string, isRunning: boolean): void {
-    this.update(sessionId, isRunning ? { ...IDLE_RUN_STATUS, isRunning } : { isRunning, retry: null })
+  stop(sessionId: string, change: Partial<SessionRunStatus> = {}): void {
+    const over = { isRunning: false, startedAt: null, sideTaskRunning: false, reconnectAttempt: null }
+    this.write(sessionId, { ...this.getSessionRunStatus(sessionId), ...over, ...change })
   }
 
-  /** Null for what is no activity that the phone shows. */
-  applyActivity(sessionId: string, payload: unknown): LiveActivity | null {
-    const record = asRecord(payload)
-    const phase = readOneOf(record?.phase, ['running', 'needs-interaction', 'completed', 'error'])
-    if (!record || !phase) return null
-    const attention = readFlag(record.attention)
-    const compactDetail = readName(record.compactDetail)
-    const workingPhase = readName(record.workingPhase)
-    const interactionKind = readName(record.interactionKind)
-    const activity: LiveActivity = {
-      phase,
-      ...(compactDetail && { compactDetail }),
-      ...(workingPhase && { workingPhase }),
-      ...(interactionKind && { interactionKind }),
-      ...(attention !== null && { attention }),
+  update(sessionId: string, change: Partial<SessionRunStatus>): void {
+    this.write(sessionId, { ...this.getSessionRunStatus(sessionId), ...change })
+  }
+
+  writeTamberTurnRunning(sessionId: string, isRunning: boolean): void {
+    if (isRunning) {
+      this.tamberTurns.add(sessionId)
+      return
     }
-    // What ended stays on the list only while somebody has still to see it.
-    const isOver = (phase === 'completed' || phase === 'error') && attention !== true
-    if (deepValueEqual(this.activityOf(sessionId), isOver ? null : activity)) return activity
-    if (isOver) this.activities.delete(sessionId)
-    else this.activities.set(sessionId, activity)
-    this.core.bumpHomeStatus()
-    this.core.emit()
-    return activity
+    this.parts.anchors.dropUnboundRound(sessionId)
+    if (this.tamberTurns.delete(sessionId)) this.parts.lifecycle.retryPendingReclaim(sessionId)
+  }
+
+  /** Nobody can say any more what the session does. An error that ended its last run stays true. */
+  reset(sessionId: string, keepError = false): void {
+    const { hasTerminalError, terminalError } = this.getSessionRunStatus(sessionId)
+    this.write(
+      sessionId,
+      keepError && hasTerminalError ? { ...IDLE_RUN_STATUS, hasTerminalError, terminalError } : IDLE_RUN_STATUS,
+    )
   }
 
   forget(sessionId: string): void {
+    this.writeTamberTurnRunning(sessionId, false)
+    this.reset(sessionId)
     this.statuses.delete(sessionId)
-    this.activities.delete(sessionId)
   }
   clear(): void {
+    if ([...this.statuses.values()].some((status) => status.isRunning)) this.parts.core.bumpHomeStatusVersion()
     this.statuses.clear()
-    this.activities.clear()
+    this.tamberTurns.clear()
+  }
+
+  /** The only write. A new run takes the error of the last one away. */
+  private write(sessionId: string, status: SessionRunStatus): void {
+    const { core, lifecycle } = this.parts
+    const before = this.getSessionRunStatus(sessionId)
+    const isNewRun = status.isRunning && !before.isRunning
+    const next = isNewRun ? { ...status, hasTerminalError: false, terminalError: null } : status
+    if (shallowRecordEqual(before, next)) return
+    this.statuses.set(sessionId, next)
+    if (!next.isRunning) lifecycle.retryPendingReclaim(sessionId)
+    if (next.isRunning !== before.isRunning) core.bumpHomeStatusVersion()
+    core.emit()
   }
 }

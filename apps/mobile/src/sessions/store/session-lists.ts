@@ -1,186 +1,266 @@
 import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
-import { Listeners } from '@/lib/listeners'
-import { sameElementRefs, shallowRecordEqual } from './record-equality'
-import type { StoreCore } from './store-core'
+import { buildDeviceIdentity, resolveCanonicalDeviceId } from '@/home/data/device-identity'
+import { readNumber } from '@/lib/read-record'
+import { keepPendingFields, mergeDeviceList, preserveSessionRuntimeFields, stampSession } from './device-list-merge'
+import { HomeSessions } from './home-sessions'
+import { sameElementRefs } from './record-equality'
+import {
+  type DeviceSessionList,
+  isListedSource,
+  type RemoteSession,
+  remoteSessionEqual,
+  remoteSessionListsEqual,
+  USAGE_FIELDS,
+} from './remote-session'
+import { createPendingWriteTracker } from './session-meta-writes'
+import type { SessionParts } from './session-parts'
+import { TitlePreviews } from './title-previews'
 
-/** A session as its computer lists it, with what the phone knows beside it. */
-export interface RemoteSession extends SessionRecord {
-  deviceLinkDeviceId?: string
-  deviceLinkDeviceName?: string
-  /** The phone created it and the host may not list it yet. */
-  pendingLocalCreation?: boolean
-  /** From the list that was kept of an earlier run. */
-  cacheSeeded?: boolean
-}
+/** Patches of these alone reach no list and no home row. */
+const SESSION_PATCH_QUIET_FIELDS = new Set<string>(USAGE_FIELDS)
+/** Patches of these alone, as they come many times in a turn, change one row and nothing around it. */
+const SESSION_PATCH_ROW_FIELDS = new Set<string>([
+  ...USAGE_FIELDS,
+  '_count',
+  'activeTurnStartedAt',
+  'lastActivityAt',
+  'preview',
+  'title',
+  'updatedAt',
+  'userSendAt',
+])
 
-interface DeviceList {
-  deviceId: string
-  deviceName: string
-  sessions: RemoteSession[]
-}
-
-const HIDDEN_SOURCES = new Set(['side-chat', 'bot'])
+type Needs = Pick<SessionParts, 'core' | 'directory' | 'epochs' | 'followUps' | 'notices' | 'pendingWrites' | 'removal'>
 
 /** The sessions of all computers, each once, kept by reference while nothing about them changes. */
 export class SessionLists {
-  private readonly core: StoreCore
-  private readonly devices = new Map<string, DeviceList>()
+  private readonly parts: Needs
+  private readonly devices = new Map<string, DeviceSessionList>()
   private readonly byId = new Map<string, RemoteSession>()
+  private readonly listingDevices = new Map<string, string>()
+  private readonly home = new HomeSessions()
+  private readonly titles = new TitlePreviews()
+  /** Computers whose own list has come, and those that were away since. */
   private readonly listed = new Set<string>()
-  /** Moves when a session or computer goes: a list that was asked for before must not bring it back. */
-  private readonly mutationEpochs = new Map<string, number>()
-  private readonly reseedHandlers = new Map<string, Listeners>()
-  readonly removed = new Listeners<[deviceId: string, sessionId: string]>()
-  private mutationCounter = 0
-  private baseEpoch = 0
-  private all: RemoteSession[] = []
-  private visible: RemoteSession[] = []
+  private readonly offline = new Set<string>()
+  private removalPreviews = createPendingWriteTracker()
+  private all: readonly RemoteSession[] = []
+  private visible: readonly RemoteSession[] = []
 
-  constructor(core: StoreCore) {
-    this.core = core
+  constructor(parts: Needs) {
+    this.parts = parts
   }
 
   getSessions = (): readonly RemoteSession[] => this.all
   getVisibleSessions = (): readonly RemoteSession[] => this.visible
-  get = (sessionId: string): RemoteSession | undefined => this.byId.get(sessionId)
-  deviceName = (deviceId: string): string => this.devices.get(deviceId)?.deviceName ?? ''
-  deviceOf = (sessionId: string): string | undefined => this.byId.get(sessionId)?.deviceLinkDeviceId
+  getHomeSessions = (): readonly RemoteSession[] => this.home.get()
+  getSession = (sessionId: string): RemoteSession | undefined => this.byId.get(sessionId)
+  getSessionDeviceId = (sessionId: string): string | undefined => this.listingDevices.get(sessionId)
+  deviceList = (deviceId: string): DeviceSessionList | undefined => this.devices.get(deviceId)
 
-  captureEpoch(deviceId: string): number {
-    return this.mutationEpochs.get(deviceId) ?? this.baseEpoch
-  }
-  isEpochCurrent(deviceId: string, epoch: number): boolean {
-    return this.captureEpoch(deviceId) === epoch
-  }
-
-  set(deviceId: string, deviceName: string, rows: readonly SessionRecord[]): void {
+  setDeviceSessions(deviceId: string, deviceName: string, records: readonly SessionRecord[]): void {
+    const { notices, pendingWrites } = this.parts
+    if (!this.listed.has(deviceId) || this.offline.has(deviceId)) {
+      this.listed.add(deviceId)
+      this.offline.delete(deviceId)
+      notices.requestPrefetch(deviceId)
+    }
     const previous = this.devices.get(deviceId)
-    this.listed.add(deviceId)
-    const incoming = rows.map((row) => stamp(row, deviceId, deviceName))
-    const known = new Set(incoming.map((row) => row.id))
-    // What the phone just made stays until the host lists it.
-    const local = previous?.sessions.filter((row) => row.pendingLocalCreation && !known.has(row.id)) ?? []
-    const sessions = [...local, ...incoming]
-    if (previous?.deviceName === deviceName && sameRows(previous.sessions, sessions)) return
-    this.devices.set(deviceId, { deviceId, deviceName, sessions: keepEqualRows(previous?.sessions, sessions) })
-    this.recompute()
+    const rows = records.map((row) => stampSession(row, deviceId, deviceName))
+    const sessions = mergeDeviceList(previous?.sessions ?? [], rows, pendingWrites)
+    if (previous?.deviceName === deviceName && remoteSessionListsEqual(previous.sessions, sessions)) return
+    this.store({ deviceId, deviceName, sessions })
   }
 
-  hydrateIfEmpty(deviceId: string, deviceName: string, rows: readonly SessionRecord[]): void {
-    if (!deviceId || rows.length === 0 || this.listed.has(deviceId) || this.mutationEpochs.has(deviceId)) return
-    const current = this.devices.get(deviceId)
-    const known = new Set(current?.sessions.map((row) => row.id))
-    const seeded = rows
-      .filter((row) => !known.has(row.id))
-      .map((row) => ({ ...stamp(row, deviceId, current?.deviceName ?? deviceName), cacheSeeded: true }))
-    this.devices.set(deviceId, {
-      deviceId,
-      deviceName: current?.deviceName ?? deviceName,
-      sessions: [...(current?.sessions ?? []), ...seeded],
-    })
-    this.recompute()
+  /** What was known of the computer at an earlier run, until its own list comes. */
+  hydrateDeviceSessionsIfEmpty(deviceId: string, deviceName: string, records: readonly SessionRecord[]): void {
+    const { epochs, pendingWrites } = this.parts
+    if (!deviceId || records.length === 0 || this.listed.has(deviceId) || epochs.has(deviceId)) return
+    const current = this.devices.get(deviceId) ?? { deviceId, deviceName, sessions: [] }
+    const known = new Set(current.sessions.map((row) => row.id))
+    const seeded = records
+      .filter((row) => !known.has(row.id) && pendingWrites.pendingFields(row.id).length === 0)
+      .map((row) => ({ ...stampSession(row, deviceId, current.deviceName), cacheSeeded: true }))
+    this.store({ ...current, sessions: [...current.sessions, ...seeded] })
   }
 
-  upsert(deviceId: string, deviceName: string, row: RemoteSession): void {
-    const others = this.devices.get(deviceId)?.sessions.filter((other) => other.id !== row.id) ?? []
-    this.devices.set(deviceId, { deviceId, deviceName, sessions: [stamp(row, deviceId, deviceName), ...others] })
-    this.recompute()
+  upsertDeviceSession(deviceId: string, deviceName: string, record: SessionRecord): void {
+    const { pendingWrites } = this.parts
+    const list = this.devices.get(deviceId)
+    const previous = list?.sessions.find((row) => row.id === record.id)
+    if (!previous && pendingWrites.pendingFields(record.id).includes('status')) return
+    let row = stampSession(record, deviceId, deviceName)
+    if (previous) row = preserveSessionRuntimeFields(keepPendingFields(row, previous, pendingWrites), previous)
+    const isUnchanged = previous && list?.deviceName === deviceName && list.sessions[0] === previous
+    if (isUnchanged && remoteSessionEqual(row, previous)) return
+    const others = list?.sessions.filter((other) => other.id !== record.id) ?? []
+    this.store({ deviceId, deviceName, sessions: [row, ...others] })
   }
 
-  /** True when the session left the list. */
-  patch(deviceId: string, sessionId: string, patch: SessionPatch): boolean {
+  applySessionPatch(deviceId: string, sessionId: string, patch: SessionPatch): void {
+    const { epochs, notices, removal } = this.parts
     const isRemoval = patch.status === 'deleted' || patch.status === 'archived'
-    if (isRemoval) this.bumpEpoch(deviceId)
+    if (isRemoval) epochs.bump(deviceId)
     const list = this.devices.get(deviceId)
     const row = list?.sessions.find((candidate) => candidate.id === sessionId)
     if (!list || !row) {
-      if (isRemoval) this.removed.emit(deviceId, sessionId)
-      if (patch.status !== undefined) this.requestReseed(deviceId)
-      return false
+      if (isRemoval) notices.tellRemoved(deviceId, sessionId)
+      if (isRemoval || patch.status === 'active') notices.requestReseed(deviceId)
+      return
     }
     if (isRemoval) {
-      list.sessions = list.sessions.filter((candidate) => candidate !== row)
+      this.devices.set(deviceId, { ...list, sessions: list.sessions.filter((other) => other !== row) })
+      removal.cleanupRemovedSession(deviceId, sessionId, patch.status === 'deleted')
       this.recompute()
-      this.removed.emit(deviceId, sessionId)
-      return true
+      notices.tellRemoved(deviceId, sessionId)
+      return
     }
-    const merged = { ...row, ...patch }
-    if (shallowRecordEqual(row, merged)) return false
-    list.sessions = list.sessions.map((candidate) => (candidate === row ? merged : candidate))
+    const merged: RemoteSession = { ...row, ...patch }
+    if (remoteSessionEqual(merged, row)) return
+    this.devices.set(deviceId, { ...list, sessions: list.sessions.map((other) => (other === row ? merged : other)) })
+    const fields = Object.keys(patch)
+    if (fields.every((field) => SESSION_PATCH_ROW_FIELDS.has(field))) {
+      const isQuiet = fields.every((field) => SESSION_PATCH_QUIET_FIELDS.has(field))
+      if (this.listingDevices.get(sessionId) === deviceId) this.replaceRow(merged, isQuiet)
+      this.parts.core.emit()
+      return
+    }
     this.recompute()
-    if (row.pinnedAt && Object.hasOwn(patch, 'pinnedAt') && !patch.pinnedAt) this.requestReseed(deviceId)
-    return false
+    if (historyTurnEnded(row, patch)) notices.requestPrefetch(deviceId, sessionId)
+    if (row.pinnedAt != null && Object.hasOwn(patch, 'pinnedAt') && patch.pinnedAt == null)
+      notices.requestReseed(deviceId)
   }
 
-  removeDevice(deviceId: string): string[] {
-    this.bumpEpoch(deviceId)
+  /** Hides the session from the lists until the returned function is called; everything else still knows it. */
+  beginSessionListRemovalPreview(sessionId: string): () => void {
+    const release = this.removalPreviews.track(sessionId, ['status'])
+    const show = () => {
+      this.deriveShownLists()
+      this.parts.core.emit()
+    }
+    show()
+    return () => {
+      release()
+      show()
+    }
+  }
+
+  setPendingTitlePreview(sessionId: string, title: string): void {
+    this.titles.set(sessionId, title)
+    if (this.byId.has(sessionId)) this.recompute()
+  }
+  clearPendingTitlePreview(sessionId: string): void {
+    if (this.titles.delete(sessionId) && this.byId.has(sessionId)) this.recompute()
+  }
+
+  renameDevice(deviceId: string, deviceName: string): void {
+    const list = this.devices.get(deviceId)
+    if (!list || list.deviceName === deviceName) return
+    this.store({ deviceId, deviceName, sessions: list.sessions.map((row) => stampSession(row, deviceId, deviceName)) })
+  }
+
+  /** Its next list is like a first one. */
+  noteOffline(deviceIds: Iterable<string>): void {
+    for (const deviceId of deviceIds) this.offline.add(deviceId)
+  }
+  dropDevice(deviceId: string): boolean {
     this.listed.delete(deviceId)
-    const gone = this.devices.get(deviceId)?.sessions.map((row) => row.id) ?? []
-    if (!this.devices.delete(deviceId)) return []
-    this.recompute()
-    return gone.filter((sessionId) => !this.byId.has(sessionId))
+    this.offline.delete(deviceId)
+    return this.devices.delete(deviceId)
   }
-
-  markOffline(deviceIds: readonly string[]): void {
-    for (const deviceId of deviceIds) this.listed.delete(deviceId)
+  forgetTitlePreview(sessionId: string): boolean {
+    return this.titles.delete(sessionId)
   }
-
-  registerReseedHandler(deviceId: string, handler: () => void): () => void {
-    const handlers = this.reseedHandlers.get(deviceId) ?? new Listeners()
-    this.reseedHandlers.set(deviceId, handlers)
-    return handlers.add(handler)
-  }
-  requestReseed(deviceId: string): void {
-    this.reseedHandlers.get(deviceId)?.emit()
+  /** Its computer is gone, whatever the lists said last. */
+  forgetListingDevice(sessionId: string): void {
+    this.listingDevices.delete(sessionId)
   }
 
   clear(): void {
-    this.baseEpoch = ++this.mutationCounter
-    this.mutationEpochs.clear()
     this.devices.clear()
     this.listed.clear()
+    this.offline.clear()
+    this.titles.clear()
+    this.removalPreviews = createPendingWriteTracker()
+    this.byId.clear()
+    this.listingDevices.clear()
+    this.all = []
+    this.deriveShownLists()
+  }
+
+  recompute(): void {
+    const { core, followUps } = this.parts
+    const before = followUps.captureRetention(this.all)
+    const entries = this.listOnce()
+    this.listingDevices.clear()
+    const all = entries.map(({ row, deviceId }) => {
+      this.listingDevices.set(row.id, deviceId)
+      return this.keepEqualRow(this.titles.apply(row))
+    })
+    const isSame = sameElementRefs(all, this.all)
+    if (!isSame) this.all = all
+    this.byId.clear()
+    for (const row of this.all) this.byId.set(row.id, row)
+    if (!isSame) this.deriveShownLists()
+    followUps.listsChanged(before)
+    core.emit()
+  }
+
+  private store(list: DeviceSessionList): void {
+    this.devices.set(list.deviceId, list)
     this.recompute()
   }
 
-  private bumpEpoch(deviceId: string): void {
-    this.mutationEpochs.set(deviceId, ++this.mutationCounter)
+  /** Each session once: a computer of the account knows it better than an id that nobody knows any more. */
+  private listOnce(): { row: RemoteSession; deviceId: string; isKnown: boolean }[] {
+    const { identities } = this.parts.directory
+    const names = [...this.devices.values()].map(({ deviceId, deviceName }) => ({ deviceId, name: deviceName }))
+    const identity = identities && buildDeviceIdentity(identities, names)
+    const entries = new Map<string, { row: RemoteSession; deviceId: string; isKnown: boolean }>()
+    for (const { deviceId, deviceName, sessions } of this.devices.values()) {
+      const canonicalDeviceId = identity ? resolveCanonicalDeviceId(deviceId, deviceName, identity) : deviceId
+      const isKnown = identity?.knownDeviceIds.has(deviceId) ?? false
+      for (const session of sessions) {
+        const held = entries.get(session.id)
+        if (held && (!isKnown || held.isKnown)) continue
+        const row = session.canonicalDeviceId === canonicalDeviceId ? session : { ...session, canonicalDeviceId }
+        entries.set(session.id, { row, deviceId, isKnown })
+      }
+    }
+    return [...entries.values()]
   }
 
-  private recompute(): void {
-    const next = new Map<string, RemoteSession>()
-    for (const { sessions } of this.devices.values())
-      for (const row of sessions) {
-        if (next.has(row.id)) continue
-        const before = this.byId.get(row.id)
-        const kept = before && shallowRecordEqual(before, row) ? before : row
-        if (kept !== before) this.core.notePreviewChange(row.id)
-        next.set(row.id, kept)
-      }
-    this.byId.clear()
-    for (const [id, row] of next) this.byId.set(id, row)
-    const all = [...next.values()]
-    if (!sameElementRefs(all, this.all)) this.all = all
-    const visible = all.filter((row) => !HIDDEN_SOURCES.has(row.source as string))
-    if (!sameElementRefs(visible, this.visible)) {
-      this.visible = visible
-      this.core.bumpHomeStatus()
+  private keepEqualRow(row: RemoteSession): RemoteSession {
+    const before = this.byId.get(row.id)
+    if (before && remoteSessionEqual(before, row)) return before
+    this.parts.core.notePreviewChange(row.id)
+    return row
+  }
+
+  private replaceRow(merged: RemoteSession, isQuiet: boolean): void {
+    const current = this.byId.get(merged.id)
+    if (!current) return
+    const candidate = this.titles.apply({ ...merged, canonicalDeviceId: current.canonicalDeviceId })
+    if (!remoteSessionEqual(candidate, current)) {
+      this.all = this.all.map((row) => (row === current ? candidate : row))
+      this.byId.set(merged.id, candidate)
+      if (!isQuiet) this.parts.core.notePreviewChange(merged.id)
+      this.deriveShownLists()
     }
-    this.core.emit()
+    if (!isQuiet) this.parts.followUps.placeLiveRows([candidate])
+  }
+
+  private deriveShownLists(): void {
+    const visible = this.all.filter(
+      (row) => isListedSource(row) && this.removalPreviews.pendingFields(row.id).length === 0,
+    )
+    if (!sameElementRefs(visible, this.visible)) this.visible = visible
+    if (this.home.reconcile(this.visible)) this.parts.core.bumpHomeStatusVersion()
   }
 }
 
-const stamp = (row: SessionRecord, deviceLinkDeviceId: string, deviceLinkDeviceName: string): RemoteSession => ({
-  ...row,
-  deviceLinkDeviceId,
-  deviceLinkDeviceName,
-})
-const sameRows = (a: readonly RemoteSession[], b: readonly RemoteSession[]) =>
-  a.length === b.length && a.every((row, at) => shallowRecordEqual(row, b[at] as RemoteSession))
-
-function keepEqualRows(previous: readonly RemoteSession[] | undefined, rows: RemoteSession[]): RemoteSession[] {
-  const before = new Map(previous?.map((row) => [row.id, row]))
-  return rows.map((row) => {
-    const old = before.get(row.id)
-    return old && shallowRecordEqual(old, row) ? old : row
-  })
+/** The host says that a turn has ended since the row was read. */
+export function historyTurnEnded(session: RemoteSession, patch: SessionPatch): boolean {
+  const ended = readNumber(patch.lastTurnEndedAt)
+  return ended !== null && ended > (readNumber(session.lastTurnEndedAt) ?? 0)
 }

@@ -1,37 +1,46 @@
 import { Listeners } from '@/lib/listeners'
 
-/** Versions, batches and listeners of the session store: every part of it reports its changes here. */
+/**
+ * Versions, batches and listeners of the session store. Each part of it says here what it changed; whoever draws hears of
+ * it once, when the outermost change has ended.
+ */
 export class StoreCore {
   private readonly store = new Listeners()
   private readonly homeStatus = new Listeners()
-  private readonly previews = new Map<string, Listeners>()
+  private readonly previews = new Map<string, Set<{ call: () => void }>>()
   private changedPreviews = new Set<string>()
   private allPreviewsChanged = false
   private homeStatusChanged = false
   private batchDepth = 0
   private emitPending = false
-  storeVersion = 0
-  messageVersion = 0
-  homeStatusVersion = 0
+  private storeVersion = 0
+  private messageVersion = 0
+  private homeStatusVersion = 0
+
+  getStoreVersion = (): number => this.storeVersion
+  getMessageVersion = (): number => this.messageVersion
+  getHomeStatusVersion = (): number => this.homeStatusVersion
 
   subscribe = (listener: () => void): (() => void) => this.store.add(listener)
   subscribeHomeStatus = (listener: () => void): (() => void) => this.homeStatus.add(listener)
 
-  subscribePreview(sessionId: string, listener: () => void): () => void {
-    const listeners = this.previews.get(sessionId) ?? new Listeners()
-    this.previews.set(sessionId, listeners)
-    const remove = listeners.add(listener)
+  /** Told when what the lists show of this session's messages may have changed. */
+  subscribeSessionMessagePreview = (sessionId: string, call: () => void): (() => void) => {
+    const entries = this.previews.get(sessionId) ?? new Set()
+    this.previews.set(sessionId, entries)
+    const entry = { call }
+    entries.add(entry)
     return () => {
-      remove()
-      if (listeners.size === 0 && this.previews.get(sessionId) === listeners) this.previews.delete(sessionId)
+      entries.delete(entry)
+      if (entries.size === 0 && this.previews.get(sessionId) === entries) this.previews.delete(sessionId)
     }
   }
 
   /** Runs the changes with one notice at their end. */
-  batch(change: () => void): void {
+  batch = <Result>(change: () => Result): Result => {
     this.batchDepth++
     try {
-      change()
+      return change()
     } finally {
       this.batchDepth--
       if (this.batchDepth === 0 && this.emitPending) {
@@ -51,13 +60,13 @@ export class StoreCore {
   }
 
   /** Messages of this session changed, or, without one, perhaps of all. */
-  bumpMessages(sessionId?: string): void {
+  bumpMessageVersion(sessionId?: string): void {
     this.messageVersion++
     if (sessionId === undefined) this.allPreviewsChanged = true
     else this.changedPreviews.add(sessionId)
   }
 
-  bumpHomeStatus(): void {
+  bumpHomeStatusVersion(): void {
     this.homeStatusVersion++
     this.homeStatusChanged = true
   }
@@ -71,7 +80,11 @@ export class StoreCore {
     this.storeVersion++
     this.store.emit()
     if (homeStatusChanged) this.homeStatus.emit()
-    const touched = allPreviewsChanged ? [...this.previews.keys()] : [...changedPreviews]
-    for (const sessionId of touched) this.previews.get(sessionId)?.emit()
+    const touched = allPreviewsChanged ? [...this.previews.keys()] : changedPreviews
+    const told = new Set<() => void>()
+    for (const sessionId of touched) for (const { call } of this.previews.get(sessionId) ?? []) told.add(call)
+    const once = new Listeners()
+    for (const call of told) once.add(call)
+    once.emit()
   }
 }

@@ -1,102 +1,155 @@
-import { type Clock, systemClock, type Timer } from '@/lib/clock'
-import { asRecord, readName, readText } from '@/lib/read-record'
-import { isStreamingRow, type RemoteMessage } from './message-identity'
-import type { MessageWindows } from './message-windows'
+import type { Timer } from '@/lib/clock'
+import { asRecord, readName, type UnknownRecord } from '@/lib/read-record'
+import { findMessageIndexByIdentity, isLocalSystemCard, isStreamingRow, type RemoteMessage } from './message-identity'
+import { normalizeMessages } from './message-merge'
+import { messageText } from './message-text'
+import type { SessionParts } from './session-parts'
+import { isRemoteTextDelta, readRemoteTextSnapshot, readTime, reconcileRemoteText } from './text-events'
 
 /** Text arrives in crumbs; the screen gets them in portions. */
 const FLUSH_MS = 40
 
-interface Delta {
-  sessionId: string
-  clientId: string
+/** A piece of an answer, and which answer it belongs to. */
+interface StreamedText {
+  text: string
+  snapshot: boolean
+  truncated: boolean
+  /** The host's id of the row that will follow. */
+  hostId: string | null
   createdAt: string | null
+  agentMeta: UnknownRecord | null
+  deviceId: string | undefined
+}
+interface PendingDelta extends Omit<StreamedText, 'text'> {
   chunks: string[]
 }
 
-/** Text that an agent is writing, as a row that grows until the host's finished one takes its place. */
-export class StreamingText {
-  private readonly windows: MessageWindows
-  private readonly clock: Clock
-  private readonly pending = new Map<string, Delta>()
-  private readonly current = new Map<string, string>()
-  private timer: Timer | null = null
-  private madeIds = 0
+type Needs = Pick<SessionParts, 'anchors' | 'budget' | 'clock' | 'core' | 'lists' | 'liveRows' | 'previews' | 'windows'>
 
-  constructor(windows: MessageWindows, clock: Clock = systemClock) {
-    this.windows = windows
-    this.clock = clock
+/** Turns what an agent is writing into rows that grow, until the host's finished ones take their places. */
+export class StreamingText {
+  private readonly parts: Needs
+  private readonly pending = new Map<string, PendingDelta>()
+  private timer: Timer | null = null
+
+  constructor(parts: Needs) {
+    this.parts = parts
   }
 
-  /** One text event of the host. `persistId` is the id of the row that will follow. */
-  receive(sessionId: string, event: Record<string, unknown>, persistId: string | null): void {
+  receive(sessionId: string, event: UnknownRecord, persistId: string | null, deviceId: string | undefined): void {
     const data = asRecord(event.data)
-    const text = readText(data?.text)
-    if (!data || !text || data.isFinal !== false) return
-    const clientId = persistId ?? this.current.get(sessionId) ?? `mobile-stream-${++this.madeIds}`
-    this.current.set(sessionId, clientId)
-    const createdAt = readName(data.createdAt)
-    if (data.isFullText === true) {
-      this.flush(sessionId)
-      this.write(sessionId, clientId, createdAt, (held) => (text.length >= held.length ? text : held))
+    const beside = {
+      hostId: persistId ?? readName(data?.agentMessageId),
+      createdAt: readTime(data?.createdAt),
+      agentMeta: asRecord(event.agentMeta),
+      deviceId,
+    }
+    const snapshot = readRemoteTextSnapshot(event)
+    if (snapshot) {
+      this.flushPendingTextDelta(sessionId)
+      this.merge(sessionId, { ...beside, ...snapshot, snapshot: true, createdAt: beside.createdAt })
+    } else if (isRemoteTextDelta(event)) {
+      this.queue(sessionId, { ...beside, snapshot: false, truncated: false }, data?.text as string)
+    }
+  }
+
+  /** Done before anything else changes the session's rows, so that no text is overtaken. */
+  flushPendingTextDelta(sessionId: string): void {
+    const delta = this.pending.get(sessionId)
+    if (!delta) return
+    this.discard(sessionId)
+    const { chunks, ...beside } = delta
+    this.merge(sessionId, { ...beside, text: chunks.join('') })
+  }
+
+  flushAll(): void {
+    for (const sessionId of [...this.pending.keys()]) this.flushPendingTextDelta(sessionId)
+  }
+
+  /** Without a computer: whoever sent it. True when there was some. */
+  discard(sessionId: string, deviceId?: string): boolean {
+    const delta = this.pending.get(sessionId)
+    if (!delta || (deviceId !== undefined && delta.deviceId !== deviceId)) return false
+    this.pending.delete(sessionId)
+    if (this.pending.size === 0) this.stopTimer()
+    return true
+  }
+
+  pendingDeviceOf = (sessionId: string): string | undefined => this.pending.get(sessionId)?.deviceId
+  sessionsOf = (deviceId: string): string[] =>
+    [...this.pending].flatMap(([sessionId, delta]) => (delta.deviceId === deviceId ? [sessionId] : []))
+
+  clear(): void {
+    this.pending.clear()
+    this.stopTimer()
+  }
+
+  private queue(sessionId: string, beside: Omit<PendingDelta, 'chunks'>, text: string): void {
+    const open = this.pending.get(sessionId)
+    if (open && open.hostId === beside.hostId && open.deviceId === beside.deviceId) {
+      open.chunks.push(text)
       return
     }
-    const delta = this.pending.get(sessionId)
-    if (delta && delta.clientId !== clientId) this.flush(sessionId)
-    const open = this.pending.get(sessionId) ?? { sessionId, clientId, createdAt, chunks: [] }
-    open.chunks.push(text)
-    this.pending.set(sessionId, open)
-    this.timer ??= this.clock.setTimeout(() => {
+    this.flushPendingTextDelta(sessionId)
+    this.pending.set(sessionId, { ...beside, chunks: [text] })
+    this.timer ??= this.parts.clock.setTimeout(() => {
       this.timer = null
-      for (const id of [...this.pending.keys()]) this.flush(id)
+      this.parts.core.batch(() => this.flushAll())
     }, FLUSH_MS)
   }
 
-  /** Written before anything else changes the session's rows, so that no text is overtaken. */
-  flush(sessionId: string): void {
-    const delta = this.pending.get(sessionId)
-    if (!delta) return
-    this.pending.delete(sessionId)
-    this.write(sessionId, delta.clientId, delta.createdAt, (held) => held + delta.chunks.join(''))
-  }
-
-  /** Nobody writes any more: what stands there is what was said. */
-  finish(sessionId: string): void {
-    this.flush(sessionId)
-    this.current.delete(sessionId)
-    this.windows.map(sessionId, (row) => {
-      if (!isStreamingRow(row)) return row
-      const { isStreaming: _, streaming: __, ...agentMeta } = row.agentMeta ?? {}
-      return { ...row, agentMeta: Object.keys(agentMeta).length > 0 ? agentMeta : null }
-    })
-  }
-
-  forget(sessionId: string): void {
-    this.pending.delete(sessionId)
-    this.current.delete(sessionId)
-  }
-
-  clear(): void {
-    this.clock.clearTimeout(this.timer)
-    this.timer = null
-    this.pending.clear()
-    this.current.clear()
-  }
-
-  private write(sessionId: string, clientId: string, createdAt: string | null, change: (held: string) => string): void {
-    const rows = this.windows.get(sessionId)
-    const known = rows.find((row) => row.clientId === clientId || row.id === clientId)
-    // The finished row has come already: later crumbs are part of it.
-    if (known && !isStreamingRow(known)) return
-    const newest = rows.at(-1)?.createdAt
-    const now = new Date(this.clock.now()).toISOString()
-    const row: RemoteMessage = {
-      ...(known ?? { clientId, sessionId, role: 'assistant', createdAt: later(createdAt, newest) ?? now }),
-      role: 'assistant',
-      content: change(typeof known?.content === 'string' ? known.content : ''),
-      agentMeta: { ...known?.agentMeta, isStreaming: true },
+  private merge(sessionId: string, { text, hostId, createdAt, agentMeta, deviceId, ...kind }: StreamedText): void {
+    const { anchors, budget, liveRows, previews, windows } = this.parts
+    const clientId = liveRows.streamingClientIdFor(sessionId, hostId)
+    const rows = windows.getMessages(sessionId)
+    const at = findMessageIndexByIdentity(rows, clientId)
+    const held = rows[at]
+    // The finished row has come already: what trickles in now is part of it.
+    if (held?.id && !isStreamingRow(held)) {
+      liveRows.noteFinished(sessionId, [clientId])
+      return
     }
-    this.windows.merge(sessionId, [row])
+    const before = messageText(held?.content)
+    // A text that was overtaken by its own continuation.
+    if (kind.snapshot && before.startsWith(text)) return
+    const content = reconcileRemoteText(before, text, { ...kind, durable: false })
+    if (content === before) return
+    liveRows.remember(sessionId, clientId, deviceId)
+    const row: RemoteMessage = {
+      ...(held ?? { clientId, sessionId, role: 'assistant', createdAt: createdAt ?? '' }),
+      content,
+      agentMeta: { ...held?.agentMeta, ...agentMeta, isStreaming: true },
+    }
+    if (!row.createdAt) {
+      const place = this.liveRowCreatedAtAnchor(sessionId)
+      row.createdAt = place.createdAt
+      if (place.provisional) anchors.remember(sessionId, clientId, deviceId ? [deviceId] : [])
+    }
+    windows.put(sessionId, held ? rows.with(at, row) : normalizeMessages([...rows, row]))
+    previews.noteLive(sessionId)
+    budget.applyMessageWriteRetention(sessionId)
+  }
+
+  /** Where a row stands of which the host has not told the time; provisional while its turn's message is not here. */
+  private liveRowCreatedAtAnchor(sessionId: string): { createdAt: string; provisional: boolean } {
+    const { anchors, clock, lists, windows } = this.parts
+    const session = lists.getSession(sessionId)
+    const sendAt = anchors.latestUserSendAt(sessionId)
+    const rows = windows.getMessages(sessionId).filter((row) => {
+      const waits = [row.id, row.clientId].some((name) => name && anchors.get(sessionId, name))
+      return !waits && !isLocalSystemCard(row)
+    })
+    const last = rows.at(-1)
+    if (!last) {
+      const known = sendAt ?? session?.updatedAt ?? session?.createdAt
+      return { createdAt: known ?? new Date(clock.now()).toISOString(), provisional: true }
+    }
+    if (sendAt && sendAt > last.createdAt) return { createdAt: sendAt, provisional: true }
+    return { createdAt: last.createdAt, provisional: last.role !== 'user' }
+  }
+
+  private stopTimer(): void {
+    this.parts.clock.clearTimeout(this.timer)
+    this.timer = null
   }
 }
-
-const later = (a: string | null, b: string | undefined) => (a && b ? (a > b ? a : b) : (a ?? b))

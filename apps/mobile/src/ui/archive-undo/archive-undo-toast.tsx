@@ -1,13 +1,13 @@
 import { useEffect, useLayoutEffect } from 'react'
-import { Pressable, View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, lineHeight, radius, spacing, typeScale } from '@/theme/tokens'
-import { mobileInteractionStyles } from '../interaction-styles'
 import { Text } from '../text'
+import { Touchable } from '../touchable'
 import {
   ARCHIVE_UNDO_MS,
   type ArchiveUndoNotice,
@@ -57,15 +57,14 @@ function Toast({ notice }: { notice: ArchiveUndoNotice }) {
       <Text numberOfLines={1} style={styles.text}>
         {t('plugins.taskArchive.archived', { title: notice.title })}
       </Text>
-      <Pressable
-        accessibilityRole="button"
+      <Touchable
         accessibilityLabel={t('plugins.taskArchive.undo')}
         hitSlop={spacing.sm}
         onPress={() => undoArchive(notice)}
-        style={({ pressed }) => [styles.undo, pressed && mobileInteractionStyles.pressed]}
+        style={styles.undo}
       >
         <Text style={styles.undoLabel}>{t('plugins.taskArchive.undo')}</Text>
-      </Pressable>
+      </Touchable>
     </View>
   )
 }
@@ -84,7 +83,7 @@ const createStyles = (colors: Palette) =>
       paddingRight: spacing.sm,
       paddingVertical: spacing.xs,
       borderRadius: radius.pill,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surfaceElevated,
     },

@@ -1,11 +1,11 @@
 import { Plus } from 'lucide-react-native'
 import type { ReactNode } from 'react'
-import { Pressable, View } from 'react-native'
+import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { mobileInteractionStyles } from '../interaction-styles'
 import { Text } from '../text'
+import { Touchable } from '../touchable'
 
 interface Choice {
   id: string
@@ -33,21 +33,17 @@ function PillGroup(props: PillGroupProps) {
       {choices.map(({ id, label }) => {
         const checked = id === value
         return (
-          <Pressable
+          <Touchable
             key={id}
             accessibilityRole="radio"
             accessibilityLabel={label}
             accessibilityHint={onLongPress ? props.longPressHint : undefined}
-            accessibilityState={{ checked, disabled }}
+            accessibilityState={{ checked }}
             disabled={disabled}
             onPress={() => onChange(id)}
             onLongPress={onLongPress ? () => onLongPress(id) : undefined}
             testID={testID ? `${testID}.${id}` : undefined}
-            style={({ pressed }) => [
-              styles.hitArea,
-              pressed && mobileInteractionStyles.pressed,
-              disabled && mobileInteractionStyles.disabled,
-            ]}
+            style={styles.hitArea}
           >
             <View style={[styles.pill, checked && styles.checked]}>
               <Text
@@ -57,7 +53,7 @@ function PillGroup(props: PillGroupProps) {
                 {label}
               </Text>
             </View>
-          </Pressable>
+          </Touchable>
         )
       })}
       {props.children}
@@ -97,18 +93,13 @@ export function ContextSheetChipRow({ chips, add, ...props }: ChipRowProps) {
   return (
     <PillGroup {...props} choices={chips} oneLine>
       {add ? (
-        <Pressable
-          accessibilityRole="button"
+        <Touchable
           accessibilityLabel={add.label}
-          accessibilityState={{ selected: add.selected, disabled }}
+          accessibilityState={{ selected: add.selected }}
           disabled={disabled}
           onPress={add.onPress}
           testID={testID ? `${testID}.add` : undefined}
-          style={({ pressed }) => [
-            styles.hitArea,
-            pressed && mobileInteractionStyles.pressed,
-            disabled && mobileInteractionStyles.disabled,
-          ]}
+          style={styles.hitArea}
         >
           <View style={[styles.pill, styles.square, add.selected && styles.checked]}>
             <Plus
@@ -117,7 +108,7 @@ export function ContextSheetChipRow({ chips, add, ...props }: ChipRowProps) {
               color={add.selected ? colors.ctaText : colors.textPrimary}
             />
           </View>
-        </Pressable>
+        </Touchable>
       ) : null}
     </PillGroup>
   )
@@ -126,9 +117,11 @@ export function ContextSheetChipRow({ chips, add, ...props }: ChipRowProps) {
 const createStyles = (colors: Palette) =>
   ({
     pills: { flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.sm },
-    hitArea: { height: 44, justifyContent: 'center', maxWidth: '100%' },
+    // A long choice takes a second line; the air around the face keeps it apart from the next.
+    hitArea: { minHeight: 44, paddingVertical: 6, justifyContent: 'center', maxWidth: '100%' },
     pill: {
-      height: 32,
+      minHeight: 32,
+      paddingVertical: spacing.xs,
       justifyContent: 'center',
       alignItems: 'center',
       paddingHorizontal: spacing.md,

@@ -1,15 +1,16 @@
-import { ChevronDown, ChevronRight } from 'lucide-react-native'
 import { Children, Fragment, isValidElement, type ReactNode, useContext } from 'react'
-import { Pressable, View } from 'react-native'
+import { type StyleProp, StyleSheet, type TextStyle, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, lineHeight, spacing, textStyles, typeScale } from '@/theme/tokens'
+import { fontWeight, lineHeight, spacing, textStyles, typeScale } from '@/theme/tokens'
 import { MainWindowActionButton } from '../action-button'
+import { Chevron } from '../chevron'
 import { ErrorNotice } from '../error-notice'
 import { mobileInteractionStyles } from '../interaction-styles'
 import { AnchoredPullDownMenu } from '../menus/pull-down-menu'
 import { Spinner } from '../spinner'
 import { Text } from '../text'
+import { Touchable } from '../touchable'
 import { ContextSheetDismissContext } from './dismiss-context'
 
 type NoteTone = 'secondary' | 'error'
@@ -34,7 +35,7 @@ export function ContextSheetGroup({ label, children, footer, footerTone, footerT
           {row}
         </Fragment>
       ))}
-      {footer ? <ContextSheetNote text={footer} tone={footerTone} testID={footerTestID} /> : null}
+      {footer ? <ContextSheetNote text={footer} tone={footerTone} testID={footerTestID} style={styles.footer} /> : null}
     </View>
   )
 }
@@ -63,22 +64,8 @@ export function ContextSheetRow(props: RowProps) {
   const styles = useThemedStyles(createStyles)
   const closeThen = useContext(ContextSheetDismissContext)
   const press = onPress && (props.dismissBeforePress ? () => closeThen(onPress) : onPress)
-  return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityLabel={label}
-      accessibilityHint={props.accessibilityHint}
-      accessibilityState={{ disabled: disabled || busy }}
-      disabled={disabled || busy}
-      onPress={press}
-      onLongPress={props.onLongPress}
-      testID={props.testID}
-      style={({ pressed }) => [
-        styles.row,
-        pressed && mobileInteractionStyles.pressed,
-        disabled && mobileInteractionStyles.disabled,
-      ]}
-    >
+  const content = (
+    <>
       {props.icon}
       <View style={styles.texts}>
         <Text
@@ -94,7 +81,30 @@ export function ContextSheetRow(props: RowProps) {
         ) : null}
       </View>
       <RowEnd {...props} />
-    </Pressable>
+    </>
+  )
+  // Nothing happens on a press: the row only carries what stands at its end, such as a switch.
+  if (!press && !props.onLongPress) {
+    return (
+      <View style={[styles.row, disabled && mobileInteractionStyles.disabled]} testID={props.testID}>
+        {content}
+      </View>
+    )
+  }
+  return (
+    <Touchable
+      accessibilityLabel={label}
+      accessibilityHint={props.accessibilityHint}
+      accessibilityState={{ busy: busy || undefined }}
+      disabled={disabled || busy}
+      disabledStyle={busy && !disabled ? null : undefined}
+      onPress={press}
+      onLongPress={props.onLongPress}
+      testID={props.testID}
+      style={styles.row}
+    >
+      {content}
+    </Touchable>
   )
 }
 
@@ -102,25 +112,17 @@ function RowEnd({ busy, value, trailing, trailingSize }: RowProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   if (busy) return <Spinner color={colors.textSecondary} />
+  if (!value && !trailing) return null
   const sized = trailingSize ? { width: trailingSize, height: trailingSize, ...centred } : null
   return (
-    <>
+    <View style={styles.end}>
       {value ? (
         <Text numberOfLines={1} style={styles.value}>
           {value}
         </Text>
       ) : null}
-      {trailing === 'chevron' ? (
-        <ChevronRight
-          size={iconSize.lg}
-          strokeWidth={iconStroke.regular}
-          color={colors.textTertiary}
-          style={styles.chevron}
-        />
-      ) : trailing ? (
-        <View style={sized}>{trailing}</View>
-      ) : null}
-    </>
+      {trailing === 'chevron' ? <Chevron direction="right" /> : trailing ? <View style={sized}>{trailing}</View> : null}
+    </View>
   )
 }
 
@@ -142,7 +144,7 @@ export function ContextSheetSelectRow({ label, options, value, onChange, disable
     <ContextSheetRow
       label={options.find((option) => option.id === value)?.label ?? label}
       disabled={disabled}
-      trailing={<ChevronDown size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />}
+      trailing={<Chevron direction="down" color={colors.textSecondary} />}
       testID={disabled ? testID : undefined}
     />
   )
@@ -167,18 +169,17 @@ export function ContextSheetSelectRow({ label, options, value, onChange, disable
   )
 }
 
-export function ContextSheetNote({
-  text,
-  tone = 'secondary',
-  testID,
-}: {
+interface NoteProps {
   text: string
   tone?: NoteTone
+  style?: StyleProp<TextStyle>
   testID?: string
-}) {
+}
+
+export function ContextSheetNote({ text, tone = 'secondary', style, testID }: NoteProps) {
   const styles = useThemedStyles(createStyles)
   return (
-    <Text style={[styles.note, tone === 'error' && styles.errorNote]} testID={testID}>
+    <Text style={[styles.note, tone === 'error' && styles.errorNote, style]} testID={testID}>
       {text}
     </Text>
   )
@@ -204,14 +205,19 @@ const createStyles = (colors: Palette) =>
   ({
     group: { paddingTop: spacing.lg },
     groupLabel: { ...textStyles.footnote, fontWeight: fontWeight.semibold, color: colors.textTertiary },
-    separator: { height: 1, backgroundColor: colors.border },
+    // Lies on the row's edge, so that rows keep their rhythm.
+    separator: {
+      height: StyleSheet.hairlineWidth,
+      marginTop: -StyleSheet.hairlineWidth,
+      backgroundColor: colors.border,
+    },
     row: { minHeight: 48, flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.xs },
     texts: { flex: 1, minWidth: 0, gap: 2 },
     label: { ...textStyles.body, fontWeight: fontWeight.medium, color: colors.textPrimary },
     destructive: { color: colors.destructive },
     detail: { ...textStyles.footnote, color: colors.textTertiary },
-    value: { ...textStyles.body, color: colors.textSecondary, maxWidth: '60%', flexShrink: 0 },
-    chevron: { marginRight: -spacing.xs },
+    end: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, maxWidth: '60%', flexShrink: 0 },
+    value: { ...textStyles.body, color: colors.textSecondary, flexShrink: 1 },
     note: {
       fontSize: typeScale.footnote,
       lineHeight: lineHeight.footnote,
@@ -219,4 +225,6 @@ const createStyles = (colors: Palette) =>
       paddingVertical: spacing.sm,
     },
     errorNote: { color: colors.errorText },
+    // The rows above bring their own air.
+    footer: { paddingVertical: 0 },
   }) as const

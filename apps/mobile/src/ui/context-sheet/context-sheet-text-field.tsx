@@ -1,14 +1,15 @@
-import { ChevronDown } from 'lucide-react-native'
-import { type ReactNode, useContext } from 'react'
-import { Pressable, View } from 'react-native'
+import { type ReactNode, useContext, useState } from 'react'
+import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, radius, spacing, textStyles } from '@/theme/tokens'
+import { Chevron } from '../chevron'
 import { MOBILE_COMPOSER_CONTROL_SIZE } from '../composer-metrics'
 import { mobileInteractionStyles } from '../interaction-styles'
 import { AnchoredPullDownMenu } from '../menus/pull-down-menu'
 import { Text } from '../text'
 import { TextInput } from '../text-input'
+import { Touchable } from '../touchable'
 import { ContextSheetDismissContext } from './dismiss-context'
 
 interface ToolbarRowProps {
@@ -45,6 +46,7 @@ interface TextFieldProps {
 
 export function ContextSheetTextField(props: TextFieldProps) {
   const { disabled = false, multiline = false, toolbar } = props
+  const [focused, setFocused] = useState(false)
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const input = (
@@ -58,18 +60,21 @@ export function ContextSheetTextField(props: TextFieldProps) {
       autoFocus={props.autoFocus}
       multiline={multiline}
       editable={!disabled}
+      onFocus={() => setFocused(true)}
+      onBlur={() => setFocused(false)}
       testID={props.testID}
       style={[
         styles.input,
         multiline && styles.multiline,
         toolbar ? null : styles.framed,
         !toolbar && multiline && styles.framedMultiline,
+        !toolbar && focused && styles.focused,
       ]}
     />
   )
   if (!toolbar) return input
   return (
-    <View style={styles.box}>
+    <View style={[styles.box, focused && styles.focused]}>
       {input}
       <ContextSheetToolbarRow {...toolbar} disabled={toolbar.disabled ?? disabled} />
     </View>
@@ -100,31 +105,29 @@ export function ContextSheetToolbarRow({ menu, action, disabled = false }: Toolb
         menuFace
       )}
       <View style={styles.space} />
-      <Pressable
-        accessibilityRole="button"
+      <Touchable
         accessibilityLabel={action.accessibilityLabel}
-        accessibilityState={{ disabled }}
         disabled={disabled}
         hitSlop={8}
         onPress={() => (action.dismissBeforePress ? closeThen(action.onPress) : action.onPress())}
         testID={action.testID}
-        style={({ pressed }) => [
-          styles.action,
-          pressed && mobileInteractionStyles.pressed,
-          disabled && mobileInteractionStyles.disabled,
-        ]}
+        style={styles.action}
       >
         <Text numberOfLines={1} style={styles.actionLabel}>
           {action.label}
         </Text>
-        <ChevronDown size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
-      </Pressable>
+        <Chevron direction="down" size={iconSize.sm} color={colors.textPrimary} />
+      </Touchable>
     </View>
   )
 }
 
 const createStyles = (colors: Palette) => {
-  const chip = { backgroundColor: colors.sheetActionSurface, borderWidth: 1, borderColor: colors.sheetActionBorder }
+  const chip = {
+    backgroundColor: colors.sheetActionSurface,
+    borderWidth: StyleSheet.hairlineWidth,
+    borderColor: colors.sheetActionBorder,
+  }
   return {
     input: {
       fontSize: textStyles.body.fontSize,
@@ -136,12 +139,19 @@ const createStyles = (colors: Palette) => {
     framed: {
       marginVertical: spacing.sm,
       borderRadius: radius.pill,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surface,
     },
     framedMultiline: { borderRadius: radius.control },
-    box: { borderRadius: radius.control, borderWidth: 1, borderColor: colors.border, backgroundColor: colors.surface },
+    box: {
+      marginVertical: spacing.sm,
+      borderRadius: radius.control,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
+      backgroundColor: colors.surface,
+    },
+    focused: { borderColor: colors.inputCaret },
     toolbar: {
       minHeight: 44,
       flexDirection: 'row',

@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react'
 import type { StyleProp, ViewStyle } from 'react-native'
 import Animated, { FadeIn, FadeOut, LinearTransition } from 'react-native-reanimated'
-import { listDisclosureMotion } from '@/theme/tokens'
-import { useMotionDuration } from '../motion'
+import { useDisclosureDuration } from './disclosure-scope'
 
 interface DisclosureItemProps {
   children: ReactNode
@@ -16,7 +15,7 @@ interface DisclosureItemProps {
 
 /** A row or group that makes room for its neighbours smoothly. */
 export function DisclosureItem({ children, exit = false, nested = false, style, testID }: DisclosureItemProps) {
-  const duration = useMotionDuration(listDisclosureMotion.duration)
+  const duration = useDisclosureDuration()
   const moving = duration > 0
   return (
     <Animated.View

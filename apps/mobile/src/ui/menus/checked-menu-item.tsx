@@ -1,8 +1,9 @@
-import { Pressable, type StyleProp, View, type ViewStyle } from 'react-native'
+import { type StyleProp, View, type ViewStyle } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, lineHeight, radius, spacing, textStyles, typeScale } from '@/theme/tokens'
 import { Text } from '../text'
+import { Touchable } from '../touchable'
 import type { PullDownMenuAction } from './pull-down-menu-action'
 
 /** Says that a filter behind this control is in force. */
@@ -30,17 +31,18 @@ export function CheckedMenuItem({
   const color = action.disabled ? colors.textTertiary : action.destructive ? colors.destructive : colors.textPrimary
   const mark = action.subactions?.length ? '›' : MARKS[action.state ?? 'off']
   return (
-    <Pressable
+    <Touchable
       accessibilityRole="menuitem"
       accessibilityLabel={[action.title, action.subtitle].filter(Boolean).join(', ')}
       accessibilityState={{
         checked: action.state === 'mixed' ? 'mixed' : action.state === 'on',
-        disabled: action.disabled,
       }}
       disabled={action.disabled}
+      disabledStyle={null}
+      pressedStyle={styles.pressed}
       onPress={onPress}
       testID={testID}
-      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+      style={styles.row}
     >
       {action.icon}
       <View style={styles.texts}>
@@ -53,7 +55,7 @@ export function CheckedMenuItem({
       </View>
       {action.filterReminder ? <FilterReminderDot /> : null}
       {mark ? <Text style={[styles.title, { color }]}>{mark}</Text> : null}
-    </Pressable>
+    </Touchable>
   )
 }
 

@@ -3,19 +3,30 @@ import type { WindowRect } from '../window/window-geometry'
 const GAP = 4
 const MARGIN = 8
 
-/** Below the trigger where it fits, else above; never past the edges of what controls may use. */
-export function placeMenu(trigger: WindowRect, menu: { width: number; height: number }, region: WindowRect) {
-  const left = Math.max(
-    region.x + MARGIN,
-    Math.min(
-      trigger.x + trigger.width / 2 > region.x + region.width / 2 ? trigger.x + trigger.width - menu.width : trigger.x,
-      region.x + region.width - menu.width - MARGIN,
-    ),
-  )
-  const below = trigger.y + trigger.height + GAP
-  const roomBelow = region.y + region.height - MARGIN - below
-  const roomAbove = trigger.y - GAP - region.y - MARGIN
-  if (menu.height <= roomBelow || roomBelow >= roomAbove) return { left, top: below, maxHeight: Math.max(0, roomBelow) }
-  const height = Math.min(menu.height, roomAbove)
-  return { left, top: trigger.y - GAP - height, maxHeight: roomAbove }
+export type MenuSide = 'above' | 'below'
+
+const room = (trigger: WindowRect, region: WindowRect) => ({
+  above: Math.max(0, trigger.y - GAP - region.y - MARGIN),
+  below: Math.max(0, region.y + region.height - MARGIN - trigger.y - trigger.height - GAP),
+})
+
+/** Below the trigger, unless the menu is cut there and has more room above. */
+export function menuSide(trigger: WindowRect, height: number, region: WindowRect): MenuSide {
+  const { above, below } = room(trigger, region)
+  return height <= below || below >= above ? 'below' : 'above'
+}
+
+/** Along the trigger's nearer edge, never past the edges of what controls may use. */
+export function placeMenu(
+  trigger: WindowRect,
+  menu: { width: number; height: number },
+  region: WindowRect,
+  side: MenuSide,
+) {
+  const maxHeight = room(trigger, region)[side]
+  const top = side === 'below' ? trigger.y + trigger.height + GAP : trigger.y - GAP - Math.min(menu.height, maxHeight)
+  const isAtEnd = trigger.x + trigger.width / 2 > region.x + region.width / 2
+  const aligned = isAtEnd ? trigger.x + trigger.width - menu.width : trigger.x
+  const furthest = region.x + region.width - menu.width - MARGIN
+  return { left: Math.max(region.x + MARGIN, Math.min(aligned, furthest)), top, maxHeight }
 }

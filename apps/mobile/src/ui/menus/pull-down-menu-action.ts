@@ -23,3 +23,13 @@ export function hasActionablePullDownChoice(actions: readonly PullDownMenuAction
     (action) => !action.disabled && (!action.subactions?.length || hasActionablePullDownChoice(action.subactions)),
   )
 }
+
+/** The list behind the submenus opened so far; sections shown in place belong to the list around them. */
+export function openMenuLevel(actions: PullDownMenuAction[], path: readonly string[]): PullDownMenuAction[] {
+  let level = actions
+  for (const id of path) {
+    const shown = level.flatMap((action) => (action.displayInline ? [action, ...(action.subactions ?? [])] : [action]))
+    level = shown.find((action) => action.id === id)?.subactions ?? []
+  }
+  return level
+}

@@ -1,19 +1,19 @@
 import { cloneElement, isValidElement, type ReactElement, type ReactNode, useRef, useState } from 'react'
 import { Modal, Pressable, ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
-import Animated, { FadeIn } from 'react-native-reanimated'
+import Animated from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, motionDuration, radius, spacing, textStyles } from '@/theme/tokens'
-import { mobileInteractionStyles } from '../interaction-styles'
 import { useMotionDuration } from '../motion'
 import { Text } from '../text'
+import { MenuTriggerFace, Touchable } from '../touchable'
 import type { ViewRef } from '../view-ref'
 import { useAdaptiveWindow } from '../window/adaptive-window'
 import { controlRegion, type WindowRect } from '../window/window-geometry'
 import { CheckedMenuItem } from './checked-menu-item'
-import { placeMenu } from './menu-placement'
-import { hasActionablePullDownChoice, type PullDownMenuAction } from './pull-down-menu-action'
+import { type MenuSide, menuSide, placeMenu } from './menu-placement'
+import { hasActionablePullDownChoice, openMenuLevel, type PullDownMenuAction } from './pull-down-menu-action'
 
 interface PullDownMenuProps {
   actions: PullDownMenuAction[]
@@ -44,18 +44,19 @@ export function AnchoredPullDownMenu(props: PullDownMenuProps) {
   const open = () => trigger.current?.measureInWindow((x, y, width, height) => setAnchor({ x, y, width, height }))
   return (
     <>
-      <Pressable
+      <Touchable
         ref={trigger}
-        accessibilityRole="button"
         accessibilityLabel={props.accessibilityLabel}
         accessibilityState={{ expanded: anchor !== null }}
         onPress={props.longPress ? props.onPress : open}
         onLongPress={props.longPress ? open : undefined}
         testID={props.testID}
-        style={({ pressed }) => [props.style, pressed && mobileInteractionStyles.pressed]}
+        style={props.style}
       >
-        <View pointerEvents="none">{props.children}</View>
-      </Pressable>
+        <MenuTriggerFace value>
+          <View pointerEvents="none">{props.children}</View>
+        </MenuTriggerFace>
+      </Touchable>
       {anchor ? (
         <OpenMenu actions={props.actions} anchor={anchor} onAction={props.onAction} onClose={() => setAnchor(null)} />
       ) : null}
@@ -74,28 +75,33 @@ function OpenMenu({ actions, anchor, onAction, onClose }: OpenMenuProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const region = controlRegion(useAdaptiveWindow())
-  const duration = useMotionDuration(motionDuration.fast)
-  const [size, setSize] = useState<{ width: number; height: number } | null>(null)
+  const transitionDuration = useMotionDuration(motionDuration.fast)
+  // The side is chosen for the first list and kept, so that a shorter submenu does not jump across the trigger.
+  const [measured, setMeasured] = useState<{ width: number; height: number; side: MenuSide } | null>(null)
   const [path, setPath] = useState<string[]>([])
 
-  let level = actions
-  for (const id of path) level = level.find((action) => action.id === id)?.subactions ?? []
   const choose = (action: PullDownMenuAction) => {
     if (action.subactions?.length) return setPath([...path, action.id])
     if (!action.keepPresented) onClose()
     onAction(action.id)
   }
-  const place = size && placeMenu(anchor, size, region)
+  const item = (action: PullDownMenuAction) => (
+    <CheckedMenuItem key={action.id} action={action} onPress={() => choose(action)} testID={`menu.${action.id}`} />
+  )
   return (
     <Modal transparent statusBarTranslucent navigationBarTranslucent animationType="none" onRequestClose={onClose}>
-      <Pressable accessibilityLabel={t('shared.closePanel')} onPress={onClose} style={StyleSheet.absoluteFill} />
       <Animated.View
-        entering={duration && place ? FadeIn.duration(duration) : undefined}
         accessibilityRole="menu"
         onLayout={({ nativeEvent: { layout } }) => {
-          if (!size) setSize({ width: layout.width, height: layout.height })
+          if (measured?.width === layout.width && measured.height === layout.height) return
+          const side = measured?.side ?? menuSide(anchor, layout.height, region)
+          setMeasured({ width: layout.width, height: layout.height, side })
         }}
-        style={[styles.menu, place ?? styles.measuring]}
+        style={[
+          styles.menu,
+          { transitionProperty: 'opacity', transitionDuration },
+          measured ? placeMenu(anchor, measured, region, measured.side) : styles.measuring,
+        ]}
       >
         <ScrollView>
           {path.length > 0 ? (
@@ -104,30 +110,25 @@ function OpenMenu({ actions, anchor, onAction, onClose }: OpenMenuProps) {
               onPress={() => setPath(path.slice(0, -1))}
             />
           ) : null}
-          {level.map((action) =>
+          {openMenuLevel(actions, path).map((action) =>
             action.displayInline && action.subactions?.length ? (
               <View key={action.id}>
                 <Text style={styles.section}>{action.title}</Text>
-                {action.subactions.map((entry) => (
-                  <CheckedMenuItem
-                    key={entry.id}
-                    action={entry}
-                    onPress={() => choose(entry)}
-                    testID={`menu.${entry.id}`}
-                  />
-                ))}
+                {action.subactions.map(item)}
               </View>
             ) : (
-              <CheckedMenuItem
-                key={action.id}
-                action={action}
-                onPress={() => choose(action)}
-                testID={`menu.${action.id}`}
-              />
+              item(action)
             ),
           )}
         </ScrollView>
       </Animated.View>
+      {/* Below the menu, yet after it: a keyboard or screen reader begins with the first choice. */}
+      <Pressable
+        accessibilityRole="button"
+        accessibilityLabel={t('shared.closePanel')}
+        onPress={onClose}
+        style={StyleSheet.absoluteFill}
+      />
     </Modal>
   )
 }
@@ -136,12 +137,13 @@ const createStyles = (colors: Palette) =>
   ({
     menu: {
       position: 'absolute',
+      zIndex: 1,
       overflow: 'hidden',
+      paddingVertical: spacing.xs,
       borderRadius: radius.container,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surfaceElevated,
-      boxShadow: '0 8px 24px rgba(0,0,0,0.16)',
     },
     measuring: { opacity: 0 },
     section: {

@@ -1,6 +1,7 @@
 import { createContext, Fragment, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react'
-import { type GestureResponderEvent, StyleSheet, View } from 'react-native'
-import { TapTracker, type TouchPoint } from './tap-tracker'
+import { StyleSheet, View } from 'react-native'
+import { watchScreenTouches } from '@/platform/screen-touches'
+import { TapTracker } from './tap-tracker'
 
 interface RootLayer {
   taps: TapTracker
@@ -10,16 +11,10 @@ interface RootLayer {
 const RootLayerContext = createContext<RootLayer | null>(null)
 let lastOverlayId = 0
 
-const touchPoint = ({ nativeEvent }: GestureResponderEvent): TouchPoint => ({
-  pageX: nativeEvent.pageX,
-  pageY: nativeEvent.pageY,
-  timestamp: Number(nativeEvent.timestamp),
-  fingers: nativeEvent.touches.length,
-})
-
 /** Watches every touch without taking any, and draws what floats above the whole app. */
 export function OutsideTapProvider({ children }: { children: ReactNode }) {
   const [taps] = useState(() => new TapTracker())
+  const [touchHandlers] = useState(() => watchScreenTouches(taps))
   const [overlays, setOverlays] = useState<ReadonlyMap<number, ReactNode>>(new Map())
   const layer = useMemo<RootLayer>(
     () => ({
@@ -37,13 +32,7 @@ export function OutsideTapProvider({ children }: { children: ReactNode }) {
   )
   return (
     <RootLayerContext.Provider value={layer}>
-      <View
-        style={styles.root}
-        onTouchStart={(event) => taps.start(touchPoint(event))}
-        onTouchMove={(event) => taps.move(touchPoint(event))}
-        onTouchEnd={(event) => taps.end(touchPoint(event))}
-        onTouchCancel={() => taps.cancel()}
-      >
+      <View style={styles.root} {...touchHandlers}>
         {children}
         <View pointerEvents="box-none" style={StyleSheet.absoluteFill}>
           {[...overlays].map(([id, content]) => (

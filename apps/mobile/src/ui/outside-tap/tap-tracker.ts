@@ -1,3 +1,5 @@
+import type { ScreenTouch, ScreenTouchWatcher } from '@/platform/screen-touches-types'
+
 export const OUTSIDE_TAP_SLOP = 8
 export const OUTSIDE_TAP_MAX_MS = 500
 
@@ -6,16 +8,8 @@ export interface OutsideTapTarget {
   onOutsideTap(): void
 }
 
-export interface TouchPoint {
-  pageX: number
-  pageY: number
-  timestamp: number
-  /** Fingers on the screen after this event. */
-  fingers: number
-}
-
 /** Tells a tap from a drag, a long press and a pinch, and tells those who were not under it. */
-export class TapTracker {
+export class TapTracker implements ScreenTouchWatcher {
   private readonly targets = new Set<OutsideTapTarget>()
   private touch: { x: number; y: number; at: number; moved: boolean } | null = null
 
@@ -24,16 +18,16 @@ export class TapTracker {
     return () => void this.targets.delete(target)
   }
 
-  start({ pageX, pageY, timestamp, fingers }: TouchPoint): void {
+  start({ pageX, pageY, timestamp, fingers }: ScreenTouch): void {
     if (fingers > 1 && this.touch) this.touch.moved = true
     else this.touch = { x: pageX, y: pageY, at: timestamp, moved: fingers > 1 }
   }
 
-  move(point: TouchPoint): void {
+  move(point: ScreenTouch): void {
     if (this.touch && this.distance(point) > OUTSIDE_TAP_SLOP) this.touch.moved = true
   }
 
-  end(point: TouchPoint): void {
+  end(point: ScreenTouch): void {
     if (point.fingers > 0) return
     const touch = this.touch
     const isTap =
@@ -51,7 +45,7 @@ export class TapTracker {
     this.touch = null
   }
 
-  private distance({ pageX, pageY }: TouchPoint): number {
+  private distance({ pageX, pageY }: ScreenTouch): number {
     return this.touch ? Math.hypot(pageX - this.touch.x, pageY - this.touch.y) : 0
   }
 }

@@ -1,3 +1,4 @@
+import { StyleSheet } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, lineHeight, radius, spacing, textStyles, typeScale } from '@/theme/tokens'
@@ -16,12 +17,17 @@ const createStyles = (colors: Palette) => {
     card: {
       overflow: 'hidden',
       borderRadius: radius.container,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surfaceElevated,
     },
-    divider: { height: 1, marginLeft: spacing.lg, backgroundColor: colors.border },
-    row: { minHeight: ROW_HEIGHT, justifyContent: 'center', paddingHorizontal: spacing.lg },
+    divider: { height: StyleSheet.hairlineWidth, marginLeft: spacing.lg, backgroundColor: colors.border },
+    row: {
+      minHeight: ROW_HEIGHT,
+      justifyContent: 'center',
+      paddingHorizontal: spacing.lg,
+      paddingVertical: spacing.xs,
+    },
     mediaRow: {
       minHeight: ROW_HEIGHT,
       justifyContent: 'center',
@@ -34,6 +40,7 @@ const createStyles = (colors: Palette) => {
       alignItems: 'center',
       gap: spacing.md,
       paddingHorizontal: spacing.lg,
+      paddingVertical: spacing.xs,
     },
     rowLine: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
     rowLabel: { ...textStyles.body, flex: 1, minWidth: 0, fontWeight: fontWeight.medium, color: colors.textPrimary },

@@ -1,10 +1,10 @@
-import { ChevronDown, ChevronRight } from 'lucide-react-native'
 import type { ReactNode } from 'react'
-import { type AccessibilityRole, Pressable, View } from 'react-native'
+import { type AccessibilityRole, View } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
-import { iconSize, iconStroke } from '@/theme/tokens'
+import { Chevron } from '../chevron'
 import { NativeSwitch } from '../native-switch'
 import { Text } from '../text'
+import { Touchable } from '../touchable'
 import { useSettingsRowStyles } from './settings-row-styles'
 
 function LabelAndValue({ label, value, destructive }: { label: string; value?: string; destructive?: boolean }) {
@@ -48,26 +48,23 @@ interface ActionInfoRowProps {
 
 export function ActionInfoRow(props: ActionInfoRowProps) {
   const { disabled = false, chevron = true, lead } = props
-  const { colors } = useTheme()
   const styles = useSettingsRowStyles()
   return (
-    <Pressable
-      accessibilityRole={props.accessibilityRole ?? 'button'}
+    <Touchable
+      accessibilityRole={props.accessibilityRole}
       accessibilityLabel={props.accessibilityLabel}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={props.onPress}
       testID={props.testID}
-      style={({ pressed }) => [lead ? styles.mediaRow : styles.row, (pressed || disabled) && styles.pressed]}
+      disabledStyle={styles.pressed}
+      style={lead ? styles.mediaRow : styles.row}
     >
       <View style={styles.rowLine}>
         {lead}
         <LabelAndValue label={props.label} value={props.value} destructive={props.destructive} />
-        {chevron ? (
-          <ChevronRight size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textTertiary} />
-        ) : null}
+        {chevron ? <Chevron direction="right" /> : null}
       </View>
-    </Pressable>
+    </Touchable>
   )
 }
 
@@ -80,22 +77,20 @@ interface ChoicePickerRowProps {
 }
 
 export function ChoicePickerRow({ label, value, expanded, onPress, testID }: ChoicePickerRowProps) {
-  const { colors } = useTheme()
   const styles = useSettingsRowStyles()
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={`${label}: ${value}`}
       accessibilityState={{ expanded }}
       onPress={onPress}
       testID={testID}
-      style={({ pressed }) => [styles.row, pressed && styles.pressed]}
+      style={styles.row}
     >
       <View style={styles.rowLine}>
         <LabelAndValue label={label} value={value} />
-        <ChevronDown size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textTertiary} />
+        <Chevron direction="down" />
       </View>
-    </Pressable>
+    </Touchable>
   )
 }
 

@@ -1,10 +1,11 @@
 import { X } from 'lucide-react-native'
 import { type ReactNode, useEffect, useState } from 'react'
-import { Pressable, useWindowDimensions } from 'react-native'
+import { StyleSheet, useWindowDimensions } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius } from '@/theme/tokens'
 import { type MainWindowAction, MainWindowActionButton } from '../action-button'
+import { Touchable } from '../touchable'
 import { SheetModal, type SheetModalProps } from './sheet-modal'
 import { SheetSurface } from './sheet-surface'
 import { type ContextSheetSnap, computeContextSheetSnapHeights } from './snap-heights'
@@ -82,27 +83,25 @@ export function CompanionSheet(props: CompanionSheetProps) {
 
 function CloseButton({ action }: { action: LeadingAction }) {
   const { colors } = useTheme()
-  const inert = Boolean(action.disabled || action.busy)
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={action.accessibilityLabel ?? action.label}
-      accessibilityState={{ disabled: inert }}
-      disabled={inert}
+      accessibilityState={{ busy: action.busy || undefined }}
+      disabled={action.disabled || action.busy}
+      disabledStyle={styles.disabled}
       hitSlop={4}
       onPress={action.onPress}
       testID={action.testID}
-      style={({ pressed }) => ({
-        width: 36,
-        height: 36,
-        alignItems: 'center',
-        justifyContent: 'center',
-        borderRadius: radius.pill,
-        backgroundColor: colors.surfaceChip,
-        opacity: inert ? 0.5 : pressed ? 0.7 : 1,
-      })}
+      pressedStyle={styles.pressed}
+      style={[styles.close, { backgroundColor: colors.surfaceChip }]}
     >
       <X size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
-    </Pressable>
+    </Touchable>
   )
 }
+
+const styles = StyleSheet.create({
+  close: { width: 36, height: 36, alignItems: 'center', justifyContent: 'center', borderRadius: radius.pill },
+  pressed: { opacity: 0.7 },
+  disabled: { opacity: 0.5 },
+})

@@ -65,21 +65,11 @@ export function SheetModal(props: SheetModalProps) {
       }}
     >
       <GestureHandlerRootView style={styles.fill}>
-        <Animated.View style={[StyleSheet.absoluteFill, fade]}>
-          <BlurBackdrop />
-          <Pressable
-            accessibilityRole="button"
-            accessibilityLabel={t('shared.closePanel')}
-            onPress={props.onBackdropPress}
-            style={StyleSheet.absoluteFill}
-            testID={props.backdropTestID}
-          />
-        </Animated.View>
         <KeyboardAvoidingView
           behavior={keyboardAvoidingBehavior}
           enabled={keyboardAvoiding && !placed && keyboardAvoidingBehavior === 'padding'}
           pointerEvents="box-none"
-          style={styles.fill}
+          style={styles.content}
         >
           <View
             pointerEvents="box-none"
@@ -93,6 +83,17 @@ export function SheetModal(props: SheetModalProps) {
             </Animated.View>
           </View>
         </KeyboardAvoidingView>
+        {/* Below the sheet, yet after it: a keyboard or screen reader begins with the sheet. */}
+        <Animated.View style={[StyleSheet.absoluteFill, fade]}>
+          <BlurBackdrop />
+          <Pressable
+            accessibilityRole="button"
+            accessibilityLabel={t('shared.closePanel')}
+            onPress={props.onBackdropPress}
+            style={StyleSheet.absoluteFill}
+            testID={props.backdropTestID}
+          />
+        </Animated.View>
       </GestureHandlerRootView>
     </Modal>
   )
@@ -113,6 +114,7 @@ function useContentKey(visible: boolean, mounted: boolean): number {
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
+  content: { flex: 1, zIndex: 1 },
   docked: { justifyContent: 'flex-end' },
   centred: { justifyContent: 'center' },
 })

@@ -1,14 +1,14 @@
 import { ChevronLeft } from 'lucide-react-native'
 import { type ComponentProps, type ReactElement, type ReactNode, type Ref, useContext } from 'react'
-import { Pressable, ScrollView, type StyleProp, View, type ViewStyle } from 'react-native'
+import { ScrollView, type StyleProp, View, type ViewStyle } from 'react-native'
 import { GestureDetector } from 'react-native-gesture-handler'
 import Animated from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { mobileInteractionStyles } from '../interaction-styles'
 import { Text } from '../text'
+import { Touchable } from '../touchable'
 import { FloatingSheetContext, usePaneViewport } from '../window/pane-viewport'
 import { useContextSheetDrag } from './sheet-drag'
 import type { ContextSheetHeights, ContextSheetSnap } from './snap-heights'
@@ -46,10 +46,13 @@ export interface SheetSurfaceProps {
 
 export function SheetGrabber({ style, variant = 'default' }: { style?: StyleProp<ViewStyle>; variant?: Variant }) {
   const { colors } = useTheme()
-  const width = variant === 'tasksheet' ? 30 : 36
+  const face =
+    variant === 'tasksheet'
+      ? { width: 30, backgroundColor: colors.sheetGrabber }
+      : { width: 36, backgroundColor: colors.border }
   return (
     <View style={[{ alignItems: 'center' }, style]}>
-      <View style={{ width, height: 5, borderRadius: radius.pill, backgroundColor: colors.sheetGrabber }} />
+      <View style={{ height: 5, borderRadius: radius.pill, ...face }} />
     </View>
   )
 }
@@ -122,16 +125,15 @@ function BackSlot({
   const styles = useThemedStyles(createStyles)
   if (!onBack) return <View style={styles.slot} />
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={backAccessibilityLabel ?? t('shared.back')}
       hitSlop={8}
       onPress={onBack}
       testID={testID}
-      style={({ pressed }) => [styles.slot, styles.button, pressed && mobileInteractionStyles.pressed]}
+      style={[styles.slot, styles.button]}
     >
       <ChevronLeft size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
-    </Pressable>
+    </Touchable>
   )
 }
 
@@ -169,6 +171,7 @@ const createStyles = (colors: Palette) =>
     },
     pinned: { paddingHorizontal: SIDE },
     scroll: { flex: 1 },
-    scrollContent: { paddingHorizontal: SIDE, paddingBottom: spacing.lg },
-    footer: { paddingHorizontal: SIDE, paddingTop: spacing.md },
+    // The header's own air counts towards the distance of the first group.
+    scrollContent: { paddingHorizontal: SIDE, paddingBottom: spacing.lg, marginTop: -spacing.sm },
+    footer: { paddingHorizontal: SIDE, paddingVertical: spacing.md },
   }) as const

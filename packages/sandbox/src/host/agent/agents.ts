@@ -1,40 +1,66 @@
-import type { Desktop } from '../channel.ts'
-import type { QueuedInput } from '../input-queues.ts'
-import { sceneFor } from './script.ts'
-import { Turn, TurnStopped } from './turn.ts'
+import { type AgentKind, rowAgentKind } from 'tamber-shared/agent-kind'
+import { isRecord } from 'tamber-shared/is-record'
+import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
+import { countGoalTurn } from '../data/goals.ts'
+import type { QueuedInput } from '../data/input-queues.ts'
+import { UNNAMED_TITLE } from '../data/sessions.ts'
+import type { Desktop } from '../desktop.ts'
+import { sceneFor } from './scenes.ts'
+import { type StreamingText, Turn, TurnSteered, TurnStopped } from './turn.ts'
 
 interface Run {
+  turn: Turn
   abort: AbortController
   done: Promise<void>
 }
+type Outcome = 'Done' | 'Stopped' | 'Error'
+
+const TITLE_LENGTH = 60
 
 /** Runs one turn after the other in each session, as long as its queue has inputs. */
 export class Agents {
   private readonly desktop: Desktop
   private readonly runs = new Map<string, Run>()
   private readonly pace: number
-  private killed = false
+  private readonly onBusy: (isBusy: boolean) => void
+  private isKilled = false
 
-  constructor(desktop: Desktop, pace: number) {
+  /** `pace` 1 is human speed, 0 as fast as it goes. */
+  constructor(desktop: Desktop, pace: number, onBusy: (isBusy: boolean) => void) {
     this.desktop = desktop
     this.pace = pace
+    this.onBusy = onBusy
   }
 
   isRunning(sessionId: string): boolean {
     return this.runs.has(sessionId)
   }
+  streamingText(sessionId: string): StreamingText | null {
+    return this.runs.get(sessionId)?.turn.streaming ?? null
+  }
 
   /** Begins the next input unless a turn is at work. */
   advance(sessionId: string): void {
-    if (this.killed || this.runs.has(sessionId)) return
+    const session = this.desktop.store.session(sessionId)
+    if (this.isKilled || this.runs.has(sessionId) || !session) return
     const input = this.desktop.inputs.take(sessionId)
     if (!input) return
     const abort = new AbortController()
-    const done = this.run(sessionId, input, abort.signal).finally(() => {
-      this.runs.delete(sessionId)
-      this.advance(sessionId)
-    })
-    this.runs.set(sessionId, { abort, done })
+    const turn = new Turn(this.desktop, session, input, abort.signal, this.pace)
+    const run: Run = { turn, abort, done: Promise.resolve() }
+    this.runs.set(sessionId, run)
+    this.onBusy(true)
+    run.done = this.play(turn, session, input)
+  }
+
+  /** Hands an input to the turn at work. False when there is none. */
+  steer(sessionId: string, input: QueuedInput): boolean {
+    const run = this.runs.get(sessionId)
+    if (!run) return false
+    if (!this.desktop.inputs.steer(sessionId, input)) return true
+    run.turn.wasSteered = true
+    this.desktop.interactions.withdraw(sessionId)
+    return true
   }
 
   async stop(sessionId: string): Promise<void> {
@@ -45,76 +71,128 @@ export class Agents {
     await run.done
   }
 
-  /** The program is killed: nothing is written any more. */
-  kill(): void {
-    this.killed = true
-    for (const { abort } of this.runs.values()) abort.abort('killed')
+  /** The program is killed: nothing is written any more. Resolves when its commands have ended. */
+  async kill(): Promise<void> {
+    this.isKilled = true
+    const runs = [...this.runs.values()]
+    for (const { abort } of runs) abort.abort('killed')
+    await Promise.all(runs.map(({ done }) => done))
   }
 
-  /** Runs that the last stop of the program cut off are over; their sessions say so. */
+  /** Turns and questions that the last end of the program cut off are over; their sessions say so, once. */
   settleInterrupted(): void {
     const { store, sessions } = this.desktop
-    for (const session of store.sessions()) {
-      const started = Number(session.activeTurnStartedAt ?? 0)
-      if (started <= Number(session.lastTurnEndedAt ?? 0)) continue
-      sessions.write(
-        session.id,
-        { role: 'error', content: { message: 'The app on the computer was closed.', reason: 'app-exit-interrupted' } },
-        { lastTurnEndedAt: this.desktop.options.clock.now() },
-      )
+    for (const row of store.messagesOfRole('ask_user')) {
+      const { id, clientId, role, createdAt, content, sessionId } = row
+      if (!isRecord(content) || content.status !== 'pending') continue
+      const withdrawn = { ...content, status: 'cancelled' }
+      store.saveMessage(sessionId, { id, clientId, role, createdAt, content: withdrawn })
+    }
+    for (const { id, activeTurnStartedAt, lastTurnEndedAt, interruptedTurnStartedAt } of store.sessions()) {
+      const isCut = Number(activeTurnStartedAt ?? 0) > Number(lastTurnEndedAt ?? 0)
+      if (!isCut || interruptedTurnStartedAt === activeTurnStartedAt) continue
+      const message = 'The app on the computer was closed while the agent was at work.'
+      sessions.writeAlone(id, { role: 'error', content: { message, reason: 'app-exit-interrupted' } })
+      sessions.patch(id, { interruptedTurnStartedAt: activeTurnStartedAt })
     }
   }
 
-  private async run(sessionId: string, input: QueuedInput, signal: AbortSignal): Promise<void> {
-    const { sessions, store, options, push } = this.desktop
-    const startedAt = options.clock.now()
-    const turn = new Turn(this.desktop, sessionId, input, signal, this.pace)
-    const status = (isRunning: boolean, name: string) => {
-      turn.event({ type: 'status', data: { isRunning, status: name } })
-      push('tamber:status-changed', { sessionId, isRunning })
+  private async play(turn: Turn, session: SessionRecord, input: QueuedInput): Promise<void> {
+    this.begin(turn, session, input)
+    let outcome: Outcome = 'Done'
+    try {
+      await this.follow(turn)
+    } catch (error) {
+      if (this.isKilled) return
+      outcome = error instanceof TurnStopped ? 'Stopped' : 'Error'
+      if (outcome === 'Error') this.report(turn, input, error as Error)
     }
-    const row = store.saveMessage(sessionId, { role: 'user', clientId: input.clientId, content: userContent(input) })
-    push('local-db:messages:created', { sessionId, message: row })
-    status(true, 'Running')
-    const title = store.session(sessionId)?.title
-    sessions.patch(sessionId, {
+    this.end(turn, outcome)
+    this.advance(turn.sessionId)
+  }
+
+  /** New words of the user put an end to what the agent was about to do, not to the turn. */
+  private async follow(turn: Turn): Promise<void> {
+    for (;;) {
+      try {
+        return await sceneFor(turn.request).play(turn)
+      } catch (error) {
+        if (!(error instanceof TurnSteered)) throw error
+        turn.wasSteered = false
+        const input = this.desktop.inputs.takeSteering(turn.sessionId)
+        if (!input) continue
+        turn.request = input.text
+        const { clientId } = input
+        turn.write({ role: 'user', clientId, content: contentOf(input), agentMeta: { delivery: 'steer' } })
+      }
+    }
+  }
+
+  private begin(turn: Turn, session: SessionRecord, input: QueuedInput): void {
+    const { sessions } = this.desktop
+    const row = turn.write({ role: 'user', clientId: input.clientId, content: contentOf(input) })
+    this.tellStatus(turn, true, 'Running')
+    sessions.patch(turn.sessionId, {
       userSendAt: row.createdAt,
-      activeTurnStartedAt: startedAt,
-      updatedAt: store.time(),
-      preview: input.text.slice(0, 200),
-      _count: { messages: store.countMessages(sessionId) },
-      ...(title === 'New Tamber' && { title: input.text.slice(0, 60) || 'New Tamber' }),
+      activeTurnStartedAt: turn.startedAt,
+      ...sessions.summary(turn.sessionId),
+      ...(session.title === UNNAMED_TITLE && { title: titleFor(input.text) }),
+      ...switchedAgent(session.agentSwitchIntent),
     })
     turn.phase('thinking')
-    let outcome: 'Done' | 'Stopped' | 'Error' = 'Done'
-    try {
-      await sceneFor(input.text).play(turn)
-    } catch (error) {
-      if (this.killed) return
-      outcome = error instanceof TurnStopped || signal.aborted ? 'Stopped' : 'Error'
-      if (outcome === 'Error') this.report(turn, error as Error)
-    }
-    turn.usage(false)
-    sessions.patch(sessionId, { lastTurnEndedAt: options.clock.now(), updatedAt: store.time() })
-    status(false, outcome)
-    const phase = outcome === 'Error' ? 'error' : 'completed'
-    push('local-db:sessions:activity', { sessionId, phase, attention: outcome !== 'Stopped' })
   }
 
-  private report(turn: Turn, { message }: Error): void {
+  private end(turn: Turn, outcome: Outcome): void {
+    const { sessions, store, options, activities } = this.desktop
+    const { sessionId, startedAt } = turn
+    const totals = store.session(sessionId)
+    const totalCostUsd = Number(totals?.totalCostUsd ?? 0) + turn.cost()
+    sessions.patch(sessionId, {
+      lastTurnEndedAt: Math.max(options.clock.now(), startedAt + 1),
+      totalTokenUsage: Number(totals?.totalTokenUsage ?? 0) + turn.totalTokens(),
+      totalCostUsd,
+      totalMoney: { amount: totalCostUsd, currency: 'USD', approximate: true, kind: 'value-estimate' },
+      ...sessions.summary(sessionId),
+    })
+    countGoalTurn(store, sessionId, turn.totalTokens(), outcome === 'Done')
+    this.runs.delete(sessionId)
+    this.tellStatus(turn, false, outcome)
+    activities.show(sessionId, { phase: outcome === 'Error' ? 'error' : 'completed' }, outcome === 'Stopped')
+    this.onBusy(this.runs.size > 0)
+  }
+
+  private tellStatus(turn: Turn, isRunning: boolean, status: 'Running' | Outcome): void {
+    turn.event({ type: 'status', data: { isRunning, status } })
+    this.desktop.push('tamber:status-changed', { sessionId: turn.sessionId, isRunning })
+  }
+
+  private report(turn: Turn, input: QueuedInput, { message }: Error): void {
+    const { sessionId } = turn
     turn.event({ type: 'error', data: { message, isTerminal: true } })
     const row = turn.write({ role: 'error', content: { message } })
-    this.desktop.push('local-db:session:error-persisted', { sessionId: turn.sessionId, message: row })
-    this.desktop.inputs.update(turn.sessionId, { error: message, errorReason: null, errorCanContinue: true })
+    this.desktop.push('local-db:session:error-persisted', { sessionId, message: row })
+    this.desktop.inputs.update(sessionId, { failure: { message, reason: null, input } })
   }
 }
 
 /** What the history keeps of an input: the phone's own record of it, or its bare text. */
-function userContent({ persistedContent, text }: QueuedInput): unknown {
-  if (typeof persistedContent !== 'string') return text
+function contentOf({ persistedContent, text }: QueuedInput): unknown {
   try {
-    return JSON.parse(persistedContent)
+    const content = JSON.parse(String(persistedContent))
+    return isRecord(content) ? content : text
   } catch {
     return text
   }
+}
+
+/** A change of agent that had to wait for the end of a turn. */
+function switchedAgent(intent: unknown): SessionPatch {
+  if (!isRecord(intent)) return {}
+  const { targetAgentKind, ...chosen } = intent
+  return { ...chosen, agentKind: rowAgentKind(targetAgentKind as AgentKind), agentSwitchIntent: null }
+}
+
+function titleFor(text: string): string {
+  const line = text.trim().split('\n')[0] ?? ''
+  return line.length > TITLE_LENGTH ? `${line.slice(0, TITLE_LENGTH - 1)}…` : line || UNNAMED_TITLE
 }

@@ -1,175 +1,297 @@
 import { randomUUID } from 'node:crypto'
+import { basename } from 'node:path'
+import type { MessageRow, OpenRecord, SessionRecord } from 'tamber-shared/records'
+import type { SessionEvent } from 'tamber-shared/session-events'
 import type { Clock } from '../../clock.ts'
-import type { Desktop } from '../channel.ts'
-import type { QueuedInput } from '../input-queues.ts'
-import type { Decision } from '../interactions.ts'
-import type { StoredMessage } from '../store.ts'
-import { type ToolOutcome, WorkTools } from './work-tools.ts'
+import type { QueuedInput } from '../data/input-queues.ts'
+import type { Decision, Question } from '../data/interactions.ts'
+import { priceOf } from '../data/models.ts'
+import type { NewMessage, StoredMessage } from '../data/store.ts'
+import type { Desktop } from '../desktop.ts'
+import type { CommandOutcome } from '../work-folder.ts'
+import { mayWithoutAsking, type ToolRisk } from './permissions.ts'
 
 export class TurnStopped extends Error {}
+/** The user has said something new while the agent was at work. */
+export class TurnSteered extends Error {}
 
 const DELTA_CHARACTERS = 12
 const DELTA_MS = 35
+const THOUGHT_MS = 120
+const TOOL_MS = 250
+const USAGE_EVERY_MS = 1_000
+const INPUT_TOKENS = 4_200
+const TOOL_PHASES: Record<string, string> = {
+  Read: 'reading-file',
+  LS: 'searching-files',
+  Grep: 'searching-files',
+  Glob: 'searching-files',
+  Edit: 'saving-file',
+  Write: 'saving-file',
+}
 
-/** One answer of the agent, in the words that the phone follows: rows for what stays, events for what happens. */
+export interface StreamingText {
+  persistId: string
+  text: string
+  createdAt: string
+}
+
+/**
+ * One answer of the agent, in the words that phones follow: rows for what stays, events for what only happens. Every
+ * step ends the turn when the user has stopped it meanwhile.
+ */
 export class Turn {
   readonly sessionId: string
-  readonly input: QueuedInput
-  readonly tools: WorkTools
-  readonly signal: AbortSignal
-  private readonly desktop: Desktop
+  readonly desktop: Desktop
+  /** The project in which this session works. */
+  readonly folder: string
+  readonly startedAt: number
+  request: string
+  streaming: StreamingText | null = null
+  wasSteered = false
+  outputTokens = 0
+  private readonly signal: AbortSignal
   private readonly clock: Clock
   private readonly pace: number
-  private readonly startedAt: number
-  private outputTokens = 0
+  private usageAt = 0
 
-  constructor(desktop: Desktop, sessionId: string, input: QueuedInput, signal: AbortSignal, pace: number) {
+  constructor(desktop: Desktop, session: SessionRecord, input: QueuedInput, signal: AbortSignal, pace: number) {
     this.desktop = desktop
-    this.sessionId = sessionId
-    this.input = input
+    this.sessionId = session.id
+    this.folder = typeof session.workingDir === 'string' ? session.workingDir : desktop.files.root
+    this.request = input.text
     this.signal = signal
     this.clock = desktop.options.clock
     this.pace = pace
-    this.tools = new WorkTools(desktop.options.workFolder)
     this.startedAt = this.clock.now()
   }
 
-  event(event: object, beside: object = {}): void {
+  event(event: SessionEvent, beside: object = {}): void {
     this.desktop.push('tamber:event', { sessionId: this.sessionId, event, ...beside })
   }
 
-  phase(workingPhase: string, compactDetail?: string): void {
-    this.desktop.push('local-db:sessions:activity', {
-      sessionId: this.sessionId,
-      phase: 'running',
-      workingPhase,
-      ...(compactDetail && { compactDetail }),
-    })
+  phase(workingPhase: string): void {
+    this.desktop.activities.show(this.sessionId, { phase: 'running', workingPhase })
   }
 
-  async pause(ms: number): Promise<void> {
-    this.check()
-    await new Promise<void>((resolve) => void this.clock.setTimeout(resolve, ms * this.pace))
-    this.check()
-  }
-
-  async think(text: string): Promise<void> {
-    this.phase('thinking')
-    await this.pause(500)
-    this.write({
-      role: 'thinking',
-      content: { text, durationMs: Math.round(500 * this.pace), finishedAt: this.clock.now() },
-    })
-  }
-
-  /** Streams the text and leaves it as a row; the last one of a turn closes it. */
-  async say(text: string, closing = false): Promise<StoredMessage> {
-    const id = randomUUID()
-    const createdAt = new Date(this.clock.now()).toISOString()
-    this.phase('writing')
-    let sent = 0
-    while (sent < text.length) {
-      const piece = text.slice(sent, sent + DELTA_CHARACTERS)
-      sent += piece.length
-      this.event({ type: 'text', data: { text: piece, isFinal: false, createdAt } }, { persistId: id })
-      this.outputTokens += Math.ceil(piece.length / 4)
-      try {
-        await this.pause(DELTA_MS)
-      } catch (stopped) {
-        // What was said stays; only the rest is missing. A killed program writes nothing any more.
-        if (this.signal.reason !== 'killed')
-          this.write({ id, role: 'assistant', content: text.slice(0, sent), createdAt })
-        throw stopped
-      }
-    }
-    const model = this.desktop.store.session(this.sessionId)?.model
-    const agentMeta = closing
-      ? { model, turnCompleted: true, turnCostUsd: 0, turnUsageDetails: { outputTokens: this.outputTokens } }
-      : { model }
-    return this.write({ id, role: 'assistant', content: text, createdAt, agentMeta })
-  }
-
-  /** A call and its result, joined by their id. */
-  async use(toolName: string, input: object, work: () => Promise<ToolOutcome>): Promise<ToolOutcome> {
-    const toolUseId = randomUUID()
-    this.phase('tool', toolName)
-    this.write({ role: 'tool_use', toolUseId, content: { toolName, toolUseId, input } })
-    await this.pause(250)
-    const outcome = await work().catch((error: Error) => ({ output: error.message, failed: true }))
-    this.check()
-    this.write({
-      role: 'tool_result',
-      toolUseId,
-      content: outcome.failed ? { content: outcome.output, isError: true } : outcome.output,
-    })
-    return outcome
-  }
-
-  async ask(request: Record<string, unknown> & { kind: string }): Promise<Decision> {
-    const decision = await this.desktop.interactions.ask(this.sessionId, request)
-    if (!decision) throw new TurnStopped()
-    this.check()
-    return decision
-  }
-
-  /** Runs the command once the user has allowed it. */
-  async command(command: string, description: string): Promise<ToolOutcome> {
-    const session = this.desktop.store.session(this.sessionId)
-    const needsConsent = session?.permissionMode !== 'bypassPermissions' && !this.isAllowed(command)
-    if (needsConsent) {
-      const decision = await this.ask({
-        kind: 'permission',
-        toolName: 'Bash',
-        title: description,
-        displayName: 'Bash',
-        description,
-        input: { command, description },
-        suggestions: [
-          {
-            type: 'addRules',
-            rules: [{ toolName: 'Bash', ruleContent: command }],
-            behavior: 'allow',
-            destination: 'session',
-          },
-        ],
-      })
-      if (decision.behavior !== 'allow') {
-        return this.use('Bash', { command, description }, async () => ({
-          output: 'The user does not want this command to run.',
-          failed: true,
-        }))
-      }
-      if (Array.isArray(decision.permissionUpdates)) this.allow(command)
-    }
-    return this.use('Bash', { command, description }, () => this.tools.run(command, this.signal))
-  }
-
-  usage(active: boolean): void {
-    const elapsedMs = Math.max(1, this.clock.now() - this.startedAt)
-    const data = {
-      outputTokens: this.outputTokens,
-      generationDurationMs: elapsedMs,
-      generationActive: active,
-      generationReliable: true,
-    }
-    this.event({ type: 'usage', data })
-  }
-
-  write(message: Parameters<Desktop['sessions']['write']>[1]): StoredMessage {
+  write(message: NewMessage): StoredMessage {
     return this.desktop.sessions.write(this.sessionId, message)
   }
 
-  private allowed(): string[] {
-    return this.desktop.store.value(`allowed ${this.sessionId}`, [])
+  /** Human speed at pace 1; tests take 0. */
+  async pause(ms: number): Promise<void> {
+    this.check()
+    await new Promise<void>((resolve) => {
+      const end = () => {
+        this.clock.clearTimeout(timer)
+        this.signal.removeEventListener('abort', end)
+        resolve()
+      }
+      const timer = this.clock.setTimeout(end, ms * this.pace)
+      this.signal.addEventListener('abort', end)
+    })
+    this.check()
   }
-  private isAllowed(command: string): boolean {
-    return this.allowed().includes(command)
+
+  /** Grows in the history view's work lines and becomes a row when it is complete. */
+  async think(text: string): Promise<void> {
+    const { history } = this.desktop
+    this.phase('thinking')
+    const id = randomUUID()
+    const createdAt = this.desktop.store.time()
+    const began = this.clock.now()
+    const words = text.split(' ')
+    try {
+      for (let count = 4; count < words.length; count += 4) {
+        history.showLive(this.sessionId, {
+          id: `history-live:${id}`,
+          clientId: id,
+          role: 'thinking',
+          content: { text: words.slice(0, count).join(' ') },
+          createdAt,
+        })
+        await this.pause(THOUGHT_MS)
+      }
+      await this.pause(THOUGHT_MS)
+    } finally {
+      history.hideLive(this.sessionId)
+    }
+    const finishedAt = this.clock.now()
+    this.write({
+      id,
+      role: 'thinking',
+      createdAt,
+      content: { text, durationMs: Math.max(1, finishedAt - began), isRedacted: false, finishedAt },
+    })
   }
-  private allow(command: string): void {
-    this.desktop.store.setValue(`allowed ${this.sessionId}`, [...this.allowed(), command])
+
+  /** Streams the text and leaves it as a row. The last one of a turn closes it. */
+  async say(text: string, { isLast = false } = {}): Promise<StoredMessage> {
+    this.phase('replying')
+    const streaming: StreamingText = { persistId: randomUUID(), text: '', createdAt: this.desktop.store.time() }
+    this.streaming = streaming
+    try {
+      while (streaming.text.length < text.length) {
+        const piece = text.slice(streaming.text.length, streaming.text.length + DELTA_CHARACTERS)
+        streaming.text += piece
+        this.outputTokens += Math.ceil(piece.length / 4)
+        const data = { text: piece, isFinal: false, createdAt: streaming.createdAt }
+        this.event({ type: 'text', data }, { persistId: streaming.persistId })
+        this.reportUsage(true)
+        await this.pause(DELTA_MS)
+      }
+    } catch (interruption) {
+      // What was said stays said. A killed program writes nothing any more.
+      if (this.signal.reason !== 'killed') this.keep(streaming, {})
+      throw interruption
+    } finally {
+      this.streaming = null
+    }
+    if (isLast) this.reportUsage(false)
+    return this.keep(streaming, isLast ? this.closingMeta() : {})
+  }
+
+  /** A call and its result, joined by their id. */
+  async use(
+    toolName: string,
+    input: OpenRecord,
+    work: () => Promise<CommandOutcome | string>,
+    agentMeta?: OpenRecord,
+  ): Promise<CommandOutcome> {
+    const toolUseId = randomUUID()
+    const beside = { toolUseId, ...(agentMeta && { agentMeta }) }
+    this.phase(TOOL_PHASES[toolName] ?? 'processing')
+    this.write({ role: 'tool_use', content: { toolName, toolUseId, input }, ...beside })
+    await this.pause(TOOL_MS)
+    const answer = await work().catch((error: Error) => ({ output: error.message, failed: true }))
+    this.check()
+    const outcome = typeof answer === 'string' ? { output: answer, failed: false } : answer
+    const content = outcome.failed ? { content: outcome.output, isError: true } : outcome.output
+    this.write({ role: 'tool_result', content, ...beside })
+    return outcome
+  }
+
+  async ask(question: Question): Promise<Decision> {
+    const { interactions, activities } = this.desktop
+    const decision = await new Promise<Decision | null>((settle) => {
+      this.signal.addEventListener('abort', () => settle(null), { once: true })
+      interactions.ask(this.sessionId, question, settle)
+      activities.show(this.sessionId, { phase: 'needs-interaction', interactionKind: question.kind })
+    })
+    this.check()
+    if (!decision) throw new TurnStopped()
+    this.phase('thinking')
+    return decision
+  }
+
+  list(path = '.'): Promise<CommandOutcome> {
+    return this.use('LS', { path }, async () => {
+      const entries = await this.desktop.files.list(path, this.folder)
+      return entries.map(({ name, kind }) => name + (kind === 'dir' ? '/' : '')).join('\n')
+    })
+  }
+  read(path: string): Promise<CommandOutcome> {
+    return this.use('Read', { file_path: path }, () => this.desktop.files.read(path, this.folder))
+  }
+  search(pattern: string): Promise<CommandOutcome> {
+    return this.use('Grep', { pattern, path: '.' }, async () => {
+      const lines = await this.desktop.files.search(this.folder, pattern, { maxMatches: 20 })
+      return lines.map(({ relPath, lineNumber, lineText }) => `${relPath}:${lineNumber}:${lineText}`).join('\n')
+    })
+  }
+
+  /** Changes a file once the user has allowed it; an empty `before` makes a new one. */
+  async edit(path: string, before: string, after: string): Promise<CommandOutcome> {
+    const { files } = this.desktop
+    const [toolName, input] = before
+      ? ['Edit', { file_path: path, old_string: before, new_string: after }]
+      : ['Write', { file_path: path, content: after }]
+    return this.useWithConsent('write', toolName, input, `Change ${basename(path)}`, async () => {
+      const text = before ? await files.read(path, this.folder) : ''
+      if (before && !text.includes(before)) return { output: 'The text to replace is not there.', failed: true }
+      await files.write(path, before ? text.replace(before, () => after) : after, this.folder)
+      return `${before ? 'Changed' : 'Wrote'} ${path}`
+    })
+  }
+
+  /** Runs a command once the user has allowed it. */
+  command(command: string, description: string): Promise<CommandOutcome> {
+    return this.useWithConsent('command', 'Bash', { command, description }, description, () =>
+      this.desktop.files.run(command, this.folder, this.signal),
+    )
+  }
+
+  private async useWithConsent(
+    risk: ToolRisk,
+    toolName: string,
+    input: OpenRecord,
+    title: string,
+    work: () => Promise<CommandOutcome | string>,
+  ): Promise<CommandOutcome> {
+    const { store } = this.desktop
+    const rule = `${toolName} ${input.command ?? input.file_path}`
+    const allowed = store.value<string[]>(`allowed ${this.sessionId}`, [])
+    if (!mayWithoutAsking(risk, store.session(this.sessionId)?.permissionMode) && !allowed.includes(rule)) {
+      const ruleContent = input.command ?? input.file_path
+      const decision = await this.ask({
+        kind: 'permission',
+        toolName,
+        displayName: toolName,
+        title,
+        description: title,
+        input,
+        suggestions: [
+          { type: 'addRules', rules: [{ toolName, ruleContent }], behavior: 'allow', destination: 'session' },
+        ],
+      })
+      if (decision.behavior === 'deny')
+        return this.use(toolName, input, async () => ({ output: 'The user does not want this.', failed: true }))
+      if (decision.permissionUpdates) store.setValue(`allowed ${this.sessionId}`, [...allowed, rule])
+    }
+    return this.use(toolName, input, work)
+  }
+
+  private keep({ persistId, text, createdAt }: StreamingText, agentMeta: OpenRecord): StoredMessage {
+    const model = this.desktop.store.session(this.sessionId)?.model
+    return this.write({
+      id: persistId,
+      role: 'assistant',
+      content: text,
+      createdAt,
+      agentMeta: { model, ...agentMeta },
+    })
+  }
+
+  private closingMeta(): NonNullable<MessageRow['agentMeta']> {
+    const { outputTokens } = this
+    const amount = this.cost()
+    return {
+      turnCompleted: true,
+      turnUsageDetails: { inputTokens: INPUT_TOKENS, outputTokens, totalTokens: INPUT_TOKENS + outputTokens },
+      turnCost: { amount, currency: 'USD', approximate: true, kind: 'value-estimate' },
+      turnCostUsd: amount,
+      turnCostIsEstimate: true,
+    }
+  }
+  cost(): number {
+    const price = priceOf(this.desktop.store.session(this.sessionId)?.model)
+    return (INPUT_TOKENS * price.inputUsdPerMtok + this.outputTokens * price.outputUsdPerMtok) / 1_000_000
+  }
+  totalTokens(): number {
+    return INPUT_TOKENS + this.outputTokens
+  }
+
+  private reportUsage(generationActive: boolean): void {
+    const now = this.clock.now()
+    if (generationActive && now - this.usageAt < USAGE_EVERY_MS) return
+    this.usageAt = now
+    const generationDurationMs = Math.max(1, now - this.startedAt)
+    const data = { outputTokens: this.outputTokens, generationDurationMs, generationActive, generationReliable: true }
+    this.event({ type: 'usage', data })
   }
 
   private check(): void {
     if (this.signal.aborted) throw new TurnStopped()
+    if (this.wasSteered) throw new TurnSteered()
   }
 }

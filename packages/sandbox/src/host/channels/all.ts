@@ -1,19 +1,45 @@
-import type { ChannelGroup } from '../channel.ts'
+import type { ChannelGroup } from './channel.ts'
+import { fileChannels } from './files.ts'
+import { goalChannels } from './goals.ts'
+import { historyChannels } from './history.ts'
 import { inputChannels } from './input.ts'
 import { interactionChannels } from './interactions.ts'
-import { linkChannels } from './links.ts'
-import { listChannels } from './lists.ts'
+import { machineChannels } from './machine.ts'
+import { mediaChannels } from './media.ts'
 import { messageChannels } from './messages.ts'
-import { modelChannels } from './models.ts'
+import { newSessionChannels } from './new-session.ts'
+import { paletteChannels } from './palettes.ts'
+import { projectChannels } from './projects.ts'
+import { providerChannels } from './providers.ts'
+import { resourceChannels } from './resources.ts'
+import { scheduleChannels } from './schedules.ts'
+import { searchChannels } from './search.ts'
+import { sessionRuntimeChannels } from './session-runtime.ts'
 import { sessionChannels } from './sessions.ts'
+import { sharedTaskChannels } from './shared-tasks.ts'
+import { subscriptionChannels } from './subscriptions.ts'
+import { tagChannels } from './tags.ts'
 
-/** A new feature adds its group here. */
+/** All that phones may call. A new feature adds its group here. */
 export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
-  linkChannels,
+  subscriptionChannels,
   sessionChannels,
+  sessionRuntimeChannels,
+  newSessionChannels,
+  searchChannels,
   messageChannels,
+  historyChannels,
   inputChannels,
   interactionChannels,
-  modelChannels,
-  listChannels,
+  goalChannels,
+  providerChannels,
+  paletteChannels,
+  projectChannels,
+  tagChannels,
+  scheduleChannels,
+  resourceChannels,
+  fileChannels,
+  mediaChannels,
+  machineChannels,
+  sharedTaskChannels,
 ]

@@ -1,57 +1,125 @@
-import { fields, knownSession, text, wholeNumber } from '../arguments.ts'
-import type { ChannelGroup } from '../channel.ts'
-import type { QueuedInput } from '../input-queues.ts'
+import { randomUUID } from 'node:crypto'
+import { HOST } from 'tamber-shared/channels'
+import type { InputProjection } from 'tamber-shared/records'
+import type { QueuedInput } from '../data/input-queues.ts'
+import type { PhoneLink } from '../link/phone-link.ts'
+import { invalidRequest, outdated, Refusal, unknownId } from '../refusal.ts'
+import { fields, knownSession, text, wholeNumber } from './arguments.ts'
+import { type ChannelGroup, serve } from './channel.ts'
 
 function queuedInput(value: unknown): QueuedInput {
-  const input = fields(value, 'message')
-  text(input.clientId, 'clientId')
-  if (typeof input.text !== 'string') text(input.text, 'text')
-  return input as QueuedInput
+  const input = fields(value, 'The message')
+  if (typeof input.text !== 'string') throw invalidRequest('text must be a text')
+  return { ...input, clientId: text(input.clientId, 'clientId', 512), text: input.text }
 }
 
-/** Every operation answers with the queue as it is afterwards. */
-export const inputChannels: ChannelGroup = ({ inputs, agents, ...desktop }) => {
-  const known = (id: unknown) => knownSession({ inputs, agents, ...desktop }, id).id
+/** What the user wants the agent to do next. Every operation answers with the queue as it is afterwards. */
+export const inputChannels: ChannelGroup = (desktop) => {
+  const { inputs, agents, sessions, store, interactions } = desktop
+  /** Changes the queue, then lets the agent go on with it. */
   const change =
-    (work: (sessionId: string, args: unknown[]) => void) =>
-    ([id, ...args]: unknown[]) => {
-      const sessionId = known(id)
-      work(sessionId, args)
+    (work: (sessionId: string, args: unknown[], link: PhoneLink) => void) =>
+    ([id, ...args]: unknown[], link: PhoneLink): InputProjection => {
+      const { id: sessionId } = knownSession(desktop, id)
+      work(sessionId, args, link)
       agents.advance(sessionId)
       return inputs.projection(sessionId)
     }
-  return {
-    'tamber:input:get-projection': ([id]) => inputs.projection(known(id)),
-    'tamber:input:enqueue': change((sessionId, [message]) => void inputs.add(sessionId, queuedInput(message))),
-    'tamber:input:steer': async ([id, message]) => {
-      const sessionId = known(id)
-      inputs.add(sessionId, queuedInput(message), true)
-      await agents.stop(sessionId)
+  const namedInput = (value: unknown) => text(value, 'clientId', 512)
+  const { input } = HOST
+  return [
+    serve('tamber:input:get-projection', ([id]) => inputs.projection(knownSession(desktop, id).id)),
+    serve(
+      input.enqueue,
+      change((sessionId, [message, options]) => {
+        const { expectedClearBoundaryMs: expected } = fields(options ?? {}, 'options')
+        if (expected !== undefined && expected !== inputs.clearBoundary(sessionId))
+          throw outdated('The conversation was cleared after this was written')
+        inputs.add(sessionId, queuedInput(message))
+      }),
+    ),
+    serve('tamber:send', async ([id, message]) => {
+      const { id: sessionId } = knownSession(desktop, id)
+      const content = typeof message === 'string' ? message : fields(message, 'The message').content
+      const parts = Array.isArray(content) ? content.map((part) => (part as { text?: string } | null)?.text) : [content]
+      inputs.add(sessionId, { clientId: randomUUID(), text: text(parts.filter(Boolean).join('\n'), 'The message') })
       agents.advance(sessionId)
-      return true
-    },
-    'tamber:input:stop': async ([id, options]) => {
-      const sessionId = known(id)
-      if (options !== undefined && fields(options).pauseQueue === true) inputs.update(sessionId, { paused: true })
-      await agents.stop(sessionId)
+    }),
+    serve(input.steer, ([id, message]) => agents.steer(knownSession(desktop, id).id, queuedInput(message))),
+    serve(input.stop, async ([id, options]) => {
+      const { id: sessionId } = knownSession(desktop, id)
+      if (fields(options ?? {}, 'options').pauseQueue === true) inputs.update(sessionId, { isPaused: true })
+      await inputs.whileStopping(sessionId, agents.stop(sessionId))
       return inputs.projection(sessionId)
-    },
-    'tamber:input:resume': change((sessionId) => inputs.update(sessionId, { paused: false })),
-    'tamber:input:update-text': change((sessionId, [clientId, value]) =>
-      inputs.change(sessionId, text(clientId, 'clientId'), { text: text(value, 'text') }),
+    }),
+    serve(
+      input.resume,
+      change((sessionId) => inputs.update(sessionId, { isPaused: false })),
     ),
-    'tamber:input:update-content': change((sessionId, [clientId, message]) =>
-      inputs.change(sessionId, text(clientId, 'clientId'), queuedInput(message)),
+    serve(
+      'tamber:input:update-text',
+      change((sessionId, [clientId, value]) =>
+        inputs.change(sessionId, namedInput(clientId), { text: text(value, 'text') }),
+      ),
     ),
-    'tamber:input:move': change((sessionId, [clientId, before]) =>
-      inputs.move(sessionId, text(clientId, 'clientId'), wholeNumber(before, 'beforeIndex', 0, 10_000)),
+    serve(
+      input.updateContent,
+      change((sessionId, [clientId, message]) =>
+        inputs.change(sessionId, namedInput(clientId), queuedInput({ clientId, ...fields(message, 'The message') })),
+      ),
     ),
-    'tamber:input:remove': change((sessionId, [clientId]) => inputs.remove(sessionId, text(clientId, 'clientId'))),
-    'tamber:input:set-edit-lock': change((sessionId, [clientId, locked]) =>
-      inputs.lock(sessionId, text(clientId, 'clientId'), locked === true),
+    serve(
+      input.move,
+      change((sessionId, [clientId, before]) =>
+        inputs.move(sessionId, namedInput(clientId), wholeNumber(before, 'beforeIndex', 0, 10_000)),
+      ),
     ),
-    'tamber:input:clear-error': change((sessionId) =>
-      inputs.update(sessionId, { error: null, errorReason: null, errorCanContinue: false }),
+    serve(
+      input.remove,
+      change((sessionId, [clientId]) => inputs.remove(sessionId, namedInput(clientId))),
     ),
-  }
+    serve(
+      input.setEditLock,
+      change((sessionId, [clientId, isLocked], link) => {
+        const name = namedInput(clientId)
+        if (isLocked !== true) return inputs.unlock(sessionId, name, link)
+        inputs.lock(sessionId, name, link)
+        link.onEnd(() => {
+          inputs.unlock(sessionId, name, link)
+          agents.advance(sessionId)
+        })
+      }),
+    ),
+    serve(
+      input.retryError,
+      change((sessionId) => {
+        const failed = inputs.failedInput(sessionId)
+        if (failed) inputs.add(sessionId, { ...failed, clientId: randomUUID() })
+      }),
+    ),
+    serve(
+      input.clearError,
+      change((sessionId) => inputs.update(sessionId, { failure: null })),
+    ),
+    serve(
+      input.cancelUsageWait,
+      change(() => {}),
+    ),
+
+    serve(HOST.rewindPreview, ([id, clientId]) => {
+      const row = store.messageByClientId(knownSession(desktop, id).id, namedInput(clientId))
+      return { canRewind: row?.role === 'user', conversationOnly: true }
+    }),
+    serve(HOST.rewindCommit, ([id, clientId, options]) => {
+      const { id: sessionId } = knownSession(desktop, id)
+      const row = store.messageByClientId(sessionId, namedInput(clientId))
+      if (row?.role !== 'user') throw unknownId('message')
+      if (agents.isRunning(sessionId)) throw new Refusal('SESSION_RUNNING', 'The agent is at work')
+      const latest = store.messages(sessionId).findLast(({ role }) => role === 'user')
+      if (fields(options ?? {}, 'options').requireLatestUser === true && latest?.id !== row.id)
+        throw new Refusal('REWIND_TARGET_NOT_LATEST', 'Something newer was said meanwhile')
+      interactions.withdraw(sessionId)
+      return sessions.rewind(sessionId, row.id) ?? {}
+    }),
+  ]
 }

@@ -1,59 +1,60 @@
-import type { SessionRecord } from 'tamber-shared/records'
-import { fields, knownSession, text, texts, wholeNumber } from '../arguments.ts'
-import type { ChannelGroup } from '../channel.ts'
+import { HOST, SESSION_LIST_LIMIT } from 'tamber-shared/channels'
+import type { SessionPatch } from 'tamber-shared/records'
+import { UNNAMED_TITLE } from '../data/sessions.ts'
 import { invalidRequest } from '../refusal.ts'
+import { fields, knownSession, oneOf, text, texts, wholeNumber } from './arguments.ts'
+import { type ChannelGroup, serve } from './channel.ts'
 
-const PATCHABLE = new Set(['status', 'title', 'pinnedAt'])
-const STATUSES = new Set(['active', 'archived', 'deleted'])
+const MAX_LIST = 1_000
+const MAX_TITLE = 128
 
-export const sessionChannels: ChannelGroup = (desktop) => ({
-  'local-db:sessions:list': ([limit, status, options]) => {
-    const most = limit === undefined ? 200 : wholeNumber(limit, 'limit', 1, 1_000)
-    const wanted = status === undefined ? 'active' : status
-    const sessions = desktop.store.sessions().filter((session) => wanted === 'all' || session.status === wanted)
-    const first = sessions.slice(0, most)
-    if (options !== undefined && fields(options).includePinned === false) return first
-    return [...first, ...sessions.slice(most).filter((session) => session.pinnedAt)]
-  },
-  'local-db:sessions:get': ([id]) => knownSession(desktop, id),
-  'local-db:sessions:get-many': ([ids]) => {
-    const known = texts(ids, 'ids').map((id) => desktop.store.session(id))
-    return known.filter((session) => session !== null && session.status !== 'deleted')
-  },
-  'local-db:sessions:patch-meta': ([id, change]) => {
-    const session = knownSession(desktop, id)
-    const patch = fields(change, 'patch')
-    if (Object.keys(patch).some((key) => !PATCHABLE.has(key))) throw invalidRequest('Only status, title and pinnedAt')
-    if (patch.status !== undefined && !STATUSES.has(patch.status as string)) throw invalidRequest('Unknown status')
-    if (patch.title !== undefined) text(patch.title, 'title')
-    return desktop.sessions.patch(session.id, { ...patch, updatedAt: desktop.store.time() } as Partial<SessionRecord>)
-  },
-  'tamber:list-active': () => ({
-    format: 'active-sessions-v2',
-    sessions: desktop.store.sessions().map(({ id }) => {
-      const isTurnRunning = desktop.agents.isRunning(id)
-      const waits = desktop.interactions.pending(id).length > 0
-      const activityPhase = waits ? 'needs-interaction' : isTurnRunning ? 'running' : 'idle'
-      return { sessionId: id, isTurnRunning, activityPhase, activityAttention: waits }
+export const sessionChannels: ChannelGroup = (desktop) => {
+  const { store, sessions, agents, activities } = desktop
+  return [
+    serve('local-db:sessions:list', ([limit, status, options]) => {
+      const most = limit === undefined ? SESSION_LIST_LIMIT : wholeNumber(limit, 'limit', 1, MAX_LIST)
+      const wanted = oneOf(status ?? 'active', 'status', ['active', 'archived', 'all'])
+      const found = store.sessions().filter((session) => wanted === 'all' || session.status === wanted)
+      const withPinned = options === undefined || fields(options).includePinned !== false
+      return [...found.slice(0, most), ...found.slice(most).filter((session) => withPinned && session.pinnedAt)]
     }),
-  }),
-  'tamber:create-session': ([request]) => {
-    const { id, sessionId, workingDir, title, agentKind, model, providerId, effort, permissionMode, fastMode } =
-      fields(request)
-    const wanted = id ?? sessionId
-    const known = typeof wanted === 'string' ? desktop.store.session(wanted) : null
-    const chosen = { agentKind, model, providerId, effort, permissionMode, fastMode, title }
-    const session =
-      known ??
-      desktop.sessions.create({
-        ...(typeof wanted === 'string' && { id: wanted }),
-        ...Object.fromEntries(Object.entries(chosen).filter(([, value]) => value !== undefined)),
-        workingDir: typeof workingDir === 'string' && workingDir ? workingDir : desktop.options.workFolder,
-      })
-    return { sessionId: session.id, workingDir: session.workingDir }
-  },
-  'notification:clear-session-attention': ([id]) => {
-    const { id: sessionId } = knownSession(desktop, id)
-    desktop.push('local-db:sessions:activity', { sessionId, phase: 'completed', attention: false })
-  },
-})
+    serve(HOST.getSession, ([id]) => knownSession(desktop, id)),
+    serve('local-db:sessions:get-many', ([ids]) =>
+      texts(ids, 'ids')
+        .map((id) => store.session(id))
+        .filter((session) => session !== null && session.status !== 'deleted'),
+    ),
+    serve('local-db:sessions:patch-meta', ([id, change]) => {
+      const { id: sessionId } = knownSession(desktop, id)
+      const patch = readMeta(change)
+      if (patch.status === 'deleted') void agents.stop(sessionId)
+      if (patch.status && patch.status !== 'active') activities.mark(sessionId, null)
+      return sessions.patch(sessionId, { ...patch, updatedAt: store.time() })
+    }),
+    serve('tamber:list-active', () => ({
+      format: 'active-sessions-v2',
+      sessions: activities.snapshot((sessionId) => agents.isRunning(sessionId)),
+    })),
+    serve(HOST.clearSessionAttention, ([id]) => activities.see(knownSession(desktop, id).id)),
+    serve(HOST.regenerateSessionTitle, ([id]) => {
+      const { id: sessionId } = knownSession(desktop, id)
+      const first = store.messages(sessionId).map(({ role, content }) => (role === 'user' ? content : null))
+      const words = first.map((content) => (content as { text?: string } | null)?.text ?? content).find(Boolean)
+      const title = String(words ?? UNNAMED_TITLE).split(/[.?!\n]/)[0] ?? UNNAMED_TITLE
+      sessions.patch(sessionId, { title: title.slice(0, MAX_TITLE), updatedAt: store.time() })
+    }),
+  ]
+}
+
+function readMeta(change: unknown): SessionPatch {
+  const { status, title, pinnedAt, ...others } = fields(change, 'The patch')
+  const [unknown] = Object.keys(others)
+  if (unknown) throw invalidRequest(`${unknown} can't be changed here`)
+  const isTime = typeof pinnedAt === 'string' && !Number.isNaN(Date.parse(pinnedAt))
+  if (pinnedAt !== undefined && pinnedAt !== null && !isTime) throw invalidRequest('pinnedAt must be a time or null')
+  return {
+    ...(status !== undefined && { status: oneOf(status, 'status', ['active', 'archived', 'deleted']) }),
+    ...(title !== undefined && { title: text(title, 'title', MAX_TITLE).trim() }),
+    ...(pinnedAt !== undefined && { pinnedAt }),
+  }
+}

@@ -1,4 +1,5 @@
 import apiErrors from './apiErrors.json'
+import ccAgent from './ccAgent.json'
 import chat from './chat.json'
 import composer from './composer.json'
 import deviceLink from './deviceLink.json'
@@ -28,6 +29,7 @@ export const ja = {
   taskTags,
   remoteDesktop,
   apiErrors,
+  ccAgent,
   chat,
   composer,
   deviceLink,

@@ -1,0 +1,71 @@
+import type { ExpoConfig } from 'expo/config'
+import { withLoopbackCleartext } from './plugins/loopback-cleartext.ts'
+import { DISPLAY_BRAND_NAME } from './src/theme/brand.ts'
+
+const LIGHT = '#F5F1F8'
+const DARK = '#272430'
+const ACCENT = '#2879BE'
+
+const FONTS = '../../node_modules/@expo-google-fonts'
+const inter = (weight: number, name: string) => ({ weight, path: `${FONTS}/inter/${name}/Inter_${name}.ttf` })
+const mono = (weight: number, name: string) => ({
+  weight,
+  path: `${FONTS}/jetbrains-mono/${name}/JetBrainsMono_${name}.ttf`,
+})
+
+const config: ExpoConfig = {
+  name: DISPLAY_BRAND_NAME,
+  slug: 'zephyn',
+  version: '1.0.0',
+  scheme: ['zephyn', 'zirarivo', 'rorazazev'],
+  platforms: ['android', 'web'],
+  orientation: 'default',
+  userInterfaceStyle: 'automatic',
+  icon: './assets/icon.png',
+  android: {
+    package: 'com.zq.zirarivo',
+    versionCode: 1,
+    adaptiveIcon: {
+      foregroundImage: './assets/icon-foreground.png',
+      monochromeImage: './assets/icon-monochrome.png',
+      backgroundColor: LIGHT,
+    },
+  },
+  web: { bundler: 'metro', output: 'single', favicon: './assets/favicon.png', lang: 'en' },
+  plugins: [
+    'expo-router',
+    [
+      'expo-font',
+      {
+        android: {
+          fonts: [
+            {
+              fontFamily: 'Inter',
+              fontDefinitions: [
+                inter(400, '400Regular'),
+                inter(500, '500Medium'),
+                inter(600, '600SemiBold'),
+                inter(700, '700Bold'),
+              ],
+            },
+            { fontFamily: 'JetBrains Mono', fontDefinitions: [mono(400, '400Regular'), mono(700, '700Bold')] },
+          ],
+        },
+      },
+    ],
+    'expo-secure-store',
+    'expo-sqlite',
+    ['expo-notifications', { icon: './assets/notification.png', color: ACCENT }],
+    [
+      'expo-splash-screen',
+      {
+        image: './assets/splash.png',
+        imageWidth: 112,
+        backgroundColor: LIGHT,
+        dark: { image: './assets/splash-dark.png', backgroundColor: DARK },
+      },
+    ],
+  ],
+}
+
+export default withLoopbackCleartext(config)

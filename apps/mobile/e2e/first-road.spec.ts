@@ -1,0 +1,25 @@
+import { signInByEmail } from './sign-in'
+import { expect, test } from './world'
+
+test('signs in, opens a task, writes, allows a command and finds everything again', async ({ page, world }) => {
+  const conversation = page.getByTestId('session.messages')
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  await expect(conversation.getByText('Plants it does not know get three days.')).toBeVisible()
+
+  await page.getByTestId('composer.input').fill('Please run the tests')
+  await page.getByRole('button', { name: 'Send' }).click()
+  await expect(conversation.getByText('Please run the tests')).toBeVisible()
+  await expect(conversation.getByText('The tests will tell')).toBeVisible()
+  // The connection breaks while the agent writes: what comes meanwhile must not be missing afterwards.
+  await world.control.closeConnections({})
+  await page.getByRole('button', { name: 'Allow once' }).click()
+  await expect(conversation.getByText('All tests pass.')).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Allow once' })).toBeHidden()
+
+  await page.reload()
+  await expect(conversation.getByText('Please run the tests')).toHaveCount(1)
+  await expect(conversation.getByText('All tests pass.')).toBeVisible()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await expect(page.getByRole('button', { name: /^Explain the watering rules/ })).toBeVisible()
+})

@@ -1,6 +1,0 @@
-import { expect, test } from './world'
-
-test('the app starts', async ({ page }) => {
-  await page.goto('/')
-  await expect(page.getByText('Hello')).toBeVisible()
-})

@@ -1,0 +1,120 @@
+import type { SessionRecord } from 'tamber-shared/records'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { apiFetchRaw } from '@/auth/api-fetch'
+import { getMobileAuthOwner, isMobileAuthOwnerCurrent, setMobileAuthOwner } from '@/auth/auth-owner'
+import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
+import { applyResolvedClientEndpoints } from '@/auth/session-realm'
+import { remoteSessionStore } from '@/sessions/store/remote-session-store'
+import { createSandboxControl, type SandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
+import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
+import { type Sandbox, startSandbox } from '../../../../../packages/sandbox/src/sandbox.ts'
+import { RoutedDeviceLinkClient } from '../client/routed-client'
+import { DeviceLinkRuntime } from './device-link-runtime'
+import { createMobileTamberTransport } from './host-transport'
+import { ProviderState } from './provider-state'
+import { createRnWebSocket } from './relay-socket'
+import { connectSessionMirror } from './session-mirror'
+
+let sandbox: Sandbox
+let control: SandboxControl
+let runtime: DeviceLinkRuntime | null = null
+
+beforeAll(async () => {
+  sandbox = await startSandbox({ port: 0, password: 'test', createHost })
+  control = createSandboxControl(sandbox.origin)
+  applyResolvedClientEndpoints({ ...EDITION_MANIFEST, deviceLinkApiBaseUrl: sandbox.origin, region: null })
+  connectSessionMirror(remoteSessionStore)
+})
+afterEach(() => runtime?.stop())
+afterAll(() => sandbox.close())
+
+/** A phone of somebody new, who has one computer. */
+async function connect() {
+  const name = crypto.randomUUID()
+  const email = `${name}@example.com`
+  const person = await control.addPerson({ name, email, computers: ['Desk'] })
+  const deviceId = crypto.randomUUID()
+  const signedIn = await fetch(`${sandbox.origin}/api/auth/password/login`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ username: email, password: 'test', deviceId }),
+  })
+  const { accessToken } = await signedIn.json()
+  setMobileAuthOwner(person.id)
+  const owner = getMobileAuthOwner()
+  const started = new DeviceLinkRuntime({
+    state: new ProviderState(),
+    owner,
+    deviceId,
+    deviceName: 'Phone',
+    appVersion: '1.0.0',
+    isScopeCurrent: () => isMobileAuthOwnerCurrent(owner),
+    getAccessToken: async () => accessToken,
+    apiFetch: (path, options) => apiFetchRaw(path, { ...options, token: accessToken }),
+    openRelaySocket: createRnWebSocket,
+    createClient: (options) => new RoutedDeviceLinkClient(options),
+    isAppActive: () => true,
+    readNetwork: () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }),
+  })
+  runtime = started
+  started.start()
+  await vi.waitFor(() => expect(started.state.published.get().status).toBe('online'))
+  const computer = person.computers[0]?.deviceId as string
+  await vi.waitFor(() => expect(started.operations.getPresenceAvailability(computer)).toBe(true))
+  const host = createMobileTamberTransport({ deviceId: computer, invoke: started.operations.invoke })
+  return { ...started.operations, computer, host }
+}
+
+const until = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 15_000, interval: 50 })
+
+test('a session followed on a real computer is whole again after the relay was away', async () => {
+  const { computer, host, openLink, subscribe, invoke, readDeviceList, getSubscriptionIdentity } = await connect()
+  const { devices } = await readDeviceList()
+  expect(devices.find(({ deviceId }) => deviceId === computer)).toMatchObject({ online: true, isSelf: false })
+
+  const accept = await openLink(computer)
+  expect(accept.capabilities).toContain('reliable-transport-v1')
+  const sessions = await invoke<SessionRecord[]>(computer, 'local-db:sessions:list', [50, 'all'])
+  const sessionId = sessions.find(({ title }) => title === 'Explain the watering rules')?.id as string
+  const topics = ['sessions', `session:${sessionId}`]
+  await subscribe('test', computer, topics)
+  const identity = getSubscriptionIdentity(computer, topics)
+  expect(identity).toEqual(expect.any(Number))
+  remoteSessionStore.enterSessionMessageDetail(sessionId)
+
+  // The turn goes on while the phone is cut off, twice, and frames are lost besides.
+  await control.faultFrames({ do: 'drop', chance: 0.05, seed: 7 })
+  await invoke(computer, 'tamber:input:enqueue', [sessionId, { clientId: 'c1', text: 'Water the basil' }, {}])
+  await control.closeConnections({})
+  await control.takeRelayAway(300)
+  await until(() => expect(getSubscriptionIdentity(computer, topics)).not.toBe(identity))
+  await control.closeConnections({})
+  await control.clearFaults()
+  await until(async () => {
+    const rows = await host.listMessages(sessionId, { limit: 20 })
+    expect(rows.find(({ role }) => role === 'assistant')).toMatchObject({ agentMeta: { turnCompleted: true } })
+    const shown = remoteSessionStore.getMessages(sessionId).map(({ id }) => id)
+    expect(shown).toEqual(rows.map(({ id }) => id).reverse())
+  })
+})
+
+test('computers that are switched off or away refuse at once and come back by themselves', async () => {
+  const { computer, openLink, subscribe, invoke, getPresenceAvailability, getSubscriptionIdentity } = await connect()
+  await openLink(computer)
+  await subscribe('test', computer, ['sessions'])
+  const list = () => invoke(computer, 'local-db:sessions:list', [1, 'all'])
+
+  await control.setPresence(computer, { remoteControlEnabled: false })
+  await until(() => expect(getPresenceAvailability(computer)).toBe(false))
+  await expect(list()).rejects.toMatchObject({ code: 'REMOTE_DISABLED' })
+  await control.setPresence(computer, { remoteControlEnabled: true })
+  await until(() => expect(getSubscriptionIdentity(computer, ['sessions'])).toEqual(expect.any(Number)))
+  await list()
+
+  await control.stopComputer(computer)
+  await until(() => expect(getPresenceAvailability(computer)).toBe(false))
+  await expect(list()).rejects.toMatchObject({ code: 'DEVICE_OFFLINE' })
+  await control.startComputer(computer)
+  await until(() => expect(getSubscriptionIdentity(computer, ['sessions'])).toEqual(expect.any(Number)))
+  await list()
+})

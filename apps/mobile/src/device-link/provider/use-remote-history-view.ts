@@ -1,0 +1,24 @@
+import { useEffect, useMemo } from 'react'
+import { useStore } from '@/lib/use-store'
+import { type HistoryView, type HistoryViewReader, historyViews } from './session-mirror'
+
+/** The session's history as all screens share it, kept up to date while this one shows it. */
+export function useRemoteHistoryView(
+  deviceId: string | null | undefined,
+  sessionId: string,
+  reader: HistoryViewReader,
+  isActive: () => boolean,
+  networkAvailable = true,
+): { view: HistoryView; snapshot: ReturnType<HistoryView['getSnapshot']> } {
+  const entry = useMemo(() => historyViews().get(deviceId ?? '', sessionId, reader), [deviceId, sessionId, reader])
+  const { view } = entry
+  const store = useMemo(() => ({ get: () => view.getSnapshot(), subscribe: view.subscribe.bind(view) }), [view])
+  const snapshot = useStore(store)
+
+  useEffect(() => view.setNetworkAvailable(networkAvailable), [view, networkAvailable])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whether it is active counts at the moment of mounting
+  useEffect(() => {
+    if (deviceId) return historyViews().mount(entry, reader, isActive())
+  }, [deviceId, entry, reader])
+  return { view, snapshot }
+}

@@ -1,0 +1,50 @@
+export interface NamedDevice {
+  readonly deviceId: string
+  readonly name: string
+}
+export interface DeviceIdentity {
+  readonly knownDeviceIds: ReadonlySet<string>
+  readonly uniqueDeviceIdByName: ReadonlyMap<string, string>
+}
+
+/** Names that stand for "no name" make no two computers the same. */
+const NAMELESS = new Set(['', 'unknown', 'no'])
+
+function nameKey(name: string): string | null {
+  const key = name.trim()
+  return NAMELESS.has(key.toLowerCase()) ? null : key
+}
+
+/** A computer that was set up again has a new id and its old name: sessions under the old id still belong to it. */
+export function buildDeviceIdentity(
+  known: readonly NamedDevice[],
+  directory: readonly NamedDevice[] = [],
+): DeviceIdentity {
+  const knownDeviceIds = new Set<string>()
+  const knownByName = new Map<string, string[]>()
+  for (const { deviceId, name } of known) {
+    const id = deviceId.trim()
+    if (!id) continue
+    knownDeviceIds.add(id)
+    const key = nameKey(name)
+    if (key) knownByName.set(key, [...(knownByName.get(key) ?? []), id])
+  }
+  const othersByName = new Map<string, Set<string>>()
+  for (const { deviceId, name } of directory) {
+    const id = deviceId.trim()
+    const key = nameKey(name)
+    if (id && key && !knownDeviceIds.has(id)) othersByName.set(key, (othersByName.get(key) ?? new Set()).add(id))
+  }
+  const uniqueDeviceIdByName = new Map<string, string>()
+  for (const [key, [id, ...namesakes]] of knownByName) {
+    if (id && namesakes.length === 0 && (othersByName.get(key)?.size ?? 0) <= 1) uniqueDeviceIdByName.set(key, id)
+  }
+  return { knownDeviceIds, uniqueDeviceIdByName }
+}
+
+export function resolveCanonicalDeviceId(deviceId: string, name: string, identity: DeviceIdentity): string {
+  const id = deviceId.trim()
+  if (!id) return deviceId
+  const key = identity.knownDeviceIds.has(id) ? null : nameKey(name)
+  return (key && identity.uniqueDeviceIdByName.get(key)) ?? id
+}

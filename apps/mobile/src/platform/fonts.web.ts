@@ -1,0 +1,16 @@
+const LATIN =
+  'U+0000-00FF,U+0131,U+0152-0153,U+02BB-02BC,U+02C6,U+02DA,U+02DC,U+0304,U+0308,U+0329,U+2000-206F,U+20AC,U+2122,U+2191,U+2193,U+2212,U+2215,U+FEFF,U+FFFD'
+const FACES: [family: string, file: string][] = [
+  ['Inter', require('@fontsource-variable/inter/files/inter-latin-wght-normal.woff2')],
+  ['JetBrains Mono', require('@fontsource-variable/jetbrains-mono/files/jetbrains-mono-latin-wght-normal.woff2')],
+]
+
+// One file holds every weight. Other scripts are left to the device, which has better fonts for them than we could send.
+const style = document.createElement('style')
+style.textContent = FACES.map(
+  ([family, file]) =>
+    `@font-face{font-family:"${family}";src:url("${file}") format("woff2");font-weight:100 900;font-display:swap;unicode-range:${LATIN}}`,
+).join('\n')
+document.head.append(style)
+
+export const textFont = 'Inter, system-ui, -apple-system, "Segoe UI", Roboto, Arial, sans-serif'

@@ -1,0 +1,5 @@
+import type { Insets } from 'react-native'
+
+export interface HitAreaProps {
+  slop: number | Insets
+}

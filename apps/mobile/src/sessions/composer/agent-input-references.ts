@@ -1,0 +1,40 @@
+import { asRecord, readInteger, readName, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
+
+const KINDS = {
+  message: ['sessionId', 'messageClientId'],
+  session: ['sessionId'],
+  project: ['name', 'workingDir'],
+  todo: ['botId', 'todoId', 'title'],
+  'browser-tab': ['url'],
+  'desktop-window': ['appName'],
+  'plugin-resource': ['label'],
+  bot: ['name'],
+} as const
+export type AgentInputReferenceKind = keyof typeof KINDS
+
+export const AGENT_MESSAGE_REFERENCE_MAX_CHARS = 12_000
+
+/** A thing that a sent text refers to, at its place in the text. */
+export interface AgentInputReference extends UnknownRecord {
+  kind: AgentInputReferenceKind
+  start: number
+  end: number
+  href: string
+}
+
+/** The references in text order; one that does not fit drops only itself. */
+export function readAgentInputReferences(value: unknown, text: string): AgentInputReference[] {
+  const references: AgentInputReference[] = []
+  for (const entry of Array.isArray(value) ? value : []) {
+    const record = asRecord(entry)
+    const kind = readOneOf(record?.kind, Object.keys(KINDS) as AgentInputReferenceKind[])
+    const start = readInteger(record?.start, references.at(-1)?.end ?? 0)
+    const end = start === null ? null : readInteger(record?.end, start + 1, text.length)
+    const href = readName(record?.href)
+    if (!record || !kind || start === null || end === null || !href) continue
+    if (!KINDS[kind].every((member) => readName(record[member]))) continue
+    if (record.text !== undefined && readText(record.text, AGENT_MESSAGE_REFERENCE_MAX_CHARS) === null) continue
+    references.push({ ...record, kind, start, end, href })
+  }
+  return references
+}

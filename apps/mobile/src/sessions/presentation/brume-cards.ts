@@ -1,0 +1,75 @@
+import { memoizedTranslation } from '@/i18n/presentation-localizer'
+import { asRecord, parseJson, readOneOf, type UnknownRecord } from '@/lib/read-record'
+import { colonToolName } from './brume-communication'
+import { brumeMessageTitle } from './message-source-labels'
+
+export type BrumeDispatchKind = 'create' | 'create-batch' | 'send'
+/** A message or tool call of an agent team. */
+export interface BrumeCard {
+  variant: 'dispatch' | 'lead' | 'report'
+  title: string
+  body: string
+}
+
+const text = (key: string, values?: Record<string, unknown>) => memoizedTranslation(`interaction.collab.${key}`, values)
+const trimmed = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined
+
+const DISPATCH_TOOLS = new Map<string, BrumeDispatchKind>([
+  ['create_worker', 'create'],
+  ['create_workers', 'create-batch'],
+  ['send_to_worker', 'send'],
+])
+
+export function classifyBrumeDispatchTool(toolName: string): BrumeDispatchKind | null {
+  const name = colonToolName(toolName)
+  return DISPATCH_TOOLS.get(name.slice(name.lastIndexOf(':') + 1)) ?? null
+}
+
+/** The card that stands in place of a call by which a lead hands out work. */
+export function buildBrumeDispatchCard(toolName: string, input: unknown): BrumeCard | null {
+  const kind = classifyBrumeDispatchTool(toolName)
+  const fields = asRecord(input) ?? {}
+  if (kind === 'create-batch') return batchCard(fields.workers)
+  if (kind === 'create') return createCard(fields)
+  if (kind !== 'send') return null
+  const target = trimmed(fields.target_session_id)
+  const body = trimmed(fields.message) ?? (target ? `→ ${target}` : text('sendBodyFallback'))
+  return { variant: 'dispatch', title: text('sendTitle'), body }
+}
+
+function batchCard(value: unknown): BrumeCard {
+  const workers: unknown[] = Array.isArray(value) ? value : []
+  const lines = workers.map((entry, index) => {
+    const worker = asRecord(entry)
+    const label = trimmed(worker?.label) ?? trimmed(worker?.role) ?? `worker ${index + 1}`
+    const task = trimmed(worker?.initial_task)
+    return task ? text('dispatchSummaryItem', { label, task }) : label
+  })
+  const title = lines.length > 0 ? text('batchTitle', { count: lines.length }) : text('batchTitleGeneric')
+  return { variant: 'dispatch', title, body: lines.join('\n') || text('batchBodyFallback') }
+}
+
+function createCard(fields: UnknownRecord): BrumeCard {
+  const role = trimmed(fields.role)
+  const title = text('dispatchTitle', { who: trimmed(fields.label) ?? role ?? 'worker' })
+  const meta = [role, trimmed(fields.agent)].filter(Boolean).join(' · ')
+  const about = meta ? text('dispatchRole', { meta }) : text('dispatchBodyFallback')
+  return { variant: 'dispatch', title, body: trimmed(fields.initial_task) ?? about }
+}
+
+const persistedRecord = (content: unknown) => asRecord(typeof content === 'string' ? parseJson(content) : content)
+
+export function readBrumePersistedSource(content: unknown): 'lead' | 'worker' | null {
+  return readOneOf(persistedRecord(content)?.brumeSource, ['lead', 'worker'])
+}
+
+/** The card of a message that the team's bridge stored. */
+export function parseBrumePersistedMessage(content: unknown, role?: unknown, batchCount?: number): BrumeCard | null {
+  const source = readBrumePersistedSource(content)
+  if (!source) return null
+  return {
+    variant: source === 'lead' ? 'lead' : 'report',
+    title: brumeMessageTitle(source, role, batchCount),
+    body: trimmed(persistedRecord(content)?.content) ?? text('emptyMessageBody'),
+  }
+}

@@ -1,0 +1,205 @@
+import { withoutStreamingMarks } from './live-rows'
+import {
+  findSameMessage,
+  isLocalSystemCard,
+  isPersistedAssistantMessage,
+  isStreamingRow,
+  messageKey,
+  messageNames,
+  preferCompleteMessage,
+  type RemoteMessage,
+} from './message-identity'
+import { MessageMerge, normalizeMessages, remoteMessageListsEqual } from './message-merge'
+import { inBackground } from './session-belongings'
+import type { MessageAuthority } from './session-message-lifecycle'
+import type { SessionParts } from './session-parts'
+
+interface WriteOptions {
+  authority?: MessageAuthority | null
+}
+export interface AppendOptions extends WriteOptions {
+  /** It came because the phone follows the computer's list, not this session. */
+  listMessage?: boolean
+  hostTimeAuthoritative?: boolean
+}
+
+type Needs = Pick<
+  SessionParts,
+  | 'access'
+  | 'anchors'
+  | 'belongings'
+  | 'budget'
+  | 'clock'
+  | 'coverage'
+  | 'deleted'
+  | 'lists'
+  | 'liveRows'
+  | 'origins'
+  | 'plans'
+  | 'previews'
+  | 'projections'
+  | 'text'
+  | 'windows'
+>
+
+/** Rows that come one by one, as older pages or from disk. Newest pages have rules of their own. */
+export class MessageWindowWrites {
+  private readonly parts: Needs
+
+  constructor(parts: Needs) {
+    this.parts = parts
+  }
+
+  /** The rows are the whole window from now on. */
+  setMessages(sessionId: string, rows: readonly RemoteMessage[], { authority }: WriteOptions = {}): void {
+    const { access, budget, coverage, deleted, liveRows, projections, text } = this.parts
+    if (!access.messageWriteAllowed(sessionId, authority)) return
+    text.flushPendingTextDelta(sessionId)
+    const next = budget.normalizeWindowForRetention(sessionId, normalizeMessages(deleted.without(sessionId, rows)))
+    projections.settleFromMessages(sessionId, next)
+    coverage.coverWhole(sessionId, next)
+    if (next.length === 0) this.clearCachedCopy(sessionId)
+    this.commit(sessionId, next)
+    liveRows.forgetMissing(sessionId)
+  }
+
+  /** Fills a window in which nothing was read yet. */
+  hydrateMessagesIfEmpty(sessionId: string, cached: readonly RemoteMessage[], { authority }: WriteOptions = {}): void {
+    const { access, origins, text, windows } = this.parts
+    if (access.getSessionRetention(sessionId) === 'schedule') return
+    if (!access.messageWriteAllowed(sessionId, authority)) return
+    text.flushPendingTextDelta(sessionId)
+    const listed = windows.takeListMessageKeys(sessionId)
+    const held = windows.getMessages(sessionId)
+    if (!held.every((row) => listed.has(messageKey(row)))) return
+    // Half an answer of an earlier run is not being written any more.
+    const kept = cached.map((row) => (isStreamingRow(row) ? withoutStreamingMarks(row) : row))
+    const next = normalizeMessages([...kept.filter((row) => !findSameMessage(held, row)), ...held])
+    if (next.length === 0) return
+    origins.noteRemembered(sessionId, cached)
+    this.commit(sessionId, next)
+  }
+
+  mergeMessages(sessionId: string, rows: readonly RemoteMessage[], { authority }: WriteOptions = {}): void {
+    const { access, budget, deleted, projections, text, windows } = this.parts
+    if (!access.messageWriteAllowed(sessionId, authority)) return
+    text.flushPendingTextDelta(sessionId)
+    projections.settleFromMessages(sessionId, rows)
+    const merge = new MessageMerge(windows.getMessages(sessionId))
+    for (const row of deleted.without(sessionId, rows)) this.mergeRow(sessionId, merge, row)
+    this.commit(sessionId, budget.normalizeWindowForRetention(sessionId, merge.list()))
+  }
+
+  /** False when the page belongs to a history that is not held any more. */
+  mergeEarlierMessages(
+    sessionId: string,
+    rows: readonly RemoteMessage[],
+    { authority, before }: WriteOptions & { before?: string | null } = {},
+  ): boolean {
+    const { access, coverage, windows } = this.parts
+    if (access.getSessionRetention(sessionId) === 'schedule') return false
+    if (!access.messageWriteAllowed(sessionId, authority)) return false
+    const held = windows.getMessages(sessionId)
+    const next = before ? held.find((row) => row.id === before) : held[0]
+    if (before && !next) return false
+    this.mergeMessages(sessionId, rows, { authority })
+    const [oldest] = normalizeMessages(rows)
+    if (oldest) coverage.extendBack(sessionId, oldest.createdAt, next?.createdAt)
+    return true
+  }
+
+  /** One row of the host, as it is pushed. */
+  appendMessage(sessionId: string, message: RemoteMessage, options: AppendOptions = {}): void {
+    const { access, anchors, budget, coverage, deleted, lists, liveRows, origins, projections, text, windows } =
+      this.parts
+    const { listMessage = false, hostTimeAuthoritative = true, authority } = options
+    const { createdAt, role } = message
+    if (!listMessage && !access.messageWriteAllowed(sessionId, authority)) return
+    if (message.agentMeta?.systemCardType === 'compact') liveRows.finishAtCompactBoundary(sessionId)
+    text.flushPendingTextDelta(sessionId)
+    deleted.restore(sessionId, message)
+    origins.notePushed(sessionId, message)
+    projections.settleFromMessages(sessionId, [message])
+    const isUser = role === 'user'
+    if (hostTimeAuthoritative && !isUser)
+      anchors.reanchorPendingLiveAssistantRows(sessionId, createdAt, { consumePending: false })
+    this.upsertMessage(sessionId, message)
+    const sendAt = anchors.latestUserSendAt(sessionId)
+    if (hostTimeAuthoritative && isUser && (!sendAt || createdAt >= sendAt || anchors.hasUnbound(sessionId))) {
+      const pairPendingFromEnd = !!lists.getSession(sessionId)?.userSendAt
+      anchors.reanchorPendingLiveAssistantRows(sessionId, createdAt, { afterMessage: message, pairPendingFromEnd })
+    }
+    if (!isLocalSystemCard(message)) coverage.extendLive(sessionId, createdAt)
+    previews.noteLive(sessionId)
+    budget.applyMessageWriteRetention(sessionId)
+    if (listMessage) windows.noteListMessage(sessionId, message)
+  }
+
+  /** A card that only this phone shows. Returns its id. */
+  appendLocalSystemCard(
+    sessionId: string,
+    systemCardType: string,
+    systemCardData: Record<string, unknown> = {},
+    now: number = this.parts.clock.now(),
+  ): string {
+    const random = Math.random().toString(36).slice(2, 8)
+    const id = `mobile-system-${systemCardType}-${now}-${random}`
+    const createdAt = new Date(now).toISOString()
+    const row = {
+      id,
+      clientId: id,
+      sessionId,
+      role: 'system',
+      content: '',
+      toolUseId: null,
+      agentMeta: null,
+      createdAt,
+    }
+    this.appendMessage(sessionId, { ...row, systemCardType, systemCardData }, { hostTimeAuthoritative: false })
+    return id
+  }
+
+  patchMessageAgentMeta(sessionId: string, name: string, patch: Record<string, unknown>): void {
+    const rows = this.parts.windows.getMessages(sessionId)
+    const next = rows.map((row) =>
+      row.clientId === name || row.id === name ? { ...row, agentMeta: { ...row.agentMeta, ...patch } } : row,
+    )
+    if (!remoteMessageListsEqual(next, rows)) this.parts.windows.put(sessionId, next)
+  }
+
+  /** Puts a row that the host has into the merge; streamed text that it finishes gives way to it. */
+  mergeRow(sessionId: string, merge: MessageMerge, incoming: RemoteMessage): void {
+    const { liveRows, plans, windows } = this.parts
+    const row = plans.overlayLivePlanSnapshot(sessionId, incoming)
+    const fallback = liveRows.findReplacedFallback(sessionId, row)
+    const earlier = merge.find(row) ?? findSameMessage(windows.getMessages(sessionId), row)
+    if (fallback) merge.remove(fallback)
+    merge.put(preferCompleteMessage(earlier, row))
+    if (!isPersistedAssistantMessage(row)) return
+    if (fallback) liveRows.retireGeneratedStreamingFallback(sessionId)
+    else liveRows.excludeFromGeneratedStream(sessionId, row)
+    const replaced = [row, earlier, fallback].flatMap((other) => (other ? messageNames(other) : []))
+    liveRows.noteFinished(sessionId, replaced)
+  }
+
+  /** Stores the rows when they are others than before. */
+  commit(sessionId: string, next: readonly RemoteMessage[]): void {
+    const { budget, windows } = this.parts
+    if (remoteMessageListsEqual(next, windows.getMessages(sessionId))) return
+    windows.put(sessionId, next)
+    budget.applyMessageWriteRetention(sessionId)
+  }
+
+  clearCachedCopy(sessionId: string, deviceId = this.parts.lists.getSessionDeviceId(sessionId)): void {
+    if (deviceId) inBackground(this.parts.belongings.replaceCachedSessionMessages(deviceId, sessionId, []))
+  }
+
+  private upsertMessage(sessionId: string, message: RemoteMessage): void {
+    const { budget, windows } = this.parts
+    const rows = windows.getMessages(sessionId)
+    const merge = new MessageMerge(rows)
+    this.mergeRow(sessionId, merge, message)
+    const next = budget.normalizeWindowForRetention(sessionId, merge.list())
+    if (!remoteMessageListsEqual(next, rows)) windows.put(sessionId, next)
+  }
+}

@@ -1,0 +1,2 @@
+// Stands in for parts of packages that no test needs.
+export default {}

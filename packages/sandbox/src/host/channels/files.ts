@@ -1,0 +1,125 @@
+import { lstat, readFile, stat } from 'node:fs/promises'
+import { basename, dirname, relative } from 'node:path'
+import { gzipSync } from 'node:zlib'
+import { HOST } from 'tamber-shared/channels'
+import { FILE_BROWSER_REMOTE_OP_CHANNEL } from 'tamber-shared/event-topics'
+import type { TextFilePreview } from 'tamber-shared/records'
+import { Refusal } from '../refusal.ts'
+import { type Fields, fields, text, wholeNumber } from './arguments.ts'
+import { type ChannelGroup, serve } from './channel.ts'
+import { mimeTypeOf } from './media.ts'
+
+const MAX_TEXT_BYTES = 10_485_760
+const INLINE_TEXT_BYTES = 524_288
+const BYTES_PER_MB = 1_048_576
+
+export const fileChannels: ChannelGroup = ({ files, options }) => {
+  const stampOf = async (path: string) => {
+    const { size, mtimeMs } = await lstat(path)
+    return { size, mtimeMs: Math.round(mtimeMs) }
+  }
+  const fileIn = async ({ workdir, relPath }: Fields) =>
+    files.inside(text(relPath, 'relPath'), await files.inside(text(workdir, 'workdir')))
+
+  /** What the file browser asks for. Failures are answers here, not refusals. */
+  const browse: Record<string, (request: Fields) => Promise<unknown>> = {
+    caps: async () => ({ ok: true, fileRead: true, gzip: true, completeDirectoryListing: true }),
+    listDir: async ({ workdir, relPath }) => {
+      const base = await files.inside(text(workdir, 'workdir'))
+      const entries = await files.list(typeof relPath === 'string' && relPath ? relPath : '.', base)
+      return Promise.all(
+        entries.map(async ({ name, path, kind }) => ({
+          type: kind === 'dir' ? 'directory' : 'file',
+          name,
+          relPath: relative(base, path),
+          ...(await stampOf(path)),
+        })),
+      )
+    },
+    listAllFiles: async ({ workdir, cap }) => {
+      const began = performance.now()
+      const most = wholeNumber(cap ?? 2_000, 'cap', 1, 100_000)
+      const found = await files.files(text(workdir, 'workdir'), most + 1)
+      const elapsedMs = Math.round(performance.now() - began)
+      return { files: found.slice(0, most), truncated: found.length > most, elapsedMs }
+    },
+    searchCollect: async ({ workdir, query, caseSensitive, maxMatches }) => {
+      const most = wholeNumber(maxMatches ?? 200, 'maxMatches', 1, 5_000)
+      const search = { caseSensitive: caseSensitive === true, maxMatches: most + 1 }
+      const found = await files.search(text(workdir, 'workdir'), text(query, 'query'), search)
+      const totalFiles = new Set(found.map(({ relPath }) => relPath)).size
+      return { matches: found.slice(0, most), totalMatches: found.length, totalFiles, truncated: found.length > most }
+    },
+    readFile: async (request) => {
+      const path = await fileIn(request)
+      const { size, mtimeMs } = await stampOf(path)
+      if (size > MAX_TEXT_BYTES)
+        return { ok: false, code: 'OVERSIZE', stat: { size }, message: 'The file is too large' }
+      const bytes = await readFile(path)
+      if (bytes.includes(0)) return { ok: false, code: 'BINARY_FILE', message: 'The file is no text' }
+      const content =
+        request.acceptGzip === true
+          ? { content: gzipSync(bytes).toString('base64'), contentEncoding: 'gzip' }
+          : { content: bytes.toString() }
+      return { ok: true, data: { relPath: request.relPath, size, ...content, truncated: false, mtimeMs } }
+    },
+    fileUrl: async (request) => {
+      const path = await fileIn(request)
+      return { ok: true, url: `zqt-file://open?path=${encodeURIComponent(path)}&v=${(await stampOf(path)).mtimeMs}` }
+    },
+    export: async (request) => {
+      const path = await fileIn(request)
+      const bytes = await readFile(path)
+      const mimeType = mimeTypeOf(path)
+      return {
+        ok: true,
+        ossKey: await options.objects.put(basename(path), bytes, mimeType),
+        mimeType,
+        size: bytes.length,
+      }
+    },
+    thumbnail: async () => ({ ok: false, code: 'THUMB_UNSUPPORTED', message: 'This computer makes no thumbnails' }),
+  }
+
+  return [
+    serve('fs:list-dir', async ([request]) => {
+      const resolvedPath = await files.inside(text(fields(request).path, 'path'))
+      const parent = await files.inside(dirname(resolvedPath)).catch(() => null)
+      return { resolvedPath, parent, entries: await files.list(resolvedPath), drives: [], drivesPending: false }
+    }),
+    serve('fs:stat-path', async ([request]) => {
+      try {
+        const entry = await stat(await files.inside(text(fields(request).path, 'path')))
+        return { kind: entry.isDirectory() ? 'dir' : 'file', size: entry.size }
+      } catch {
+        return { kind: 'missing' }
+      }
+    }),
+    serve(HOST.readTextFilePreview, async ([request]): Promise<TextFilePreview> => {
+      try {
+        const path = await files.inside(text(fields(request).path, 'path'))
+        const { size } = await stampOf(path)
+        const limitMb = MAX_TEXT_BYTES / BYTES_PER_MB
+        if (size > MAX_TEXT_BYTES) return { success: false, reason: 'oversize', size, limitMb }
+        if (size > INLINE_TEXT_BYTES) return { success: true, transferRequired: true, size, limitMb }
+        return { success: true, data: await readFile(path, 'utf8'), size, limitMb }
+      } catch (error) {
+        const reason = error instanceof Refusal ? 'forbidden' : 'not_found'
+        return { success: false, reason, error: (error as Error).message, size: 0 }
+      }
+    }),
+    serve(FILE_BROWSER_REMOTE_OP_CHANNEL, async ([argument]) => {
+      const request = fields(argument)
+      const op = String(request.op)
+      const run = Object.hasOwn(browse, op) ? browse[op] : undefined
+      if (!run) return { ok: false, code: 'INVALID_REQUEST', message: `${op} is no operation on files` }
+      try {
+        return await run(request)
+      } catch (error) {
+        const { code = 'READ_FAILED', message } = error as { code?: string; message: string }
+        return { ok: false, code, message }
+      }
+    }),
+    serve('worktree:removal-preview', () => ({ hasWorktree: false, dirty: false })),
+  ]
+}

@@ -1,0 +1,33 @@
+import type { Agents } from './agent/agents.ts'
+import type { Activities } from './data/activities.ts'
+import type { InputQueues } from './data/input-queues.ts'
+import type { Interactions } from './data/interactions.ts'
+import type { Sessions } from './data/sessions.ts'
+import type { HostStore } from './data/store.ts'
+import type { HistoryViews } from './history/history-views.ts'
+import type { HostOptions } from './types.ts'
+import type { WorkFolder } from './work-folder.ts'
+
+/** To the phones that follow what the push is about. */
+export type PushToPhones = (channel: string, payload: unknown, ownerStamp?: OwnerStamp) => void
+
+/** Who is signed in on the computer; settings of one account must not reach another's phone as its own. */
+export interface OwnerStamp {
+  dataOwnerId: string
+  ownerGeneration: number
+}
+
+/** Everything of the computer that a channel may use. */
+export interface Desktop {
+  options: HostOptions
+  store: HostStore
+  files: WorkFolder
+  sessions: Sessions
+  activities: Activities
+  interactions: Interactions
+  inputs: InputQueues
+  history: HistoryViews
+  agents: Agents
+  push: PushToPhones
+  ownerStamp: OwnerStamp
+}

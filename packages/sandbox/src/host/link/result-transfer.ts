@@ -1,0 +1,17 @@
+import { createHash } from 'node:crypto'
+import { gzipSync } from 'node:zlib'
+import type { InvokeResultPayload } from 'tamber-shared/envelope'
+import { isRecord } from 'tamber-shared/is-record'
+
+/** Below this, packing costs more than it saves. */
+const MIN_LENGTH = 16_384
+
+/** A large result goes packed, or not at all when the phone still holds the same one. */
+export function packResult(result: unknown, offer: unknown): InvokeResultPayload {
+  if (!isRecord(offer) || offer.version !== 1 || offer.gzip !== true) return { ok: true, result }
+  const text = JSON.stringify(result)
+  if (text.length < MIN_LENGTH) return { ok: true, result }
+  const digest = createHash('sha256').update(text).digest('hex')
+  if (offer.known === digest) return { ok: true, result: null, transfer: { notModified: true } }
+  return { ok: true, result: null, transfer: { gzipBase64: gzipSync(text).toString('base64'), digest } }
+}

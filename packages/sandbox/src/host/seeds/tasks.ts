@@ -1,0 +1,152 @@
+import type { SessionRecord } from 'tamber-shared/records'
+import type { NewMessage } from '../data/store.ts'
+import type { ProjectName } from './projects.ts'
+import { answer, thinking, tool, user } from './rows.ts'
+
+export interface SeedTask {
+  title: string
+  /** Null for a conversation without a project. */
+  project: ProjectName | null
+  minutesAgo: number
+  rows: NewMessage[]
+  tags?: string[]
+  session?: Partial<SessionRecord>
+  /** Ended while nobody was looking. */
+  unseen?: 'completed' | 'error'
+  /** Sent just before the computer was switched on: the agent begins it at once. */
+  waitingInput?: string
+  /** Began by the clock, not by a person. */
+  schedule?: string
+}
+
+/** Long enough to be read in many pages, with work between the words as in real ones. */
+const longHistory = Array.from({ length: 90 }, (_, at) => {
+  const bed = at + 1
+  const isDry = at % 3 === 0
+  return [
+    user(`What about bed ${bed}?`),
+    ...(at % 2 === 0 ? [thinking(`Bed ${bed} was last seen ${(at % 5) + 1} days ago.`)] : []),
+    ...(at % 4 === 0 ? tool('Grep', { pattern: `bed ${bed}`, path: '.' }, `data/plants.json:3:"bed": ${bed}`) : []),
+    answer(
+      `Bed ${bed} is fine.\n\n- Soil: ${isDry ? 'dry' : 'moist'}\n- Next watering: in ${(at % 5) + 1} days${isDry ? '\n\nA little mulch would help it.' : ''}`,
+    ),
+  ]
+}).flat()
+
+export const MAIN_TASKS: readonly SeedTask[] = [
+  {
+    title: 'Check the diary before the holidays',
+    project: 'garden-diary',
+    minutesAgo: 1,
+    rows: [],
+    waitingInput: 'Please run the tests before I leave.',
+  },
+  {
+    title: 'Explain the watering rules',
+    project: 'garden-diary',
+    minutesAgo: 12,
+    tags: ['Garden'],
+    rows: [
+      user('How does the diary decide that a plant is thirsty?'),
+      thinking('The rule should stand in src/thirst.js.'),
+      ...tool('Read', { file_path: 'src/thirst.js' }, 'const PATIENCE = { fern: 2, basil: 1, cactus: 21 }'),
+      answer(
+        'Each plant has a number of days that it can go without water. **`isThirsty`** compares the days since the last watering with it.\n\nPlants it does not know get three days.',
+      ),
+    ],
+    session: { pinnedAt: '2026-01-05T09:00:00.000Z' },
+  },
+  {
+    title: 'Sort the labels by name',
+    project: 'seed-catalogue',
+    minutesAgo: 41,
+    unseen: 'completed',
+    rows: [
+      user('Can the labels come out sorted?'),
+      ...tool(
+        'Edit',
+        {
+          file_path: 'src/export.js',
+          old_string: ".map((line) => line.split(',')[0])",
+          new_string: ".map((line) => line.split(',')[0]).sort()",
+        },
+        'Changed src/export.js',
+      ),
+      ...tool('Bash', { command: 'node --test', description: 'Run the tests' }, '# tests 1\n# pass 1\n# fail 0'),
+      answer('They are sorted by name now, and a test watches over it.'),
+    ],
+  },
+  {
+    title: 'Add a reminder for the basil',
+    project: 'garden-diary',
+    minutesAgo: 95,
+    rows: [
+      user('Please remind me of the basil every morning.'),
+      answer('Done: the basil is checked first, every morning at seven.'),
+    ],
+  },
+  {
+    title: '[Schedule] Morning round',
+    project: 'garden-diary',
+    minutesAgo: 60 * 7,
+    schedule: 'Morning round',
+    rows: [
+      user('What is thirsty today?'),
+      ...tool(
+        'Bash',
+        { command: 'node src/today.js', description: "Print today's round" },
+        'Bed 1: fern\nBed 2: basil',
+      ),
+      answer('Two beds want water today:\n\n1. Bed 1, the fern\n2. Bed 2, the basil'),
+    ],
+  },
+  { title: 'Walk through all beds', project: 'garden-diary', minutesAgo: 60 * 26, rows: longHistory },
+  {
+    title: 'Why did the nightly export stop?',
+    project: 'seed-catalogue',
+    minutesAgo: 60 * 50,
+    tags: ['Urgent'],
+    unseen: 'error',
+    rows: [
+      user('The export did not run last night. Why?'),
+      thinking('The log of last night would tell.'),
+      { role: 'error', content: { message: 'The model service is at capacity.' } },
+    ],
+  },
+  {
+    title: 'Names for the new greenhouse',
+    project: null,
+    minutesAgo: 60 * 75,
+    rows: [
+      user('What could I call the greenhouse?'),
+      answer('Three that are easy to say over the fence:\n\n- The Lantern\n- Winter House\n- Little Tropics'),
+    ],
+  },
+  {
+    title: 'Translate the seed labels',
+    project: 'seed-catalogue',
+    minutesAgo: 60 * 24 * 9,
+    rows: [user('Translate the labels into Latin.'), answer('All 48 labels carry their Latin names now.')],
+    session: { status: 'archived' },
+  },
+]
+
+/** What the second computer of an account holds. */
+export const SPARE_TASKS: readonly SeedTask[] = [
+  {
+    title: 'Which photos are not copied yet?',
+    project: 'backup-scripts',
+    minutesAgo: 60 * 5,
+    rows: [
+      user('Which photos are missing on the second disk?'),
+      ...tool('Read', { file_path: 'src/missing.js' }, 'export const missing = (source, copy) => …'),
+      answer('Fourteen, all from last Sunday. The disk was full; now it has room again.'),
+    ],
+  },
+  {
+    title: 'Copy at night instead of at noon',
+    project: 'backup-scripts',
+    minutesAgo: 60 * 30,
+    rows: [user('Noon is a bad time for the copy.'), answer('It starts at three in the morning from now on.')],
+  },
+]

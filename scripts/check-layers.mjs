@@ -1,0 +1,56 @@
+// What neither the types nor the linter see: twins that differ, and relative paths that slip past the layer rules.
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join, relative, resolve } from 'node:path'
+import { main, root, run } from './toolchain.mjs'
+
+const src = join(root, 'apps/mobile/src')
+const sources = readdirSync(src, { recursive: true }).filter((file) => /\.tsx?$/.test(file))
+
+/** Another folder is named by "@/": the rules about who may import whom go by that. */
+function pathsOutOfTheirFolder() {
+  const findings = []
+  for (const file of sources) {
+    const top = file.split('/')[0]
+    for (const [, path] of readFileSync(join(src, file), 'utf8').matchAll(/from '(\.\.\/[^']+)'/g)) {
+      const target = relative(src, resolve(src, dirname(file), path))
+      if (!target.startsWith('..') && target.split('/')[0] !== top) findings.push(`${file}: write "@/${target}"`)
+    }
+  }
+  return findings
+}
+
+/** A twin that lacks a function or gives it another form fails in the browser alone, where no type check looks. */
+async function twinsThatDiffer() {
+  const pairs = sources.flatMap((file) => {
+    const twin = /^(.+)\.(web|node)\.tsx?$/.exec(file)
+    const device = twin && sources.find((other) => other === `${twin[1]}.ts` || other === `${twin[1]}.tsx`)
+    return device ? [[device, file]] : []
+  })
+  const folder = mkdtempSync(join(root, 'node_modules/.twins-'))
+  const moduleOf = (file) => `typeof import('${join(src, file.replace(/\.tsx?$/, ''))}')`
+  try {
+    const lines = pairs.map(
+      ([device, twin], at) => `export const _${at}: ${moduleOf(device)} = {} as ${moduleOf(twin)}`,
+    )
+    writeFileSync(join(folder, 'twins.ts'), lines.join('\n'))
+    const config = {
+      extends: join(root, 'tsconfig.json'),
+      compilerOptions: { paths: { '@/*': [join(src, '*')] } },
+      files: ['twins.ts'],
+    }
+    writeFileSync(join(folder, 'tsconfig.json'), JSON.stringify(config))
+    const { output } = await run('tsc', ['-p', folder, '--pretty', 'false'])
+    return [...output.matchAll(/twins\.ts\((\d+),\d+\): error \w+: ([\s\S]*?)(?=\n\S|$)/g)].map(([, line, text]) => {
+      const [device, twin] = pairs[line - 1]
+      return `${twin} differs from ${device}: ${text.trim().split('\n').at(-1).trim()}`
+    })
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+await main(async () => {
+  const findings = [...pathsOutOfTheirFolder(), ...(await twinsThatDiffer())]
+  for (const finding of findings) console.log(finding)
+  if (findings.length > 0) process.exitCode = 1
+})
