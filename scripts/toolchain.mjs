@@ -99,14 +99,19 @@ function start(command, args, { cwd = root, extraEnv = {} }, stdio) {
   return { child, ended: ended.finally(() => running.delete(child)) }
 }
 
-/** Resolves to the exit code and the joined output. */
-export async function run(command, args, options = {}) {
+/** Resolves to the exit code and the joined output. A program that takes longer than `limitMs` is ended. */
+export async function run(command, args, { limitMs = 20 * 60_000, ...options } = {}) {
   const extraEnv = { NO_COLOR: '1', ...options.extraEnv }
   const { child, ended } = start(command, args, { ...options, extraEnv }, ['ignore', 'pipe', 'pipe'])
   let output = ''
   child.stdout.setEncoding('utf8').on('data', (text) => (output += text))
   child.stderr.setEncoding('utf8').on('data', (text) => (output += text))
-  return { code: await ended, output }
+  const limit = setTimeout(() => {
+    output += `\n${command} was ended: it took longer than ${limitMs / 60_000} minutes.`
+    process.kill(-child.pid, 'SIGKILL')
+  }, limitMs)
+  const code = await ended.finally(() => clearTimeout(limit))
+  return { code, output }
 }
 
 /** Runs a program that speaks for itself; resolves to its exit code. */

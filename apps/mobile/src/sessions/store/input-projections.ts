@@ -51,7 +51,7 @@ export class InputProjections {
       this.captureInputProjectionAuthorityEpoch(sessionId) !== authorityEpoch ||
       (remoteEpoch != null && this.evidence.epochOf(sessionId) !== remoteEpoch)
     if (isStale) {
-      if (accepted.length > 0) this.evidence.record(sessionId, accepted)
+      if (accepted.length > 0) this.evidence.recordInputProjectionRemoteEvidence(sessionId, accepted)
       return false
     }
     this.setInputProjection(sessionId, projection, accepted)
@@ -61,10 +61,13 @@ export class InputProjections {
   /** What the host answered to a change of its queue. */
   setInputProjection(sessionId: string, projection: unknown, accepted: readonly string[] = []): void {
     const next = normalizeInputProjection(projection, sessionId)
-    this.evidence.record(sessionId, [...next.pendingQueue.map(({ clientId }) => clientId), ...accepted])
+    this.evidence.recordInputProjectionRemoteEvidence(sessionId, [
+      ...next.pendingQueue.map(({ clientId }) => clientId),
+      ...accepted,
+    ])
     this.bumpAuthority(sessionId)
     this.optimistic.delete(sessionId)
-    this.commit(sessionId, next)
+    this.commitInputProjection(sessionId, next)
   }
 
   setInputProjectionOptimistically(sessionId: string, projection: unknown): void {
@@ -77,11 +80,11 @@ export class InputProjections {
   }
 
   /** Inputs that became messages have left the queue. */
-  settleFromMessages(sessionId: string, rows: readonly RemoteMessage[]): void {
+  settleInputProjectionFromMessages(sessionId: string, rows: readonly RemoteMessage[]): void {
     const waiting = this.queuedClientIds(sessionId)
     if (waiting.size === 0) return
     const names = rows.flatMap((row) => (row.role === 'user' && row.clientId ? [row.clientId] : []))
-    this.settle(
+    this.settleInputProjectionClientIds(
       sessionId,
       names.filter((clientId) => waiting.has(clientId)),
     )
@@ -89,7 +92,7 @@ export class InputProjections {
 
   settleRemoved(sessionId: string, removed: readonly string[]): void {
     const waiting = this.queuedClientIds(sessionId)
-    this.settle(
+    this.settleInputProjectionClientIds(
       sessionId,
       removed.filter((clientId) => waiting.has(clientId)),
     )
@@ -97,11 +100,11 @@ export class InputProjections {
 
   /** A run began or ended: what was read of the queue before tells nothing of it now. */
   noteRun(sessionId: string, isRunning: boolean): void {
-    this.evidence.record(sessionId, [])
+    this.evidence.recordInputProjectionRemoteEvidence(sessionId, [])
     this.bumpAuthority(sessionId)
     const held = this.held.get(sessionId)
     if (!isRunning && held?.continuationTurnClientId)
-      this.commit(sessionId, { ...held, continuationTurnClientId: null })
+      this.commitInputProjection(sessionId, { ...held, continuationTurnClientId: null })
   }
 
   /** The session was left, went away or its computer did; true when something was held. */
@@ -128,10 +131,10 @@ export class InputProjections {
     return new Set([...queue, ...this.evidence.queued(sessionId)])
   }
 
-  private settle(sessionId: string, clientIds: readonly string[]): void {
+  private settleInputProjectionClientIds(sessionId: string, clientIds: readonly string[]): void {
     if (clientIds.length === 0) return
     const settled = new Set(clientIds)
-    this.evidence.record(sessionId, [...settled], true)
+    this.evidence.recordInputProjectionRemoteEvidence(sessionId, [...settled], true)
     for (const projections of [this.held, this.optimistic]) {
       const projection = projections.get(sessionId)
       const pendingQueue = projection?.pendingQueue.filter(({ clientId }) => !settled.has(clientId))
@@ -146,7 +149,7 @@ export class InputProjections {
     this.authority.set(sessionId, ++this.authorityCounter)
   }
 
-  private commit(sessionId: string, projection: InputProjection): void {
+  private commitInputProjection(sessionId: string, projection: InputProjection): void {
     const isChanged = !deepValueEqual(this.getInputProjection(sessionId), projection)
     if (isChanged) this.held.set(sessionId, projection)
     if (projection.pendingQueue.length === 0) this.lifecycle.retryPendingReclaim(sessionId)

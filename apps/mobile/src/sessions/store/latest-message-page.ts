@@ -16,7 +16,6 @@ type Needs = Pick<
   | 'access'
   | 'anchors'
   | 'budget'
-  | 'core'
   | 'coverage'
   | 'deleted'
   | 'liveRows'
@@ -52,7 +51,7 @@ export class LatestMessagePages {
     const known = deleted.without(sessionId, rows)
     if (rows.length > 0 && known.length === 0) return false
     const page = budget.normalizeWindowForRetention(sessionId, normalizeMessages(known))
-    projections.settleFromMessages(sessionId, page)
+    projections.settleInputProjectionFromMessages(sessionId, page)
     const [first] = page
     const last = page.at(-1)
     if (!first || !last) return this.emptyWindow(sessionId)

@@ -1,6 +1,7 @@
 import { MESSAGE_PAGE_SIZES } from 'tamber-shared/channels'
 import type { MessageRow } from 'tamber-shared/records'
 import { errorCode, errorMessage } from '@/lib/coded-error'
+import { asRecord } from '@/lib/read-record'
 
 export const MESSAGE_PAGE_SIZE = 80
 export const MESSAGE_FETCH_PAGE_SIZE = 20
@@ -57,14 +58,20 @@ export async function listMessagesWithPayloadRetry<Row extends MessageRow = Mess
   let failure: unknown = new Error('message page payload too large')
   for (const [attempt, limit] of limits.entries()) {
     try {
-      const messages = await read(limit)
-      return { messages: Array.isArray(messages) ? messages : [], limit, reducedByPayloadTooLarge: attempt > 0 }
+      return { messages: readRows(await read(limit)), limit, reducedByPayloadTooLarge: attempt > 0 }
     } catch (error) {
       if (!isPayloadTooLargeError(error)) throw error
       failure = error
     }
   }
   throw failure instanceof Error ? failure : new Error(String(failure))
+}
+
+/** An answer without a list is a failed read: taken for "no messages" it would empty the conversation. */
+function readRows<Row extends MessageRow>(answer: Row[] | { messages?: Row[] }): Row[] {
+  const rows = Array.isArray(answer) ? answer : asRecord(answer)?.messages
+  if (!Array.isArray(rows)) throw new Error('The computer answered without a list of messages')
+  return rows
 }
 
 export function shouldKeepOlderMessagesAffordance(page: MessagePage): boolean {

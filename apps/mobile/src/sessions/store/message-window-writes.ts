@@ -1,7 +1,6 @@
 import { withoutStreamingMarks } from './live-rows'
 import {
   findSameMessage,
-  isLocalSystemCard,
   isPersistedAssistantMessage,
   isStreamingRow,
   messageKey,
@@ -17,32 +16,24 @@ import type { SessionParts } from './session-parts'
 interface WriteOptions {
   authority?: MessageAuthority | null
 }
-export interface AppendOptions extends WriteOptions {
-  /** It came because the phone follows the computer's list, not this session. */
-  listMessage?: boolean
-  hostTimeAuthoritative?: boolean
-}
 
 type Needs = Pick<
   SessionParts,
   | 'access'
-  | 'anchors'
   | 'belongings'
   | 'budget'
-  | 'clock'
   | 'coverage'
   | 'deleted'
   | 'lists'
   | 'liveRows'
   | 'origins'
   | 'plans'
-  | 'previews'
   | 'projections'
   | 'text'
   | 'windows'
 >
 
-/** Rows that come one by one, as older pages or from disk. Newest pages have rules of their own. */
+/** Rows that were asked for: whole windows, older pages, copies from disk. Newest pages have rules of their own. */
 export class MessageWindowWrites {
   private readonly parts: Needs
 
@@ -56,7 +47,7 @@ export class MessageWindowWrites {
     if (!access.messageWriteAllowed(sessionId, authority)) return
     text.flushPendingTextDelta(sessionId)
     const next = budget.normalizeWindowForRetention(sessionId, normalizeMessages(deleted.without(sessionId, rows)))
-    projections.settleFromMessages(sessionId, next)
+    projections.settleInputProjectionFromMessages(sessionId, next)
     coverage.coverWhole(sessionId, next)
     if (next.length === 0) this.clearCachedCopy(sessionId)
     this.commit(sessionId, next)
@@ -84,7 +75,7 @@ export class MessageWindowWrites {
     const { access, budget, deleted, projections, text, windows } = this.parts
     if (!access.messageWriteAllowed(sessionId, authority)) return
     text.flushPendingTextDelta(sessionId)
-    projections.settleFromMessages(sessionId, rows)
+    projections.settleInputProjectionFromMessages(sessionId, rows)
     const merge = new MessageMerge(windows.getMessages(sessionId))
     for (const row of deleted.without(sessionId, rows)) this.mergeRow(sessionId, merge, row)
     this.commit(sessionId, budget.normalizeWindowForRetention(sessionId, merge.list()))
@@ -106,57 +97,6 @@ export class MessageWindowWrites {
     const [oldest] = normalizeMessages(rows)
     if (oldest) coverage.extendBack(sessionId, oldest.createdAt, next?.createdAt)
     return true
-  }
-
-  /** One row of the host, as it is pushed. */
-  appendMessage(sessionId: string, message: RemoteMessage, options: AppendOptions = {}): void {
-    const { access, anchors, budget, coverage, deleted, lists, liveRows, origins, projections, text, windows } =
-      this.parts
-    const { listMessage = false, hostTimeAuthoritative = true, authority } = options
-    const { createdAt, role } = message
-    if (!listMessage && !access.messageWriteAllowed(sessionId, authority)) return
-    if (message.agentMeta?.systemCardType === 'compact') liveRows.finishAtCompactBoundary(sessionId)
-    text.flushPendingTextDelta(sessionId)
-    deleted.restore(sessionId, message)
-    origins.notePushed(sessionId, message)
-    projections.settleFromMessages(sessionId, [message])
-    const isUser = role === 'user'
-    if (hostTimeAuthoritative && !isUser)
-      anchors.reanchorPendingLiveAssistantRows(sessionId, createdAt, { consumePending: false })
-    this.upsertMessage(sessionId, message)
-    const sendAt = anchors.latestUserSendAt(sessionId)
-    if (hostTimeAuthoritative && isUser && (!sendAt || createdAt >= sendAt || anchors.hasUnbound(sessionId))) {
-      const pairPendingFromEnd = !!lists.getSession(sessionId)?.userSendAt
-      anchors.reanchorPendingLiveAssistantRows(sessionId, createdAt, { afterMessage: message, pairPendingFromEnd })
-    }
-    if (!isLocalSystemCard(message)) coverage.extendLive(sessionId, createdAt)
-    previews.noteLive(sessionId)
-    budget.applyMessageWriteRetention(sessionId)
-    if (listMessage) windows.noteListMessage(sessionId, message)
-  }
-
-  /** A card that only this phone shows. Returns its id. */
-  appendLocalSystemCard(
-    sessionId: string,
-    systemCardType: string,
-    systemCardData: Record<string, unknown> = {},
-    now: number = this.parts.clock.now(),
-  ): string {
-    const random = Math.random().toString(36).slice(2, 8)
-    const id = `mobile-system-${systemCardType}-${now}-${random}`
-    const createdAt = new Date(now).toISOString()
-    const row = {
-      id,
-      clientId: id,
-      sessionId,
-      role: 'system',
-      content: '',
-      toolUseId: null,
-      agentMeta: null,
-      createdAt,
-    }
-    this.appendMessage(sessionId, { ...row, systemCardType, systemCardData }, { hostTimeAuthoritative: false })
-    return id
   }
 
   patchMessageAgentMeta(sessionId: string, name: string, patch: Record<string, unknown>): void {
@@ -192,14 +132,5 @@ export class MessageWindowWrites {
 
   clearCachedCopy(sessionId: string, deviceId = this.parts.lists.getSessionDeviceId(sessionId)): void {
     if (deviceId) inBackground(this.parts.belongings.replaceCachedSessionMessages(deviceId, sessionId, []))
-  }
-
-  private upsertMessage(sessionId: string, message: RemoteMessage): void {
-    const { budget, windows } = this.parts
-    const rows = windows.getMessages(sessionId)
-    const merge = new MessageMerge(rows)
-    this.mergeRow(sessionId, merge, message)
-    const next = budget.normalizeWindowForRetention(sessionId, merge.list())
-    if (!remoteMessageListsEqual(next, rows)) windows.put(sessionId, next)
   }
 }

@@ -24,7 +24,7 @@ const HANDLERS = new Map<string, Handler>(
       const message = readPushedMessage(data.message)
       const listMessage = data.listMessage === true
       if (!message || (listMessage && !isFollowedByList(parts, deviceId, sessionId))) return
-      parts.writes.appendMessage(sessionId, message, { listMessage })
+      parts.arriving.appendMessage(sessionId, message, { listMessage })
     },
     'local-db:messages:deleted': ({ removal }, deviceId, data, sessionId) =>
       removal.removeMessages(

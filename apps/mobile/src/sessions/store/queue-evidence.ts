@@ -15,7 +15,7 @@ export class QueueEvidence {
   queued = (sessionId: string): string[] =>
     [...(this.seen.get(sessionId) ?? [])].flatMap(([clientId, epoch]) => (epoch > 0 ? [clientId] : []))
 
-  record(sessionId: string, clientIds: readonly string[], settled = false): void {
+  recordInputProjectionRemoteEvidence(sessionId: string, clientIds: readonly string[], settled = false): void {
     const epoch = ++this.counter
     this.epochs.set(sessionId, epoch)
     if (clientIds.length === 0) return

@@ -60,7 +60,8 @@ export function createRemoteSessionStore(options: SessionStoreOptions = {}) {
     ...writers(parts.access, 'enterSessionMessageDetail'),
     ...writers(parts.latestPages, 'setLatestMessageWindow', 'latestMessageWindowNeedsBridge'),
     ...writers(parts.writes, 'setMessages', 'hydrateMessagesIfEmpty', 'mergeMessages', 'mergeEarlierMessages'),
-    ...writers(parts.writes, 'appendMessage', 'appendLocalSystemCard', 'patchMessageAgentMeta'),
+    ...writers(parts.writes, 'patchMessageAgentMeta'),
+    ...writers(parts.arriving, 'appendMessage', 'appendLocalSystemCard'),
     ...writers(parts.removal, 'removeMessages', 'invalidateSessionMessageWindow'),
     ...readers(parts.coverage, 'noteLiveStreamStarted'),
 

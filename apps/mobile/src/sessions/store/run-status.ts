@@ -41,7 +41,10 @@ const NO_FIGURES = {
   generationReliable: true,
 }
 
-type Needs = Pick<SessionParts, 'anchors' | 'clock' | 'core' | 'lifecycle' | 'liveRows' | 'projections'>
+type Needs = Pick<
+  SessionParts,
+  'anchors' | 'clock' | 'core' | 'lifecycle' | 'liveRows' | 'projections' | 'stateSources'
+>
 
 export class RunStatuses {
   private readonly parts: Needs
@@ -54,7 +57,9 @@ export class RunStatuses {
   }
 
   getSessionRunStatus = (sessionId: string): SessionRunStatus => this.statuses.get(sessionId) ?? IDLE_RUN_STATUS
-  isSessionRunning = (sessionId: string): boolean => this.getSessionRunStatus(sessionId).isRunning
+  isSessionRunning = (sessionId: string, deviceId?: string): boolean =>
+    this.getSessionRunStatus(sessionId).isRunning &&
+    this.parts.stateSources.sessionStateReadAllowed(sessionId, deviceId, 'runs')
   isTamberTurnRunning = (sessionId: string): boolean => this.tamberTurns.has(sessionId)
 
   /** The host's word that a turn began or ended. */
@@ -71,16 +76,22 @@ export class RunStatuses {
   start(sessionId: string, change: Partial<SessionRunStatus> = {}): void {
     const held = this.getSessionRunStatus(sessionId)
     const startedAt = held.startedAt ?? this.parts.clock.now()
-    this.write(sessionId, { ...held, ...(held.isRunning ? {} : NO_FIGURES), isRunning: true, startedAt, ...change })
+    this.writeSessionRunStatus(sessionId, {
+      ...held,
+      ...(held.isRunning ? {} : NO_FIGURES),
+      isRunning: true,
+      startedAt,
+      ...change,
+    })
   }
 
   stop(sessionId: string, change: Partial<SessionRunStatus> = {}): void {
     const over = { isRunning: false, startedAt: null, sideTaskRunning: false, reconnectAttempt: null }
-    this.write(sessionId, { ...this.getSessionRunStatus(sessionId), ...over, ...change })
+    this.writeSessionRunStatus(sessionId, { ...this.getSessionRunStatus(sessionId), ...over, ...change })
   }
 
   update(sessionId: string, change: Partial<SessionRunStatus>): void {
-    this.write(sessionId, { ...this.getSessionRunStatus(sessionId), ...change })
+    this.writeSessionRunStatus(sessionId, { ...this.getSessionRunStatus(sessionId), ...change })
   }
 
   writeTamberTurnRunning(sessionId: string, isRunning: boolean): void {
@@ -95,7 +106,7 @@ export class RunStatuses {
   /** Nobody can say any more what the session does. An error that ended its last run stays true. */
   reset(sessionId: string, keepError = false): void {
     const { hasTerminalError, terminalError } = this.getSessionRunStatus(sessionId)
-    this.write(
+    this.writeSessionRunStatus(
       sessionId,
       keepError && hasTerminalError ? { ...IDLE_RUN_STATUS, hasTerminalError, terminalError } : IDLE_RUN_STATUS,
     )
@@ -113,7 +124,7 @@ export class RunStatuses {
   }
 
   /** The only write. A new run takes the error of the last one away. */
-  private write(sessionId: string, status: SessionRunStatus): void {
+  private writeSessionRunStatus(sessionId: string, status: SessionRunStatus): void {
     const { core, lifecycle } = this.parts
     const before = this.getSessionRunStatus(sessionId)
     const isNewRun = status.isRunning && !before.isRunning

@@ -2,10 +2,7 @@ import { asRecord, readFlag, readInteger, readName, readNumber, type UnknownReco
 import { remoteMessageListsEqual } from './message-merge'
 import type { SessionParts } from './session-parts'
 
-type Needs = Pick<
-  SessionParts,
-  'core' | 'interactions' | 'latestPages' | 'plans' | 'runs' | 'tasks' | 'text' | 'windows'
->
+type Needs = Pick<SessionParts, 'interactions' | 'latestPages' | 'plans' | 'runs' | 'tasks' | 'text' | 'windows'>
 
 /** Ends the run, unless the agent says that it tries again. */
 export function isTerminalTamberErrorEvent(value: unknown): boolean {

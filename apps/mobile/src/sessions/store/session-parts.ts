@@ -1,5 +1,6 @@
 import { type Clock, systemClock } from '@/lib/clock'
 import { ActiveSessionSnapshots } from './active-session-snapshots'
+import { ArrivingMessages } from './arriving-messages'
 import { DeletedRows } from './deleted-rows'
 import { DeviceDepartures } from './device-departures'
 import { DeviceDirectory } from './device-directory'
@@ -68,6 +69,7 @@ export interface SessionParts {
   origins: RowOrigins
   budget: MessageBudget
   writes: MessageWindowWrites
+  arriving: ArrivingMessages
   latestPages: LatestMessagePages
 
   // Answers that are being written
@@ -118,6 +120,7 @@ export function createSessionParts(options: SessionStoreOptions): SessionParts {
     origins: new RowOrigins(),
     budget: new MessageBudget(parts),
     writes: new MessageWindowWrites(parts),
+    arriving: new ArrivingMessages(parts),
     latestPages: new LatestMessagePages(parts),
     text: new StreamingText(parts),
     liveRows: new LiveRows(parts),

@@ -3,8 +3,11 @@ import { expect, test } from 'vitest'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { bridgeLatestMessagePage, type MessagePage, oldestMessageCursor } from './message-window-paging'
 import { createRemoteSessionStore } from './remote-session-store'
+import { range } from './store-fixtures'
 
 const SEEDS = 300
+/** Each of these once left a row behind that the computer had deleted. */
+const ONCE_BROKEN = [518, 1_640, 7_063]
 const DEVICE = 'desk'
 
 /** Numbers from 0 to below 1, the same ones for the same seed. */
@@ -193,7 +196,7 @@ async function play(seed: number) {
 }
 
 test('however reads and pushes overtake each other, the phone ends with what the computer has', async () => {
-  for (let seed = 1; seed <= SEEDS; seed++) {
+  for (const seed of [...range(1, SEEDS), ...ONCE_BROKEN]) {
     const { store, host, clock } = await play(seed)
     const shown = store.getMessages('work').map(({ id, content, agentMeta }) => [id, content, agentMeta ?? null])
     const kept = host.rows.map(({ id, content }) => [id, content, null])
