@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { InputProjection, MessageRow, PendingInteraction, SessionRecord } from 'tamber-shared/records'
+import { useAuth } from '@/auth/auth-context'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { remoteSessionStore } from '../store/remote-session-store'
 import { sessionMessageLifecycle } from '../store/session-message-lifecycle'
@@ -9,13 +10,15 @@ const PAGE_SIZE = 20
 /** Keeps an open session in step with its computer: once on opening it, and again on every new connection. */
 export function useSessionDetailSync(deviceId: string, deviceName: string, sessionId: string) {
   const { status, connectionEpoch, openLink, subscribe, unsubscribe, invoke } = useDeviceLink(deviceId)
+  const { user } = useAuth()
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the store starts anew when it learns whose it is
   useEffect(() => {
     if (!sessionId) return
     const authority = remoteSessionStore.enterSessionMessageDetail(sessionId)
     return () => void sessionMessageLifecycle.leave(sessionId, 'screen-left', authority)
-  }, [sessionId])
+  }, [sessionId, user?.id])
 
   useEffect(() => {
     if (!deviceId || !sessionId) return
