@@ -4,7 +4,8 @@ import { Complaint, root } from './toolchain.mjs'
 
 export const PREFERRED_PORT = 4780
 
-const program = ['--disable-warning=ExperimentalWarning', join(root, 'packages/sandbox/src/main.ts')]
+/** Arguments for `node`. */
+export const sandboxProgram = ['--disable-warning=ExperimentalWarning', join(root, 'packages/sandbox/src/main.ts')]
 
 function canListen(host, port) {
   return new Promise((resolve) => {
@@ -26,10 +27,17 @@ export async function requireFreePort(port) {
   if (!(await isFree(port))) throw new Complaint(`Port ${port} is in use; name another one with --port.`)
 }
 
-/** Arguments for `node`. What the sandbox keeps belongs to its port, so that several never share a file. */
+/** The same for a sandbox that keeps its state. That belongs to the port, so that several never share a file. */
 export function sandboxCommand(port, ...options) {
   const home = join(root, '.sandbox', `${port}`)
-  return [...program, '--port', `${port}`, '--state', join(home, 'state.db'), '--work', join(home, 'work'), ...options]
+  return [
+    ...sandboxProgram,
+    '--port',
+    `${port}`,
+    '--state',
+    join(home, 'state.db'),
+    '--work',
+    join(home, 'work'),
+    ...options,
+  ]
 }
-
-export const sandboxHelp = (options) => [...program, ...options, '--help']

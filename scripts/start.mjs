@@ -1,5 +1,5 @@
 // npm start: the app in the browser, with a small world of its own to talk to.
-import { freePort, PREFERRED_PORT, requireFreePort, sandboxCommand, sandboxHelp } from './sandbox.mjs'
+import { freePort, PREFERRED_PORT, requireFreePort, sandboxCommand, sandboxProgram } from './sandbox.mjs'
 import { install, main, run, serve } from './toolchain.mjs'
 import { buildWebApp } from './web-app.mjs'
 
@@ -12,7 +12,7 @@ await main(async () => {
   const options = process.argv.slice(2)
   await install()
   // The sandbox knows its options; asked now, it refuses a wrong one before the app is built.
-  const help = await run('node', sandboxHelp(options))
+  const help = await run('node', [...sandboxProgram, ...options, '--help'])
   if (help.code !== 0 || options.includes('--help') || options.includes('-h')) {
     console.log(help.output.trim())
     process.exitCode = help.code
@@ -21,6 +21,7 @@ await main(async () => {
   const named = namedPort(options)
   if (named) await requireFreePort(named)
   const web = await buildWebApp()
-  const port = named || (await freePort(named === 0 ? 20_000 + (process.pid % 20_000) : PREFERRED_PORT))
-  process.exitCode = await serve('node', sandboxCommand(port, '--web', web, ...options, '--port', `${port}`))
+  // Port 0 is for a visit: any port, and nothing kept.
+  const sandbox = named === 0 ? sandboxProgram : sandboxCommand(named ?? (await freePort(PREFERRED_PORT)))
+  process.exitCode = await serve('node', [...sandbox, '--web', web, ...options])
 })

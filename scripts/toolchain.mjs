@@ -3,6 +3,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { constants } from 'node:os'
 import { delimiter, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { alone } from './alone.mjs'
 
@@ -30,6 +31,9 @@ export async function main(work) {
     if (interruption === null) console.error(error instanceof Complaint ? error.message : error)
     process.exitCode = 1
   }
+  // What was told to end may still be tidying up.
+  const patience = performance.now() + 5_000
+  while (running.size > 0 && interruption !== null && performance.now() < patience) await sleep(50)
   // A shell tells a program that was stopped from one that failed by this number.
   if (interruption !== null && process.exitCode) process.exitCode = 128 + constants.signals[interruption]
   process.exit()
@@ -90,6 +94,7 @@ function passSignalsOn() {
 }
 
 function start(command, args, { cwd = root, extraEnv = {} }, stdio) {
+  if (interruption !== null) throw new Complaint('Interrupted.')
   const child = spawn(command, args, { cwd, env: { ...env, ...extraEnv }, stdio, detached: true })
   const ended = new Promise((resolve, reject) => {
     child.on('error', reject)
@@ -111,6 +116,7 @@ export async function run(command, args, { limitMs = 20 * 60_000, ...options } =
     process.kill(-child.pid, 'SIGKILL')
   }, limitMs)
   const code = await ended.finally(() => clearTimeout(limit))
+  if (interruption !== null) throw new Complaint('Interrupted.')
   return { code, output }
 }
 

@@ -162,8 +162,9 @@ export function beginAddAccount(core: SessionCore): void {
   invalidateMobileAuthOwnerForSwitch()
 }
 
-/** Back to the present account. Callers that come while a cancel runs share it. */
+/** Back to the present account, unless the new one has taken its place. Callers that come while a cancel runs share it. */
 export function cancelAddAccount(core: SessionCore): Promise<void> {
+  if (!core.current.addingAccount && !core.cancelInFlight) return Promise.resolve()
   core.cancelInFlight ??= runCancel(core).finally(() => {
     core.cancelInFlight = null
   })

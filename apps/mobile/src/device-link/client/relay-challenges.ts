@@ -5,6 +5,7 @@ import {
   RELAY_AUTH_CHANNEL,
 } from 'tamber-shared/envelope'
 import { MAX_FRAME_BYTES, PROTOCOL_VERSION } from 'tamber-shared/protocol'
+import { type RelayAuthHandshake, relayAuthHandshake } from 'tamber-shared/relay-auth'
 import { byteLength } from 'tamber-shared/reliable-frames'
 import type { Timer } from '@/lib/clock'
 import type { ClientParts } from './client-parts'
@@ -33,29 +34,9 @@ interface RelayChallenge {
   frames: Map<string, HeldFrame>
 }
 
-type Handshake = 'request' | 'response'
-
-/** The two messages with which devices on a self-hosted relay learn each other's boot session. */
-export function relayAuthHandshake(envelope: DeviceLinkEnvelope): Handshake | null {
-  const { kind, id, payload } = envelope
-  if (kind !== 'push' || typeof id !== 'string' || id.length < 1 || id.length > 256) return null
-  const outer = fieldsOf(payload, 'channel', 'payload')
-  if (outer?.channel !== RELAY_AUTH_CHANNEL) return null
-  const type = fieldsOf(outer.payload, 'type')?.type
-  return type === 'request' || type === 'response' ? type : null
-}
 export const isRelayAuthHandshake = (envelope: DeviceLinkEnvelope) => relayAuthHandshake(envelope) !== null
 
-/** The record when it has exactly these members. */
-function fieldsOf(value: unknown, ...names: string[]): Record<string, unknown> | null {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return null
-  const keys = Object.keys(value)
-  return keys.length === names.length && names.every((name) => keys.includes(name))
-    ? (value as Record<string, unknown>)
-    : null
-}
-
-const handshakeMessage = (peer: string, id: string, type: Handshake): DeviceLinkEnvelope => ({
+const handshakeMessage = (peer: string, id: string, type: RelayAuthHandshake): DeviceLinkEnvelope => ({
   v: PROTOCOL_VERSION,
   kind: 'push',
   id,

@@ -4,6 +4,7 @@ import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import type { Clock } from '@/lib/clock'
 import { log } from '@/lib/log'
 import type { DeviceLinkClientOptions } from '../client/client-types'
+import { currentSelfHostedRelayFrameAuth } from '../client/relay-frame-auth'
 import { getActiveSelfHostedRelay } from '../client/self-hosted-relay'
 import type { ClientRoute } from './client-route'
 import { jankMetricsEnabled, recordInvokeTransfer } from './jank-metrics'
@@ -23,6 +24,8 @@ export function buildClientOptions(
     getToken: route.getMainToken,
     createWebSocket: route.openMainSocket,
     authorizationScheme: () => (getActiveSelfHostedRelay()?.credential ? RELAY_AUTHORIZATION_SCHEME : 'Bearer'),
+    // The peer network proves by itself who speaks; only on a relay's socket must each frame.
+    frameAuth: () => (route.runsOverPeerNetwork() ? null : currentSelfHostedRelayFrameAuth()),
     // The browser run says "android" too: a phone is never offered as a computer.
     getHello: () => ({
       deviceName,

@@ -38,3 +38,26 @@ export function readAgentInputReferences(value: unknown, text: string): AgentInp
   }
   return references
 }
+
+export function boundAgentReferenceText(
+  text: string,
+  max: number = AGENT_MESSAGE_REFERENCE_MAX_CHARS,
+): { text: string; truncated: boolean } {
+  const trimmed = text.trim()
+  return { text: trimmed.slice(0, max), truncated: trimmed.length > max }
+}
+
+export const agentInputMessageReferenceKey = (sessionId: string, messageClientId: string): string =>
+  `${sessionId}\u0000${messageClientId}`
+
+/** Messages whose whole text travels beside the input: nobody needs to look them up again. */
+export function collectInlineMessageReferenceKeys(references: readonly UnknownRecord[] | undefined): Set<string> {
+  const whole = (references ?? []).filter(
+    ({ kind, text, truncated }) => kind === 'message' && readText(text)?.trim() && truncated !== true,
+  )
+  return new Set(
+    whole.map(({ sessionId, messageClientId }) =>
+      agentInputMessageReferenceKey(String(sessionId), String(messageClientId)),
+    ),
+  )
+}

@@ -1,3 +1,4 @@
+import type { HistoryWorkBinding } from '../history-view/history-view-types'
 import { lastingRowId } from '../presentation/message-order'
 import type { AgentTaskUpdate } from './agent-task-updates'
 import type { NormalizedMessage } from './normalized-message'
@@ -28,6 +29,7 @@ export interface SubagentGroupItem {
   summary: string | null
   status: SubagentStatus
   durationMs?: number
+  deferred?: HistoryWorkBinding
 }
 
 /** One row of the conversation list. The key stays the same while the conversation is rebuilt. */
@@ -53,7 +55,8 @@ export type MessageRenderItem =
       isStreaming: boolean
       startedAtMs?: number
       teammateJournal?: true
-      deferred?: unknown
+      /** Work whose rows stay at the computer until somebody opens it. */
+      deferred?: HistoryWorkBinding
     }
   | SubagentGroupItem
   | { type: 'fork_origin'; key: string; parentSessionId: string; forkedAtMessageId: string }

@@ -1,5 +1,5 @@
+import { parseRelayJoinLink, type RelayJoinLink } from 'tamber-shared/relay-join-link'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent, type MobileAuthOwner } from '@/auth/auth-owner'
-import { parseRelayJoinLink, type RelayJoinLink } from '@/device-link/client/relay-join-link'
 import { useStore } from '@/lib/use-store'
 import { hasScheme, routePathOf, withLeadingSlash } from './link-paths'
 import { PendingIntent } from './pending-intent'

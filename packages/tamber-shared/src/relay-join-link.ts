@@ -1,5 +1,4 @@
-import { KEY_PATTERN } from 'tamber-shared/identifiers'
-import { parseUrl } from '@/lib/parse-url'
+import { KEY_PATTERN } from './identifiers.ts'
 
 export const RELAY_JOIN_HOST = 'relay'
 export const RELAY_JOIN_PATH = '/join'
@@ -19,21 +18,52 @@ export interface RelayJoinLink {
 }
 
 const MAX_CHARACTERS = 2_048
+const APPS = ['zephyn', 'zirarivo', 'rorazazev']
 const SHAPE = /^(?:(?:zephyn|zirarivo|rorazazev):\/\/relay\/join|\/relay\/join)\/?\?(.+)$/i
 const CODE = /^[A-Za-z0-9_-]{16,256}$/
 const SHORT_CODE = /^[A-Za-z0-9_-]{32}$/
 const SECRET = /^[A-Za-z0-9_-]{43}$/
 const ACCOUNT_TAG = /^[A-Za-z0-9_-]{22}$/
-const RELAY_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/
+export const RELAY_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/
 
 /** The relay's address in its one form: no credentials, query or trailing "/". */
 export function normalizeRelayBaseUrl(text: string): string | null {
-  const trimmed = text.trim()
-  const url = parseUrl(trimmed)
-  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password || /[?#]/.test(trimmed) || !url.host)
+  let url: URL
+  try {
+    url = new URL(text.trim())
+  } catch {
+    return null
+  }
+  if (!/^https?:$/.test(url.protocol) || url.username || url.password || url.search || url.hash || !url.host)
     return null
   const path = url.pathname.replace(/\/+$/, '')
   return path.startsWith('/api/device-link') ? null : `${url.protocol}//${url.host}${path}`
+}
+
+export type RelayJoinLinkFields = RelayJoinLink & { app: string }
+
+export function buildRelayJoinLink(fields: RelayJoinLinkFields): string {
+  const { app, code, ownerPublicKey, pairSecret, skeinCode, tenantCode, ownerAccountTag, relayId } = fields
+  const baseUrl = normalizeRelayBaseUrl(fields.baseUrl)
+  const leadsSomewhere = code !== undefined ? CODE.test(code) : skeinCode !== undefined && RELAY_ID.test(relayId ?? '')
+  if (!baseUrl || !APPS.includes(app) || !KEY_PATTERN.test(ownerPublicKey) || !SECRET.test(pairSecret))
+    throw new Error('Invalid relay join link')
+  if (!leadsSomewhere) throw new Error('Invalid relay join link')
+  const query = new URLSearchParams({ u: baseUrl, ...(code && { c: code }), o: ownerPublicKey, s: pairSecret })
+  if (skeinCode !== undefined) {
+    if (!SHORT_CODE.test(skeinCode)) throw new Error('Invalid Skein join code')
+    query.set('a', skeinCode)
+  }
+  if (tenantCode !== undefined || ownerAccountTag !== undefined) {
+    if (!SHORT_CODE.test(tenantCode ?? '') || !ACCOUNT_TAG.test(ownerAccountTag ?? ''))
+      throw new Error('Invalid relay share code')
+    query.set('g', tenantCode as string)
+    query.set('h', ownerAccountTag as string)
+  }
+  if (code === undefined) query.set('r', relayId as string)
+  const ownerName = fields.ownerName?.trim()
+  if (ownerName && ownerName.length <= 64) query.set('n', ownerName)
+  return `${app}://${RELAY_JOIN_HOST}${RELAY_JOIN_PATH}?${query}`
 }
 
 export function parseRelayJoinLink(text: string): RelayJoinLink | null {

@@ -1,0 +1,224 @@
+import { type Clock, systemClock, type Timer } from '@/lib/clock'
+import { parseJson } from '@/lib/read-record'
+import { createSerialQueue } from '@/lib/serial-queue'
+import type { KeyValueStore } from '@/platform/key-value-store-types'
+import {
+  type ComposerDocument,
+  composerDocumentProjectedText,
+  composerDocumentsEqual,
+  parseStoredComposerDocument,
+} from './composer-document'
+
+const TEXT_PREFIX = 'zqt.mobileComposerDraft.v1'
+const DOCUMENT_PREFIX = 'zqt.mobileComposerDocument.v1'
+const QUIET_MS = 400
+
+/** What was written when an input left the composer, and what the composer holds from then on. */
+export interface ComposerDraftHandoff {
+  before: ComposerDocument
+  after: ComposerDocument
+}
+
+interface DraftKind<Value> {
+  prefix: string
+  encode: (value: Value) => string
+  decode: (stored: string) => Value | null
+  isEmpty: (value: Value) => boolean
+}
+interface Pending {
+  timer: Timer
+  stored: string
+}
+
+/** What the user has written in each session and not sent. Held in memory, and on disk as soon as the keys rest. */
+export function createComposerDrafts(store: KeyValueStore, clock: Clock = systemClock) {
+  const queues = new Map<
+    string,
+    { run: ReturnType<typeof createSerialQueue>; waiting: number; idle: Promise<unknown> }
+  >()
+
+  /** A session's reads and writes of the store, one after the other. */
+  function enqueue<Result>(sessionId: string, work: () => Promise<Result>): Promise<Result> {
+    const queue = queues.get(sessionId) ?? { run: createSerialQueue(), waiting: 0, idle: Promise.resolve() }
+    queues.set(sessionId, queue)
+    queue.waiting += 1
+    const result = queue.run(work)
+    queue.idle = result
+      .catch(() => undefined)
+      .finally(() => {
+        queue.waiting -= 1
+        if (queue.waiting === 0 && queues.get(sessionId) === queue) queues.delete(sessionId)
+      })
+    return result
+  }
+  /** Memory keeps what the disk refused; the next change tries again. */
+  const inBackground = (sessionId: string, work: () => Promise<unknown>) =>
+    enqueue(sessionId, work).catch(() => undefined)
+
+  function createKind<Value>({ prefix, encode, decode, isEmpty }: DraftKind<Value>) {
+    const cache = new Map<string, Value>()
+    const cleared = new Set<string>()
+    const pending = new Map<string, Pending>()
+    const keyOf = (sessionId: string) => `${prefix}.${encodeURIComponent(sessionId)}`
+    const cancel = (sessionId: string) => {
+      clock.clearTimeout(pending.get(sessionId)?.timer)
+      pending.delete(sessionId)
+    }
+    const persistIfCurrent = async (sessionId: string, value: Value, stored: string) => {
+      if (cleared.has(sessionId) || cache.get(sessionId) !== value) return
+      await inBackground(sessionId, () => store.setItem(keyOf(sessionId), stored))
+    }
+    const forget = (sessionId: string) => {
+      cancel(sessionId)
+      cache.delete(sessionId)
+      cleared.add(sessionId)
+    }
+    return {
+      prefix,
+      cache,
+      cleared,
+      pending,
+      keyOf,
+      cancel,
+      forget,
+      save(sessionId: string, value: Value) {
+        if (isEmpty(value)) {
+          forget(sessionId)
+          void inBackground(sessionId, () => store.removeItem(keyOf(sessionId)))
+          return
+        }
+        cache.set(sessionId, value)
+        cleared.delete(sessionId)
+        cancel(sessionId)
+        const stored = encode(value)
+        const timer = clock.setTimeout(() => {
+          pending.delete(sessionId)
+          void persistIfCurrent(sessionId, value, stored)
+        }, QUIET_MS)
+        pending.set(sessionId, { timer, stored })
+      },
+      readSync: (sessionId: string): Value | null => cache.get(sessionId) ?? null,
+      async read(sessionId: string): Promise<Value | null> {
+        if (!sessionId) return null
+        const isKnown = () => cache.has(sessionId) || cleared.has(sessionId)
+        if (isKnown()) return cache.get(sessionId) ?? null
+        const stored = await store.getItem(keyOf(sessionId)).catch(() => null)
+        // What was written or cleared meanwhile is newer than the disk.
+        if (isKnown()) return cache.get(sessionId) ?? null
+        const value = stored ? decode(stored) : null
+        if (value !== null) cache.set(sessionId, value)
+        return value
+      },
+      flush(sessionId: string): Promise<unknown> {
+        const waiting = pending.has(sessionId)
+        cancel(sessionId)
+        const value = cache.get(sessionId)
+        return waiting && value !== undefined ? persistIfCurrent(sessionId, value, encode(value)) : Promise.resolve()
+      },
+    }
+  }
+
+  const texts = createKind<string>({
+    prefix: TEXT_PREFIX,
+    encode: (text) => text,
+    decode: (stored) => stored,
+    isEmpty: (text) => text === '',
+  })
+  const documents = createKind<ComposerDocument>({
+    prefix: DOCUMENT_PREFIX,
+    encode: (document) => JSON.stringify(document),
+    decode: (stored) => parseStoredComposerDocument(parseJson(stored)),
+    isEmpty: ({ nodes }) => nodes.length === 0,
+  })
+  const kinds = [texts, documents]
+
+  function clearComposerDraft(id: string): void {
+    const sessionId = id.trim()
+    if (!sessionId) return
+    for (const kind of kinds) kind.forget(sessionId)
+    void inBackground(sessionId, () => store.multiRemove(kinds.map((kind) => kind.keyOf(sessionId))))
+  }
+
+  async function flushComposerDraftWrites(id?: string): Promise<void> {
+    const sessionId = id?.trim()
+    if (sessionId === '') return
+    const named = sessionId ? [sessionId] : [...new Set(kinds.flatMap((kind) => [...kind.pending.keys()]))]
+    await Promise.all(named.flatMap((one) => kinds.map((kind) => kind.flush(one))))
+    await Promise.all((sessionId ? [queues.get(sessionId)] : [...queues.values()]).map((queue) => queue?.idle))
+  }
+
+  return {
+    saveComposerDraft(id: string, text: string | null | undefined): void {
+      if (id.trim()) texts.save(id.trim(), text ?? '')
+    },
+    saveComposerDocumentDraft(id: string, document: ComposerDocument): void {
+      if (id.trim()) documents.save(id.trim(), document)
+    },
+    readComposerDraftSync: (id: string) => texts.readSync(id.trim()),
+    readComposerDocumentDraftSync: (id: string) => documents.readSync(id.trim()),
+    readComposerDraft: (id: string) => texts.read(id.trim()),
+    readComposerDocumentDraft: (id: string) => documents.read(id.trim()),
+    clearComposerDraft,
+    async consumeComposerDraft(id: string): Promise<string | null> {
+      const text = await texts.read(id.trim())
+      clearComposerDraft(id)
+      return text
+    },
+    async clearComposerDrafts(): Promise<void> {
+      for (const kind of kinds) {
+        for (const sessionId of [...kind.pending.keys()]) kind.cancel(sessionId)
+        kind.cache.clear()
+        kind.cleared.clear()
+      }
+      await Promise.all([...queues.values()].map((queue) => queue.idle))
+      const keys = await store.getAllKeys().catch(() => [])
+      const drafts = keys.filter((key) => kinds.some(({ prefix }) => key.startsWith(`${prefix}.`)))
+      await store.multiRemove(drafts).catch(() => undefined)
+    },
+    flushComposerDraftWrites,
+
+    /**
+     * After a send: wherever the sent input still stands as a draft, what remained in the composer takes its place. What
+     * the user has written since is left alone.
+     */
+    async reconcileCommittedComposerDraft(id: string, handoff: ComposerDraftHandoff, check: () => void): Promise<void> {
+      const sessionId = id.trim()
+      check()
+      await flushComposerDraftWrites(sessionId)
+      await enqueue(sessionId, async () => {
+        check()
+        const [storedDocument, storedText] = await Promise.all([
+          store.getItem(documents.keyOf(sessionId)),
+          store.getItem(texts.keyOf(sessionId)),
+        ])
+        check()
+        const stored = storedDocument === null ? null : parseStoredComposerDocument(parseJson(storedDocument))
+        if (storedDocument !== null && !stored) throw new Error('COMPOSER_DRAFT_INVALID')
+        const { before, after } = handoff
+        const isSent = (document: ComposerDocument) => composerDocumentsEqual(document, before)
+        const cached = documents.cache.get(sessionId)
+        const next = [cached, stored].find((document) => document && !isSent(document)) ?? after
+        const beforeText = composerDocumentProjectedText(before)
+        const cachedText = texts.cache.get(sessionId)
+        const isTextSent = cachedText === undefined || cachedText === beforeText
+        const nextText = isTextSent ? composerDocumentProjectedText(next) : cachedText
+        if (cached && isSent(cached)) {
+          documents.cache.set(sessionId, next)
+          documents.cancel(sessionId)
+        }
+        if (cachedText === beforeText) {
+          texts.cache.set(sessionId, nextText)
+          texts.cancel(sessionId)
+        }
+        if (stored && isSent(stored)) {
+          await store.setItem(documents.keyOf(sessionId), JSON.stringify(next))
+          check()
+        }
+        if (storedText === beforeText) {
+          await store.setItem(texts.keyOf(sessionId), nextText)
+          check()
+        }
+      })
+    },
+  }
+}

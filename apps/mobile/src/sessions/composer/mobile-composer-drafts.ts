@@ -1,0 +1,16 @@
+import { keyValueStore } from '@/platform/key-value-store'
+import { createComposerDrafts } from './composer-drafts'
+
+export const {
+  saveComposerDraft,
+  saveComposerDocumentDraft,
+  readComposerDraftSync,
+  readComposerDocumentDraftSync,
+  readComposerDraft,
+  readComposerDocumentDraft,
+  consumeComposerDraft,
+  clearComposerDraft,
+  clearComposerDrafts,
+  flushComposerDraftWrites,
+  reconcileCommittedComposerDraft,
+} = createComposerDrafts(keyValueStore)
