@@ -2,7 +2,7 @@ import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
 test('signs in, opens a task, writes, allows a command and finds everything again', async ({ page, world }) => {
-  const conversation = page.getByTestId('session.messages')
+  const conversation = page.getByTestId('session.messages').filter({ visible: true })
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(conversation.getByText('Plants it does not know get three days.')).toBeVisible()
@@ -10,7 +10,7 @@ test('signs in, opens a task, writes, allows a command and finds everything agai
   await page.getByTestId('composer.input').fill('Please run the tests')
   await page.getByRole('button', { name: 'Send' }).click()
   await expect(conversation.getByText('Please run the tests')).toBeVisible()
-  await expect(conversation.getByText('The tests will tell')).toBeVisible()
+  await expect(conversation.getByRole('button', { name: /^Working/ })).toBeVisible()
   // The connection breaks while the agent writes: what comes meanwhile must not be missing afterwards.
   await world.control.closeConnections({})
   await page.getByRole('button', { name: 'Allow once' }).click()

@@ -122,7 +122,7 @@ export function ScrollArea(props: ScrollAreaProps) {
       'data-testid': testID,
       role: accessibilityLabel ? 'region' : undefined,
       style: { ...scrollerStyle, ...(StyleSheet.flatten(style) as object) },
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: keys scroll what has the focus
+      // Keys scroll what has the focus.
       tabIndex: 0,
     },
     createElement('div', { ref: content, style: contentStyle }, children),
@@ -135,6 +135,8 @@ const scrollerStyle = {
   overflowX: 'hidden',
   overflowY: 'auto',
   overscrollBehavior: 'contain',
+  // A drag to the side is for what lies around the list.
+  touchAction: 'pan-y pinch-zoom',
   outlineOffset: -2,
 } as const
 const contentStyle = { display: 'flex', flexDirection: 'column' } as const

@@ -14,7 +14,7 @@ export function TextInput({ style, ...props }: ComponentProps<typeof PlatformTex
       selectionColor={colors.inputCaret}
       maxFontSizeMultiplier={MAX_FONT_SIZE_MULTIPLIER}
       {...props}
-      style={[{ fontFamily: textFont }, textFieldStyle(colors.inputCaret), style]}
+      style={[{ fontFamily: textFont }, textFieldStyle(colors.inputCaret, props.multiline), style]}
     />
   )
 }

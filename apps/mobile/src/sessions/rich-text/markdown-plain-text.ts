@@ -1,9 +1,18 @@
-/** A markdown text without its markers. */
-export function markdownPlainText(text: string): string {
-  return text
-    .replace(/^[ \t]*(?:#{1,6}[ \t]+|>[ \t]?|[-*+][ \t]+|\d+[.)][ \t]+|```.*)/gm, '')
-    .replace(/(?<!!)\[([^\]\n]*)\]\([^)\n]*\)/g, '$1')
-    .replace(/(\*\*|__|~~)(?=\S)(.+?)\1/g, '$2')
-    .replace(/`([^`\n]+)`/g, '$1')
-    .replace(/(?<![\w*])([*_])(?=\S)([^*_\n]+)\1(?![\w*])/g, '$2')
+import { parseMobileMarkdown } from './markdown-document'
+import type { MobileMarkdownBlock, MobileMarkdownInline } from './markdown-model'
+import { richAnswerText } from './rich-answer-text'
+
+const inlineText = (inline: MobileMarkdownInline) => (inline.type === 'image' ? inline.alt : inline.text)
+const textOf = (inlines: readonly MobileMarkdownInline[]) => inlines.map(inlineText).join('')
+
+function blockText(block: MobileMarkdownBlock): string {
+  if (block.type === 'table') return [block.header, ...block.rows.map(({ cells }) => cells)].flat().map(textOf).join(' ')
+  return 'inlines' in block ? textOf(block.inlines) : block.text
 }
+
+/** A markdown text without its markers. */
+export const markdownPlainText = (text: string): string => parseMobileMarkdown(text).map(blockText).join(' ')
+
+/** The same on one line, with rich blocks written out. */
+export const mobileMarkdownPreviewText = (text: string): string =>
+  markdownPlainText(richAnswerText(text)).replace(/\s+/g, ' ').trim()

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { InputProjection, MessageRow, PendingInteraction, SessionRecord } from 'tamber-shared/records'
 import { useAuth } from '@/auth/auth-context'
+import { awaitComputer } from '@/device-link/provider/await-computer'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { log } from '@/lib/log'
 import { remoteSessionStore } from '../store/remote-session-store'
 import { sessionMessageLifecycle } from '../store/session-message-lifecycle'
 
@@ -52,7 +54,8 @@ export function useSessionDetailSync(deviceId: string, deviceName: string, sessi
       })
       setState('ready')
     }
-    sync().catch(() => {
+    awaitComputer(sync).catch((error) => {
+      log('warn', 'recovery', 'session sync failed', { error: String(error) })
       if (current) setState((before) => (before === 'ready' ? before : 'failed'))
     })
     return () => {

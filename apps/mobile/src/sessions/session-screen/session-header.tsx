@@ -1,7 +1,10 @@
+import { PanelLeft } from 'lucide-react-native'
 import { View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
-import { useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, spacing, textStyles } from '@/theme/tokens'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { HomeHeaderGlassButton } from '@/ui/header-glass-button'
 import { ScreenBackButton } from '@/ui/screen-header'
 import { Text } from '@/ui/text'
 
@@ -9,10 +12,14 @@ interface SessionHeaderProps {
   title: string
   subtitle: string
   onBack: () => void
+  /** Where the list of tasks can come over the conversation. */
+  onOpenTaskList?: () => void
 }
 
-export function SessionHeader({ title, subtitle, onBack }: SessionHeaderProps) {
+export function SessionHeader({ title, subtitle, onBack, onOpenTaskList }: SessionHeaderProps) {
   const styles = useThemedStyles(createStyles)
+  const { colors } = useTheme()
+  const { t } = useTranslation()
   return (
     <View style={styles.header}>
       <ScreenBackButton onPress={onBack} testID="session.backButton" />
@@ -26,7 +33,17 @@ export function SessionHeader({ title, subtitle, onBack }: SessionHeaderProps) {
           </Text>
         ) : null}
       </View>
-      <View style={styles.slot} />
+      {onOpenTaskList ? (
+        <HomeHeaderGlassButton
+          accessibilityLabel={t('home.drawer.openA11y')}
+          onPress={onOpenTaskList}
+          testID="session.openTaskList"
+        >
+          <PanelLeft size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+        </HomeHeaderGlassButton>
+      ) : (
+        <View style={styles.slot} />
+      )}
     </View>
   )
 }

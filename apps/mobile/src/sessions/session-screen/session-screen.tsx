@@ -1,21 +1,27 @@
-import { useLocalSearchParams, useRouter } from 'expo-router'
-import { useCallback, useMemo } from 'react'
-import { FlatList, KeyboardAvoidingView, View } from 'react-native'
+import { useFocusEffect, useLocalSearchParams, useRouter } from 'expo-router'
+import { useCallback } from 'react'
+import { KeyboardAvoidingView, StyleSheet, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useAuth } from '@/auth/auth-context'
 import { awaitComputer } from '@/device-link/provider/await-computer'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import { ConversationPaneLayout, useOpenTaskList } from '@/home/panes/conversation-pane-layout'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
+import { drawerConversationTarget, switchDrawerSessionInPlace } from '@/ui/navigation/drawer-conversation'
+import type { ScreenNavigation } from '@/ui/navigation/front-screen'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
+import { recentTaskKey } from '@/ui/navigation/recent-task-key'
+import type { Destination } from '@/ui/navigation/task-list-destinations'
+import { RecentMessageHistories } from '@/ui/panes/recent-message-histories'
 import { Spinner } from '@/ui/spinner'
 import { Text } from '@/ui/text'
 import { ComposerBar } from '../composer/composer-bar'
 import { buildQueuedTextMessage } from '../composer/queued-text-message'
-import { MessageTextRow } from '../conversation-view/message-text-row'
 import { PermissionCard } from '../conversation-view/permission-card'
-import { messageKey } from '../store/message-identity'
+import { rememberRecentTask } from '../store/recent-tasks'
 import { remoteSessionStore } from '../store/remote-session-store'
 import {
   useRemoteSessionDetail,
@@ -25,11 +31,45 @@ import {
 } from '../store/use-session-store'
 import { useSessionDetailSync } from './session-detail-sync'
 import { SessionHeader } from './session-header'
+import { SessionMessages } from './session-messages'
 
-/** One task: what was said, what waits for an answer, and where to write. */
+/** One task, which the list beside it can turn into another one. */
 export function SessionScreen() {
   const params = useLocalSearchParams<{ sessionId: string; deviceId: string; deviceName?: string }>()
   const { sessionId = '', deviceId = '', deviceName = '' } = params
+  const { initialized } = useAuth()
+  useFocusEffect(
+    useCallback(() => {
+      // What is recent belongs to the account, so it must be known first.
+      if (initialized) rememberRecentTask({ params: { deviceId, deviceName, sessionId } })
+    }, [initialized, deviceId, deviceName, sessionId]),
+  )
+  return (
+    <ConversationPaneLayout currentSessionId={sessionId} aboveMessages turnTo={turnToSession}>
+      <SessionScreenContent
+        key={recentTaskKey(params)}
+        sessionId={sessionId}
+        deviceId={deviceId}
+        deviceName={deviceName}
+      />
+    </ConversationPaneLayout>
+  )
+}
+
+function turnToSession(destination: Destination, navigation: ScreenNavigation): boolean {
+  const target = drawerConversationTarget(destination)
+  if (target) switchDrawerSessionInPlace(navigation, target)
+  return target !== null
+}
+
+interface SessionProps {
+  sessionId: string
+  deviceId: string
+  deviceName: string
+}
+
+/** What was said, what waits for an answer, and where to write. */
+function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const router = useRouter()
@@ -40,7 +80,8 @@ export function SessionScreen() {
   const messages = useRemoteSessionMessages(sessionId)
   const { isRunning } = useSessionRunStatus(sessionId)
   const [interaction] = useSessionPendingInteractions(sessionId)
-  const newestFirst = useMemo(() => [...messages].reverse(), [messages])
+  const openTaskList = useOpenTaskList()
+  const ready = messages.length > 0 || sync === 'ready'
 
   const send = useCallback(
     async (text: string) => {
@@ -68,24 +109,25 @@ export function SessionScreen() {
       style={[styles.screen, { paddingTop: insets.top }]}
       testID="session.screen"
     >
-      <SessionHeader title={session?.title ?? ''} subtitle={place} onBack={() => goBackGuarded(router)} />
-      {messages.length === 0 && sync !== 'ready' ? (
-        <View style={styles.waiting}>
-          <Text style={styles.waitingText}>
-            {t(sync === 'failed' ? 'session.entry.failed' : 'session.entry.loading')}
-          </Text>
-          {sync === 'loading' ? <Spinner /> : null}
-        </View>
-      ) : (
-        <FlatList
-          inverted
-          data={newestFirst}
-          keyExtractor={messageKey}
-          renderItem={({ item }) => <MessageTextRow message={item} />}
-          contentContainerStyle={styles.messages}
-          testID="session.messages"
-        />
-      )}
+      <SessionHeader
+        title={session?.title ?? ''}
+        subtitle={place}
+        onBack={() => goBackGuarded(router)}
+        onOpenTaskList={openTaskList}
+      />
+      <View style={styles.conversation}>
+        <RecentMessageHistories activeKey={recentTaskKey({ deviceId, sessionId })} ready={ready}>
+          <SessionMessages deviceId={deviceId} sessionId={sessionId} />
+        </RecentMessageHistories>
+        {ready ? null : (
+          <View style={[StyleSheet.absoluteFill, styles.waiting]}>
+            <Text style={styles.waitingText}>
+              {t(sync === 'failed' ? 'session.entry.failed' : 'session.entry.loading')}
+            </Text>
+            {sync === 'loading' ? <Spinner /> : null}
+          </View>
+        )}
+      </View>
       {interaction ? (
         <PermissionCard
           key={interaction.request.requestId}
@@ -114,7 +156,7 @@ function projectOf(workingDir: unknown): string {
 const createStyles = (colors: Palette) =>
   ({
     screen: { flex: 1, backgroundColor: colors.surface },
-    messages: { paddingVertical: spacing.md },
-    waiting: { flex: 1, flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: spacing.md },
+    conversation: { flex: 1 },
+    waiting: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: spacing.md },
     waitingText: { ...textStyles.body, color: colors.textSecondary },
   }) as const

@@ -1,0 +1,136 @@
+import type { Locator, Page } from '@playwright/test'
+import { signInByEmail } from './sign-in'
+import { expect, test } from './world'
+
+const task = (page: Page, title: string) => page.getByRole('button', { name: new RegExp(`^${title}`) })
+const title = (page: Page) => page.getByTestId('session.title')
+/** Conversations that were left stay in the page, out of sight. */
+const message = (page: Page, text: string) =>
+  page.getByTestId('session.messages').getByText(text).filter({ visible: true })
+const topOf = async (place: Locator) => (await place.boundingBox())?.y
+
+async function scrollAt(page: Page, place: Locator, by: number) {
+  await place.hover()
+  await page.mouse.wheel(0, by)
+}
+
+/** Scrolls the home list, and tells where a task stands then. */
+async function scrolledHome(page: Page) {
+  const row = task(page, 'Sort the labels by name')
+  const first = await topOf(row)
+  await scrollAt(page, task(page, 'Add a reminder'), 150)
+  await expect.poll(() => topOf(row)).toBe((first ?? 0) - 150)
+  return { row, top: await topOf(row) }
+}
+
+/** A finger, which the browser may take for a scroll of its own. */
+async function touchScreen(page: Page) {
+  const client = await page.context().newCDPSession(page)
+  let at = { x: 0, y: 0 }
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd') =>
+    client.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [at] })
+  return {
+    async down(x: number, y: number) {
+      at = { x, y }
+      await send('touchStart')
+    },
+    async moveTo(x: number, y: number) {
+      const from = at
+      for (let step = 1; step <= 10; step++) {
+        at = { x: from.x + ((x - from.x) * step) / 10, y: from.y + ((y - from.y) * step) / 10 }
+        await send('touchMove')
+      }
+    },
+    up: () => send('touchEnd'),
+  }
+}
+
+test.describe('in a wide window', () => {
+  test.use({ viewport: { width: 1280, height: 600 }, isMobile: false })
+
+  test('the list stays beside the conversations, and each is found again as it was left', async ({ page, world }) => {
+    await signInByEmail(page, world)
+    const { row, top } = await scrolledHome(page)
+    await task(page, 'Walk through all beds').click()
+    await expect(message(page, 'What about bed 90?')).toBeInViewport()
+    expect(await topOf(row)).toBe(top)
+
+    await scrollAt(page, message(page, 'What about bed 90?'), -300)
+    await expect(message(page, 'What about bed 90?')).not.toBeInViewport()
+    const reading = await topOf(message(page, 'What about bed 89?'))
+    await task(page, 'Sort the labels by name').click()
+    await expect(title(page)).toHaveText('Sort the labels by name')
+    await expect(message(page, 'They are sorted by name now')).toBeInViewport()
+    await task(page, 'Walk through all beds').click()
+    await expect(title(page)).toHaveText('Walk through all beds')
+    await expect(message(page, 'What about bed 89?')).toBeInViewport()
+    expect(await topOf(message(page, 'What about bed 89?'))).toBe(reading)
+
+    // The divider follows the pointer as far as the list can be read.
+    await page.mouse.move(405, 300)
+    await page.mouse.down()
+    await page.mouse.move(250, 302, { steps: 8 })
+    await page.mouse.up()
+    await expect.poll(async () => (await page.getByTestId('session.screen').boundingBox())?.x).toBe(300)
+    expect((await page.getByTestId('home.taskList').boundingBox())?.width).toBe(299)
+
+    // Three picks from the list are one step away from where they began.
+    await page.getByRole('button', { name: 'Back' }).click()
+    await expect(title(page)).toHaveCount(0)
+    await expect(page).toHaveURL('/')
+  })
+})
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 412, height: 600 } })
+
+  test('coming back from a conversation finds the list at its place', async ({ page, world }) => {
+    await signInByEmail(page, world)
+    const { row, top } = await scrolledHome(page)
+    await row.click()
+    await expect(title(page)).toHaveText('Sort the labels by name')
+    await expect(row).toHaveCount(0)
+    await page.getByRole('button', { name: 'Back' }).click()
+    await expect(row).toBeInViewport()
+    expect(await topOf(row)).toBe(top)
+  })
+})
+
+test.describe('where a list has room only over the conversation', () => {
+  test.use({ viewport: { width: 700, height: 900 }, isMobile: false })
+
+  test('a pull brings it in with the finger, and a choice sends it away', async ({ page, world }) => {
+    await signInByEmail(page, world)
+    await task(page, 'Explain the watering rules').click()
+    await expect(message(page, 'Plants it does not know get three days.')).toBeVisible()
+
+    const drawer = page.getByTestId('sessionListDrawer')
+    const list = drawer.getByTestId('home.taskList')
+    const right = async () => {
+      const box = await list.boundingBox()
+      return box ? box.x + box.width : 0
+    }
+    const finger = await touchScreen(page)
+    await finger.down(100, 500)
+    await finger.moveTo(200, 502)
+    await expect.poll(right).toBeGreaterThan(60)
+    expect(await right()).toBeLessThan(110)
+    await finger.moveTo(350, 503)
+    await expect.poll(right).toBeGreaterThan(220)
+    await finger.up()
+    await expect.poll(right).toBeGreaterThan(395)
+
+    await drawer.getByRole('button', { name: /^Sort the labels by name/ }).click()
+    await expect(drawer).toHaveCount(0)
+    await expect(title(page)).toHaveText('Sort the labels by name')
+    await page.getByRole('button', { name: 'Open session list' }).click()
+    await expect.poll(right).toBeGreaterThan(395)
+    await finger.down(300, 400)
+    await finger.moveTo(120, 402)
+    await expect.poll(right).toBeLessThan(260)
+    await finger.up()
+    await expect(drawer).toHaveCount(0)
+    await page.getByRole('button', { name: 'Back' }).click()
+    await expect(page).toHaveURL('/')
+  })
+})

@@ -1,0 +1,105 @@
+import { View } from 'react-native'
+import { withKeys } from '@/lib/with-keys'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { FileTypeIcon } from '@/ui/file-type-icon'
+import { Text } from '@/ui/text'
+import type { MessageContentLayout } from '../../message-content-layout'
+import {
+  buildAttachmentPayload,
+  buildFilePayload,
+  type MessageAttachment,
+  type MessagePayload,
+} from '../../presentation/message-payload'
+import { summarizeMessagePayloadPreview } from '../../presentation/payload-summary'
+import { MediaPreview } from '../media/media-preview'
+import { ContentOpenButton } from '../payload/content-open-button'
+import type { MessageRowActions } from '../row-actions'
+
+interface AttachmentStripProps {
+  attachments: readonly MessageAttachment[]
+  align: 'left' | 'right'
+  layout: MessageContentLayout
+  onOpen?: (payload: MessagePayload) => void
+  onResolveRemoteMedia?: MessageRowActions['onResolveRemoteMedia']
+}
+
+/** What was sent along with a message: pictures first, then files. */
+export function AttachmentStrip({ attachments, align, layout, onOpen, onResolveRemoteMedia }: AttachmentStripProps) {
+  const images = attachments.filter(({ kind }) => kind === 'image')
+  const files = attachments.filter(({ kind }) => kind !== 'image')
+  const side = align === 'right' ? 'flex-end' : 'flex-start'
+  const open = (attachment: MessageAttachment) => onOpen && (() => onOpen(buildAttachmentPayload(attachment)))
+  return (
+    <View style={{ gap: layout.attachmentGap, alignSelf: side }}>
+      {images.length > 0 ? (
+        <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: layout.attachmentGap, justifyContent: side }}>
+          {withKeys(images, ({ uri, name }) => uri ?? name).map(({ key, item: image }) => (
+            <MediaPreview
+              key={key}
+              label={image.name}
+              layout={layout}
+              media={{ kind: 'image', url: image.uri ?? '', previewable: image.previewable }}
+              onOpen={open(image)}
+              onResolveRemoteMedia={onResolveRemoteMedia}
+              variant="attachment"
+            />
+          ))}
+        </View>
+      ) : null}
+      {withKeys(files, ({ path, name }) => path ?? name).map(({ key, item: file }) => (
+        <FileChip key={key} layout={layout} name={file.name} path={file.path} onOpen={open(file)} />
+      ))}
+    </View>
+  )
+}
+
+interface FileChipProps {
+  layout: MessageContentLayout
+  name: string
+  path?: string
+  onOpen?: () => void
+  presentationOnly?: boolean
+}
+
+export function FileChip({ layout, name, path, onOpen, presentationOnly }: FileChipProps) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const summary = summarizeMessagePayloadPreview(buildFilePayload(name, path ?? ''))
+  return (
+    <ContentOpenButton
+      accessibilityLabel={`${summary?.actionLabel ?? ''} ${name}`.trim()}
+      onPress={onOpen}
+      presentationOnly={presentationOnly}
+      style={[styles.chip, { maxWidth: layout.fileChipMaxWidth, minHeight: layout.fileChipMinHeight }]}
+      testID="message.fileChip"
+    >
+      <View style={[styles.icon, { width: layout.fileChipIconWidth }]}>
+        <FileTypeIcon
+          name={name || path || ''}
+          size={iconSize.sm}
+          strokeWidth={iconStroke.regular}
+          color={colors.textSecondary}
+        />
+      </View>
+      <Text numberOfLines={1} style={styles.name}>
+        {summary?.title ?? name}
+      </Text>
+    </ContentOpenButton>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    chip: {
+      flexDirection: 'row',
+      alignItems: 'center',
+      paddingRight: spacing.md,
+      borderRadius: radius.control,
+      borderWidth: 1,
+      borderColor: colors.border,
+    },
+    icon: { alignItems: 'center' },
+    name: { ...textStyles.footnote, flexShrink: 1, color: colors.textPrimary },
+  }) as const

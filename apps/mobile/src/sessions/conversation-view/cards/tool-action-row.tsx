@@ -1,0 +1,115 @@
+import { View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { iconSize, spacing, textStyles } from '@/theme/tokens'
+import { Chevron } from '@/ui/chevron'
+import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
+import type { NormalizedMessage } from '../../conversation/normalized-message'
+import type { MessageContentLayout } from '../../message-content-layout'
+import { buildMediaPayload } from '../../presentation/message-payload'
+import { readToolProcessMedia } from '../../presentation/process-media'
+import type { ToolRowPresentation } from '../../presentation/tool-row'
+import { MediaPreview } from '../media/media-preview'
+import { ContentOpenButton } from '../payload/content-open-button'
+import { DiffPreview } from '../payload/diff-preview'
+import { ToolResultPreview } from '../payload/tool-result-preview'
+import type { MessageRowActions } from '../row-actions'
+import { useFoldableExpandedState } from './expanded-blocks'
+import { ProjectedToolInputButton } from './projected-tool-input-button'
+import { ToolRowStatusIcon } from './tool-row-status-icon'
+
+interface ToolActionRowProps {
+  actions: MessageRowActions
+  contentLayout: MessageContentLayout
+  onOpenInput?: () => void
+  row: ToolRowPresentation
+  rowKey?: string
+  tool: NormalizedMessage
+}
+
+const lastSegment = (url: string) => url.split(/[?#]/)[0]?.split('/').filter(Boolean).at(-1) ?? url
+
+/** One thing that the agent did; what it gave in and got out is a touch away. */
+export function ToolActionRow({ actions, contentLayout, onOpenInput, row, rowKey, tool }: ToolActionRowProps) {
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const [expanded, toggle] = useFoldableExpandedState(`toolrow-${rowKey ?? tool.key}`)
+  const canOpen = Boolean(row.detail || tool.body || tool.diff || tool.secondaryBody || onOpenInput)
+  const isOpen = expanded && canOpen
+  const plainText = row.detail ?? tool.body
+  return (
+    <View style={styles.row} testID="message.toolRow">
+      <Touchable
+        accessibilityLabel={t(`message.renderer.${isOpen ? 'collapse' : 'expand'}Row`, { label: row.label })}
+        accessibilityState={{ expanded: isOpen }}
+        disabled={!canOpen}
+        disabledStyle={null}
+        hitSlop={{ top: 10, bottom: 10 }}
+        onPress={toggle}
+        testID="message.toolRowToggle"
+        style={styles.header}
+      >
+        <ToolRowStatusIcon hasError={row.hasError} status={row.status} />
+        <Text numberOfLines={1} style={styles.label}>
+          {row.label}
+        </Text>
+        {canOpen ? <Chevron direction={isOpen ? 'down' : 'right'} size={iconSize.glyph} /> : null}
+      </Touchable>
+      {readToolProcessMedia(tool.secondaryBody ?? '').map((entry) => {
+        const media = { ...entry, previewable: false }
+        const label = lastSegment(entry.url)
+        return (
+          <MediaPreview
+            key={entry.url}
+            label={label}
+            layout={contentLayout}
+            media={media}
+            onOpen={actions.onOpenPayload && (() => actions.onOpenPayload?.(buildMediaPayload(media, label)))}
+            onResolveRemoteMedia={actions.onResolveRemoteMedia}
+            variant={entry.kind === 'image' ? 'attachment' : 'card'}
+          />
+        )
+      })}
+      {isOpen ? (
+        <View style={styles.details}>
+          {plainText ? (
+            <Text selectable style={styles.detail}>
+              {plainText}
+            </Text>
+          ) : null}
+          {tool.toolInputProjection ? (
+            <ProjectedToolInputButton
+              key={tool.toolInputProjection.toolUseMessageId}
+              actions={actions}
+              projection={tool.toolInputProjection}
+            />
+          ) : onOpenInput ? (
+            <ContentOpenButton
+              accessibilityLabel={t('message.renderer.viewToolInput')}
+              onPress={onOpenInput}
+              testID="message.toolInputPayloadButton"
+            >
+              <Text style={styles.link}>{t('message.renderer.viewToolInput')}</Text>
+            </ContentOpenButton>
+          ) : null}
+          {tool.diff ? <DiffPreview diff={tool.diff} layout={contentLayout} onOpen={actions.onOpenPayload} /> : null}
+          {tool.secondaryBody ? (
+            <ToolResultPreview layout={contentLayout} tool={tool} onOpen={actions.onOpenPayload} />
+          ) : null}
+        </View>
+      ) : null}
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    row: { gap: spacing.xs },
+    header: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 28 },
+    label: { ...textStyles.footnote, flex: 1, minWidth: 0, color: colors.textSecondary },
+    details: { gap: spacing.sm, paddingLeft: iconSize.md + spacing.sm, paddingBottom: spacing.sm },
+    detail: { ...textStyles.footnote, color: colors.textSecondary },
+    link: { ...textStyles.footnote, color: colors.cta },
+  }) as const

@@ -1,0 +1,37 @@
+import { useMemo } from 'react'
+import { useTranslation } from '@/i18n/use-translation'
+import type { MobileActivityMessage } from '../../conversation/mobile-work-activities'
+import type { MessageContentLayout } from '../../message-content-layout'
+import { summarizeToolRowPresentation } from '../../presentation/tool-row'
+import type { ToolActivity } from '../../presentation/work-activities'
+import type { MessageRowActions } from '../row-actions'
+import { ToolActionRow } from './tool-action-row'
+
+interface WorkToolActivityRowProps {
+  actions: MessageRowActions
+  activity: ToolActivity<MobileActivityMessage>
+  contentLayout: MessageContentLayout
+  onOpenInput?: () => void
+}
+
+export function WorkToolActivityRow({ actions, activity, contentLayout, onOpenInput }: WorkToolActivityRowProps) {
+  const { language } = useTranslation()
+  const { isSessionStreaming } = actions
+  const { intentOverride, key, message, status } = activity
+  const tool = message.normalized
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the texts follow the language
+  const row = useMemo(
+    () => summarizeToolRowPresentation(tool, { isSessionStreaming, intentOverride, statusOverride: status }),
+    [tool, isSessionStreaming, intentOverride, status, language],
+  )
+  return (
+    <ToolActionRow
+      actions={actions}
+      contentLayout={contentLayout}
+      onOpenInput={onOpenInput}
+      row={row}
+      rowKey={key}
+      tool={tool}
+    />
+  )
+}

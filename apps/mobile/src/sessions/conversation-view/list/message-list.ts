@@ -1,0 +1,444 @@
+import { type Clock, systemClock } from '@/lib/clock'
+import { log } from '@/lib/log'
+import { createStore } from '@/lib/store'
+import type { ScrollAreaHandle, ScrollHand } from '@/platform/scroll-area-types'
+import type { MessageRenderItem } from '../../conversation/render-items'
+import { RichContentRuntime } from '../../rich-text/rich-content-runtime'
+import { type Frames, screenFrames } from './frames'
+import {
+  captureMobileHistoryAnchor,
+  type MessageListLayoutState,
+  type MobileHistoryAnchor,
+  mobileHistoryTopOffsetAdjustment,
+  mobileMessageHistoryAnchorIdentity,
+  mobileMessageHistoryOnlyExpandedFirstWorkGroup,
+  mobileMessageHistoryRowKeyByIdentity,
+  resolveMobileHistoryAnchorOffset,
+} from './history-anchor'
+import { distanceFromEnd, type MessageListMetrics, mobileMessageListEndOffset } from './list-metrics'
+import { MessageListVisibility } from './message-list-visibility'
+import { OlderHistory, type OlderHistorySource } from './older-history'
+import { ProcessDisclosureViewport } from './process-disclosure'
+import { readReadingPosition, saveReadingPosition } from './reading-positions'
+import { nextWindow, RowPlaces, type RowWindow, windowAround } from './row-window'
+import { createScrollDebugSampler } from './scroll-debug-sampler'
+import {
+  MOBILE_ANCHOR_VERIFY_TOLERANCE,
+  resolveMobileNearBottomOnScroll,
+  shouldPreserveMobileHistoryBrowseIntent,
+  shouldUnpinMobileFollowOnDrag,
+} from './scroll-decisions'
+import { createMobileTailFollower, type MobileTailFollower } from './tail-follower'
+
+const RESTORE_MS = 1500
+const MAX_RESTORE_CORRECTIONS = 20
+const ANIMATED_SCROLL_MS = 400
+const PROGRAMMATIC_SCROLL_MS = 100
+const NO_METRICS: MessageListMetrics = { contentHeight: 0, offsetY: 0, viewportHeight: 0 }
+
+/** What the screen tells the list on every draw. */
+export interface MessageListFacts extends OlderHistorySource {
+  remoteDeviceId: string
+  bottomOverlayHeight: number
+  /** Whether the list may move itself, and whether it is the one being looked at. */
+  mayPosition: boolean
+  isActive: boolean
+  /** Reveals this row instead of going to the end or to where reading stopped. */
+  focusKey?: string
+}
+
+interface ListEnvironment {
+  clock?: Clock
+  frames?: Frames
+  ownsAnchor?: boolean
+}
+
+/** Where one conversation's list stands, and everything that moves it. Draws nothing. */
+export class MessageList {
+  /** The button that leads to the end, and its dot. */
+  readonly jump = createStore({ visible: false, hasNew: false })
+  readonly revealed = createStore(false)
+  /** False while everything fits the screen and there is nowhere to jump to. */
+  readonly overflows = createStore(false)
+  readonly window = createStore<RowWindow>({ first: null, last: null })
+  readonly visibility = new MessageListVisibility()
+  readonly richContent = new RichContentRuntime()
+  readonly disclosure: ProcessDisclosureViewport
+  readonly older: OlderHistory
+  private readonly follower: MobileTailFollower
+  private readonly heights = new Map<string, number>()
+  private readonly drawnKeys = new Map<string, string>()
+  private readonly sampleDebug = createScrollDebugSampler()
+  private readonly conversation: string
+  private readonly clock: Clock
+  private readonly frames: Frames
+  private places = new RowPlaces<MessageRenderItem>([], this.heights)
+  private facts: MessageListFacts | null = null
+  private view: ScrollAreaHandle | null = null
+  private metrics = NO_METRICS
+  private placed = false
+  private nearBottom = true
+  private hand: ScrollHand = 'rest'
+  private dragStartOffsetY: number | null = null
+  private scrollSequence = 0
+  private programmaticUntil = 0
+  private animatedUntil = 0
+  private layoutSettleAt = 0
+  private reopening: { anchor: MobileHistoryAnchor; expires: number; corrections: number } | null = null
+  private correctionFrame: number | null = null
+
+  constructor(
+    conversation: string,
+    { clock = systemClock, frames = screenFrames, ownsAnchor = false }: ListEnvironment = {},
+  ) {
+    this.conversation = conversation
+    this.clock = clock
+    this.frames = frames
+    this.disclosure = new ProcessDisclosureViewport({
+      read: () => this.metrics,
+      suspendFollow: () => this.setNearBottom(false),
+      onResume: () => this.setNearBottom(true),
+    })
+    this.older = new OlderHistory({
+      source: () => this.facts ?? { action: { visible: false, disabled: true }, progressKey: null },
+      isActive: () => this.facts?.isActive === true,
+      isRevealed: () => this.revealed.get(),
+      layout: () => this.layout(),
+      metrics: () => this.metrics,
+      scrollSequence: () => this.scrollSequence,
+      scrollTo: (offsetY) => this.scrollTo(offsetY),
+      leaveEnd: () => this.setNearBottom(false),
+      ...{ ownsAnchor, clock, frames },
+    })
+    this.follower = createMobileTailFollower(
+      {
+        read: () => ({
+          stickToLatest: this.nearBottom,
+          userControllingScroll: this.hand !== 'rest',
+          preservingHistory: this.older.reading,
+          animatedScrollUntil: this.animatedUntil,
+          layoutSettleAt: this.layoutSettleAt,
+          metrics: this.metrics,
+        }),
+        seekEnd: ({ animated }) => this.scrollTo(mobileMessageListEndOffset(this.metrics), animated),
+        correctOffset: (offsetY) => this.scrollTo(offsetY),
+      },
+      { clock, frames },
+    )
+  }
+
+  attach(view: ScrollAreaHandle | null): void {
+    this.view = view
+  }
+
+  dispose(): void {
+    this.follower.reset()
+    this.older.dispose()
+    this.richContent.clear()
+    if (this.correctionFrame !== null) this.frames.cancel(this.correctionFrame)
+  }
+
+  tell(facts: MessageListFacts): void {
+    this.facts = facts
+  }
+
+  /** The places of the rows as they are about to be drawn; asked again with the same rows it answers the same. */
+  placesOf(rows: readonly MessageRenderItem[]): RowPlaces<MessageRenderItem> {
+    return rows === this.places.rows ? this.places : new RowPlaces(rows, this.heights)
+  }
+
+  /**
+   * The key under which a row is drawn. When older activity joins the run of work at the top, that run gets another
+   * key but stays the row that it was on screen.
+   */
+  drawnKey(key: string): string {
+    return this.drawnKeys.get(key) ?? key
+  }
+
+  /** Before the rows are drawn: true when the first of them goes on as another run of work. */
+  regroup(next: readonly MessageRenderItem[]): void {
+    const { rows } = this.places
+    const [before] = rows
+    const [after] = next
+    if (!before || !after || rows === next || !mobileMessageHistoryOnlyExpandedFirstWorkGroup(rows, next)) return
+    this.drawnKeys.set(after.key, this.drawnKey(before.key))
+  }
+
+  /** After the rows have been drawn. */
+  itemsChanged(places: RowPlaces<MessageRenderItem>): void {
+    const previous = this.places
+    if (places === previous) return
+    this.places = places
+    this.layoutSettleAt = this.clock.now()
+    const lastKey = previous.rows.at(-1)?.key
+    const grew = lastKey !== undefined && places.rows.at(-1)?.key !== lastKey
+    if (grew && !this.nearBottom) this.jump.set((jump) => ({ ...jump, hasNew: true }))
+    // A browser holds the rows on screen in their place, except at the very start of the list.
+    if (this.placed && !this.nearBottom && this.metrics.offsetY <= 0 && previous.rows.length > 0) {
+      const anchor = captureMobileHistoryAnchor(this.layoutOf(previous), keyOf, mobileMessageHistoryAnchorIdentity)
+      const target = anchor && resolveMobileHistoryAnchorOffset(anchor, this.layoutOf(places))
+      if (target) this.scrollTo(target)
+    }
+    if (!this.placed && places.rows.length > 0) this.reveal()
+    else this.updateWindow()
+    this.older.itemsChanged()
+    this.older.check()
+  }
+
+  heightChanged(key: string, height: number): void {
+    if (this.heights.get(key) === height) return
+    this.heights.set(key, height)
+    this.places.invalidate()
+  }
+
+  resized(metrics: MessageListMetrics): void {
+    this.metrics = metrics
+    this.overflows.set(metrics.contentHeight > metrics.viewportHeight + 1)
+    if (!this.placed && this.places.rows.length > 0) this.reveal()
+    this.updateWindow()
+    if (this.reopening) this.requestCorrection()
+    else this.follower.contentChanged()
+    this.older.check()
+  }
+
+  handMoved(hand: ScrollHand): void {
+    const wasDragging = this.hand === 'drag'
+    this.hand = hand
+    if (hand === 'drag') {
+      this.dragStartOffsetY ??= this.metrics.offsetY
+      this.programmaticUntil = 0
+      this.animatedUntil = 0
+      this.reopening = null
+      // At the very top there is nothing left to scroll, and no event that would tell of the wish.
+      if (this.metrics.offsetY <= MOBILE_ANCHOR_VERIFY_TOLERANCE) this.older.wantOlder()
+      this.older.check()
+      return
+    }
+    if (wasDragging) this.scrolled(this.metrics, true)
+    if (hand === 'rest') {
+      this.dragStartOffsetY = null
+      this.follower.reconcile()
+    }
+  }
+
+  scrolled(metrics: MessageListMetrics, final = false): void {
+    this.richContent.onScroll()
+    const { facts } = this
+    if (!facts?.mayPosition) return
+    const dragging = this.hand === 'drag' || (final && this.dragStartOffsetY !== null)
+    const userControls = dragging || this.hand === 'coast'
+    const previousOffset = this.metrics.offsetY
+    const delta = metrics.offsetY - previousOffset
+    this.scrollSequence++
+    const atEnd = distanceFromEnd(metrics) <= 1
+    const resumed = this.disclosure.scroll(metrics.offsetY, previousOffset, userControls, atEnd)
+    this.metrics = metrics
+    this.updateWindow()
+    this.finishReopening()
+    if (!facts.isActive) return
+    this.debug(dragging, final)
+    if (this.older.reading) {
+      if (userControls) {
+        this.older.userTookControl()
+        this.savePosition(false)
+      }
+      return
+    }
+    if (userControls && delta < 0) this.older.wantOlder()
+    this.decideNearBottom({ dragging, userControls, resumed, delta })
+    this.older.check(metrics)
+    if (!this.reopening) this.savePosition(this.nearBottom)
+  }
+
+  /** To the newest message, wherever the reader is. */
+  toEnd(animated = true): void {
+    this.disclosure.resume()
+    this.older.userScrolledForOlder = false
+    this.reopening = null
+    this.setNearBottom(true)
+    this.window.set({
+      first: windowAround(this.places, this.places.end, this.metrics.viewportHeight).first,
+      last: null,
+    })
+    this.follower.requestEnd({ animated }, true)
+  }
+
+  /** Puts a row at the top of the screen. */
+  showRow(key: string, viewportOffset = 0): void {
+    const index = this.places.indexOf(key)
+    if (index < 0) return
+    this.setNearBottom(false)
+    this.reopening = { anchor: { key, viewportOffset }, expires: this.clock.now() + RESTORE_MS, corrections: 0 }
+    this.window.set(windowAround(this.places, this.places.top(index), this.metrics.viewportHeight))
+    this.requestCorrection()
+  }
+
+  private layoutOf(places: RowPlaces<MessageRenderItem>) {
+    const { offsetY, viewportHeight, contentHeight } = this.metrics
+    const layout: MessageListLayoutState & { data: readonly MessageRenderItem[] } = {
+      data: places.rows,
+      start: places.indexAt(offsetY),
+      scroll: offsetY,
+      scrollLength: viewportHeight,
+      contentLength: contentHeight,
+      positionAtIndex: (index) => (Number.isFinite(places.height(index)) ? places.top(index) : Number.NaN),
+      sizeAtIndex: (index) => places.height(index),
+      positionByKey: (key) => layout.positionAtIndex(places.indexOf(key)),
+      keyByIdentity: (identity) => mobileMessageHistoryRowKeyByIdentity(places.rows, identity),
+    }
+    const footerSize = this.disclosure.footerHeight.get()
+    layout.topOffsetAdjustment = mobileHistoryTopOffsetAdjustment(layout, {
+      baseTopOffset: 0,
+      footerSize,
+      bottomPadding: 0,
+    })
+    return layout
+  }
+
+  private layout() {
+    return this.view && this.metrics.viewportHeight > 0 ? this.layoutOf(this.places) : null
+  }
+
+  private scrollTo(offsetY: number, animated = false): void {
+    if (!this.view || Math.abs(offsetY - this.metrics.offsetY) < 0.5) return
+    const now = this.clock.now()
+    this.animatedUntil = animated ? now + ANIMATED_SCROLL_MS : 0
+    this.programmaticUntil = now + (animated ? ANIMATED_SCROLL_MS : PROGRAMMATIC_SCROLL_MS)
+    this.view.scrollTo(offsetY, animated)
+    if (!animated) this.metrics = this.view.metrics()
+  }
+
+  private setNearBottom(nearBottom: boolean): void {
+    this.nearBottom = nearBottom
+    const { visible, hasNew } = this.jump.get()
+    if (visible === nearBottom || (nearBottom && hasNew)) this.jump.set({ visible: !nearBottom, hasNew: false })
+  }
+
+  private decideNearBottom(scroll: {
+    dragging: boolean
+    userControls: boolean
+    resumed: boolean
+    delta: number
+  }): void {
+    const { dragging, userControls, resumed, delta } = scroll
+    const { metrics, dragStartOffsetY } = this
+    if (this.nearBottom && shouldUnpinMobileFollowOnDrag({ dragging, dragStartOffsetY, metrics })) {
+      this.setNearBottom(false)
+      return
+    }
+    const was = this.nearBottom
+    const historyBrowseIntent = (this.older.userScrolledForOlder || this.disclosure.inspecting) && !was
+    if (
+      shouldPreserveMobileHistoryBrowseIntent({ historyBrowseIntent, userControllingScroll: userControls }) ||
+      this.disclosure.inspecting
+    ) {
+      this.setNearBottom(false)
+      return
+    }
+    const nearBottom =
+      resumed ||
+      (was && this.hand !== 'coast') ||
+      resolveMobileNearBottomOnScroll({
+        wasNearBottom: was,
+        metrics,
+        programmaticScrollInFlight: this.clock.now() < this.programmaticUntil,
+        scrollDelta: delta,
+        bottomOverlayHeight: this.facts?.bottomOverlayHeight ?? 0,
+      })
+    if (!was && nearBottom && delta > 0) this.older.userScrolledForOlder = false
+    this.setNearBottom(nearBottom)
+  }
+
+  /** Puts the list in its place before anyone sees it. */
+  private reveal(): void {
+    if (this.placed || !this.view || this.metrics.viewportHeight <= 0) return
+    this.placed = true
+    const { focusKey } = this.facts ?? {}
+    const position = readReadingPosition(this.conversation)
+    const identityKey = position?.anchor.identityKey
+    const key =
+      (identityKey && mobileMessageHistoryRowKeyByIdentity(this.places.rows, identityKey)) ?? position?.anchor.key
+    if (focusKey) this.showRow(focusKey)
+    else if (position && !position.atEnd && key && this.places.indexOf(key) >= 0) {
+      this.showRow(key, position.anchor.viewportOffset)
+      if (this.reopening) this.reopening.anchor = position.anchor
+    } else {
+      this.setNearBottom(true)
+      this.updateWindow()
+      this.follower.requestEnd({ animated: false }, true)
+    }
+    this.frames.request(() => this.frames.request(() => this.revealed.set(true)))
+  }
+
+  private updateWindow(): void {
+    const { viewportHeight, offsetY } = this.metrics
+    const { places } = this
+    if (places.rows.length === 0 || viewportHeight <= 0) return
+    // A list that follows its end draws that end, also before it has scrolled there.
+    const top = this.nearBottom ? Math.max(offsetY, places.end - viewportHeight) : offsetY
+    if (!this.reopening) this.window.set((window) => nextWindow(places, window, top, viewportHeight))
+    const first = places.indexAt(offsetY)
+    const last = places.indexAt(offsetY + viewportHeight)
+    this.visibility.update(places.rows.slice(first, last + 1).map(({ key }) => ({ key, isViewable: true })))
+  }
+
+  private savePosition(atEnd: boolean): void {
+    const { contentHeight, viewportHeight } = this.metrics
+    if (!this.placed || viewportHeight <= 0 || contentHeight < viewportHeight) return
+    if (this.clock.now() < this.programmaticUntil) return
+    const layout = this.layout()
+    const anchor = layout && captureMobileHistoryAnchor(layout, keyOf, mobileMessageHistoryAnchorIdentity)
+    if (anchor) saveReadingPosition(this.conversation, { anchor, atEnd })
+  }
+
+  private reopeningTarget(): number | undefined {
+    const { reopening } = this
+    const layout = reopening && this.layout()
+    return layout ? resolveMobileHistoryAnchorOffset(reopening.anchor, layout) : undefined
+  }
+
+  private finishReopening(): void {
+    const target = this.reopeningTarget()
+    if (target === undefined || Math.abs(this.metrics.offsetY - target) > MOBILE_ANCHOR_VERIFY_TOLERANCE) return
+    this.reopening = null
+    this.updateWindow()
+  }
+
+  private requestCorrection(): void {
+    if (!this.facts?.mayPosition || !this.reopening || this.correctionFrame !== null) return
+    this.correctionFrame = this.frames.request(() => {
+      this.correctionFrame = null
+      const { reopening } = this
+      if (!reopening || !this.facts?.mayPosition) return
+      if (this.clock.now() > reopening.expires || reopening.corrections >= MAX_RESTORE_CORRECTIONS) {
+        this.reopening = null
+        return
+      }
+      const target = this.reopeningTarget()
+      if (target !== undefined) {
+        reopening.corrections++
+        this.scrollTo(target)
+        this.finishReopening()
+      }
+      this.requestCorrection()
+    })
+  }
+
+  private debug(dragging: boolean, final: boolean): void {
+    const { nearBottom, older } = this
+    const momentum = this.hand === 'coast'
+    const code = Number(dragging) | (Number(momentum) << 1) | (Number(older.reading) << 2) | (Number(nearBottom) << 3)
+    if (!this.sampleDebug(code, final)) return
+    log('debug', 'scroll', 'list scroll', {
+      hostRef: this.facts?.remoteDeviceId.slice(0, 8),
+      sessionRef: this.conversation.slice(0, 8),
+      itemCount: this.places.rows.length,
+      initialAnchorDone: this.placed,
+      reopening: this.reopening !== null,
+      readingOlder: older.reading,
+      ...{ ...this.metrics, dragging, momentum, nearBottom },
+    })
+  }
+}
+
+const keyOf = ({ key }: { key: string }) => key

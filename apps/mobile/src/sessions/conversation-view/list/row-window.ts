@@ -1,0 +1,115 @@
+interface Keyed {
+  key: string
+}
+
+/** What a row counts for until it has been drawn once. */
+const ESTIMATED_HEIGHT = 120
+/** Rows drawn beyond each edge of the screen, in screens: far enough for a fling. */
+const DRAWN_AHEAD = 2
+/** A window is kept while this much stays drawn beyond the screen. */
+const MUST_STAY_DRAWN = 1
+
+/** The rows that are drawn, by key so that it survives changes of the list; null is an end of the list. */
+export interface RowWindow {
+  first: string | null
+  last: string | null
+}
+export interface DrawnRows<Row> {
+  rows: readonly Row[]
+  /** The space that stands for the rows above and below. */
+  above: number
+  below: number
+}
+
+/** Where the rows of one list stand, measured where they have been drawn and estimated elsewhere. */
+export class RowPlaces<Row extends Keyed = Keyed> {
+  readonly rows: readonly Row[]
+  private readonly heights: ReadonlyMap<string, number>
+  private tops: Float64Array | null = null
+  private indexes: Map<string, number> | null = null
+
+  constructor(rows: readonly Row[], heights: ReadonlyMap<string, number>) {
+    this.rows = rows
+    this.heights = heights
+  }
+
+  /** After a height has changed. */
+  invalidate(): void {
+    this.tops = null
+  }
+
+  indexOf(key: string): number {
+    this.indexes ??= new Map(this.rows.map((row, index) => [row.key, index]))
+    return this.indexes.get(key) ?? -1
+  }
+
+  height(index: number): number {
+    const row = this.rows[index]
+    return (row && this.heights.get(row.key)) ?? Number.NaN
+  }
+
+  /** The top of a row; one past the last gives the height of them all. */
+  top(index: number): number {
+    if (!this.tops) {
+      const tops = new Float64Array(this.rows.length + 1)
+      for (const [at, row] of this.rows.entries()) {
+        tops[at + 1] = (tops[at] as number) + (this.heights.get(row.key) ?? ESTIMATED_HEIGHT)
+      }
+      this.tops = tops
+    }
+    return this.tops[index] ?? Number.NaN
+  }
+
+  get end(): number {
+    return this.top(this.rows.length)
+  }
+
+  /** The row that covers an offset; the nearest one outside the list. */
+  indexAt(offset: number): number {
+    let low = 0
+    let high = this.rows.length - 1
+    while (low < high) {
+      const middle = Math.ceil((low + high) / 2)
+      if (this.top(middle) <= offset) low = middle
+      else high = middle - 1
+    }
+    return low
+  }
+}
+
+function edgesOf(places: RowPlaces, { first, last }: RowWindow): [number, number] {
+  const end = places.rows.length - 1
+  const from = first === null ? 0 : places.indexOf(first)
+  const to = last === null ? end : places.indexOf(last)
+  return [from, to]
+}
+
+export function drawnRows<Row extends Keyed>(places: RowPlaces<Row>, window: RowWindow): DrawnRows<Row> {
+  const [from, to] = edgesOf(places, window)
+  return {
+    rows: places.rows.slice(from, to + 1),
+    above: places.top(from),
+    below: places.end - places.top(to + 1),
+  }
+}
+
+/** The window around a stretch of the list, in points from its start. */
+export function windowAround(places: RowPlaces, top: number, viewport: number): RowWindow {
+  const ahead = DRAWN_AHEAD * viewport
+  const from = places.indexAt(top - ahead)
+  const to = places.indexAt(top + viewport + ahead)
+  return {
+    first: from === 0 ? null : (places.rows[from]?.key ?? null),
+    last: to >= places.rows.length - 1 ? null : (places.rows[to]?.key ?? null),
+  }
+}
+
+/** The same window while it still reaches far enough, else the next one. */
+export function nextWindow(places: RowPlaces, window: RowWindow, top: number, viewport: number): RowWindow {
+  const [from, to] = edgesOf(places, window)
+  if (from < 0 || to < 0) return windowAround(places, top, viewport)
+  const margin = MUST_STAY_DRAWN * viewport
+  const reachesUp = from === 0 || places.top(from) <= top - margin
+  const reachesDown = to >= places.rows.length - 1 || places.top(to + 1) >= top + viewport + margin
+  return reachesUp && reachesDown ? window : windowAround(places, top, viewport)
+}

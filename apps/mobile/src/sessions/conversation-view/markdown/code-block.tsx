@@ -1,0 +1,69 @@
+import { ScrollView, StyleSheet, View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { iconSize, monoFont, radius, spacing, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import { CopyButton } from '../bubble/message-control-button'
+import { useCopyText } from '../bubble/message-copy'
+import { HighlightedCode } from './highlighted-code'
+
+interface CodeBlockProps {
+  text: string
+  language?: string
+  padding: { horizontal: number; vertical: number }
+}
+
+/** Code keeps its lines: long ones are reached by scrolling. */
+export function CodeBlock({ text, language, padding }: CodeBlockProps) {
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const [copyState, copy] = useCopyText(text)
+  return (
+    <View style={styles.frame}>
+      <ScrollView
+        horizontal
+        contentContainerStyle={{
+          paddingLeft: padding.horizontal,
+          paddingRight: spacing.xxl + 2 * spacing.sm,
+          paddingVertical: padding.vertical,
+        }}
+      >
+        <Text selectable style={styles.code}>
+          <HighlightedCode text={text} language={language} />
+        </Text>
+      </ScrollView>
+      {text.trim() ? (
+        <View style={styles.copy}>
+          <CopyButton
+            buttonSize={spacing.xxl}
+            iconSize={iconSize.md}
+            idleLabel={t('message.renderer.copyCode')}
+            onPress={copy}
+            state={copyState}
+            testID="message.markdownCodeCopyButton"
+          />
+        </View>
+      ) : null}
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    frame: {
+      borderRadius: radius.control,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.chatCodeBorder,
+      backgroundColor: colors.chatCodeSurface,
+      overflow: 'hidden',
+    },
+    code: { ...textStyles.footnote, fontFamily: monoFont, color: colors.textPrimary },
+    copy: {
+      position: 'absolute',
+      top: spacing.sm,
+      right: spacing.sm,
+      borderRadius: radius.pill,
+      backgroundColor: colors.surfaceChip,
+    },
+  }) as const

@@ -1,0 +1,120 @@
+import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useState } from 'react'
+import { View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
+import { deviceInfo } from '@/platform/device-info'
+import { MeasuredRow, ScrollArea } from '@/platform/scroll-area'
+import { spacing } from '@/theme/tokens'
+import type { MessageRenderItem } from '../conversation/render-items'
+import { RichContentContext } from '../rich-text/rich-content-context'
+import { mobileHistoryPrependUsesAppOwnedAnchor } from './list/history-anchor'
+import { findLastUserInputClientId, findMobileRenderItemKeyByClientId } from './list/item-client-ids'
+import { MessageScrollToBottomButton } from './list/list-action-button'
+import { MessageList, type MessageListFacts } from './list/message-list'
+import { drawnRows } from './list/row-window'
+import { MessageListVisibilityContext } from './list/use-message-visibility'
+import { ProcessDisclosureContext } from './process/process-context'
+import { ItemView, RenderListItemView } from './render-list-item-view'
+import { type MessageRowActions, RowView } from './row-actions'
+
+export interface MessageListHandle {
+  toEnd(): void
+}
+
+interface MessageRendererProps extends Omit<MessageListFacts, 'focusKey' | 'action' | 'mayPosition' | 'isActive'> {
+  /** Oldest first. */
+  items: readonly MessageRenderItem[]
+  /** Names the conversation; another one starts another list. */
+  scrollResetKey: string
+  actions: MessageRowActions
+  hasOlderMessages: boolean
+  loadingOlder: boolean
+  /** A message to bring into view. */
+  focusClientId?: string
+  mayPosition?: boolean
+  isActive?: boolean
+  ref?: Ref<MessageListHandle>
+}
+
+/** A conversation as it scrolls. */
+export function MessageRenderer(props: MessageRendererProps) {
+  return <Conversation key={props.scrollResetKey} {...props} />
+}
+
+function Conversation(props: MessageRendererProps) {
+  const { items, actions, scrollResetKey, focusClientId, ref } = props
+  const { t } = useTranslation()
+  const [list] = useState(
+    () => new MessageList(scrollResetKey, { ownsAnchor: mobileHistoryPrependUsesAppOwnedAnchor(deviceInfo.platform) }),
+  )
+  const window = useStore(list.window)
+  const jump = useStore(list.jump)
+  const revealed = useStore(list.revealed)
+  const overflows = useStore(list.overflows)
+  const footerHeight = useStore(list.disclosure.footerHeight)
+  const focusKey = focusClientId ? findMobileRenderItemKeyByClientId(items, focusClientId) : undefined
+
+  list.regroup(items)
+  const places = useMemo(() => list.placesOf(items), [list, items])
+  const { rows, above, below } = drawnRows(places, window)
+  useLayoutEffect(() => {
+    const { onLoadEarlier, progressKey, remoteDeviceId, bottomOverlayHeight, hasOlderMessages, loadingOlder } = props
+    list.tell({
+      ...{ onLoadEarlier, progressKey, remoteDeviceId, bottomOverlayHeight, focusKey },
+      action: { visible: hasOlderMessages && items.length > 0, disabled: loadingOlder },
+      mayPosition: props.mayPosition ?? true,
+      isActive: props.isActive ?? true,
+    })
+    list.itemsChanged(places)
+  })
+  useEffect(() => () => list.dispose(), [list])
+  useEffect(() => {
+    if (focusKey) list.showRow(focusKey)
+  }, [list, focusKey])
+  useImperativeHandle(ref, () => ({ toEnd: () => list.toEnd() }))
+
+  const lastUserInputClientId = useMemo(() => findLastUserInputClientId(items), [items])
+  const rowActions = useMemo(() => ({ ...actions, lastUserInputClientId }), [actions, lastUserInputClientId])
+  return (
+    <RowView value={ItemView}>
+      <RichContentContext value={list.richContent}>
+        <MessageListVisibilityContext value={list.visibility}>
+          <ProcessDisclosureContext value={list.disclosure.inspect}>
+            <View style={{ flex: 1, minHeight: 0, opacity: revealed || items.length === 0 ? 1 : 0 }}>
+              <ScrollArea
+                ref={(view) => list.attach(view)}
+                accessibilityLabel={t('session.conversation')}
+                onHand={(hand) => list.handMoved(hand)}
+                onResize={(metrics) => list.resized(metrics)}
+                onScroll={(metrics) => list.scrolled(metrics)}
+                testID="session.messages"
+              >
+                <View style={{ height: above, flexShrink: 0 }} />
+                {rows.map((item) => (
+                  <MeasuredRow
+                    key={list.drawnKey(item.key)}
+                    onHeight={(height) => list.heightChanged(item.key, height)}
+                  >
+                    <View style={{ paddingHorizontal: spacing.lg }}>
+                      <RenderListItemView item={item} actions={rowActions} focused={item.key === focusKey} />
+                    </View>
+                  </MeasuredRow>
+                ))}
+                <View style={{ height: below + footerHeight, flexShrink: 0 }} />
+              </ScrollArea>
+              {jump.visible && revealed && overflows ? (
+                <MessageScrollToBottomButton
+                  hasNewMessages={jump.hasNew}
+                  onPress={() => list.toEnd()}
+                  style={{ position: 'absolute', right: spacing.lg, bottom: spacing.md }}
+                  testID="message.jumpToBottom"
+                  dotTestID="message.newMessagesDot"
+                />
+              ) : null}
+            </View>
+          </ProcessDisclosureContext>
+        </MessageListVisibilityContext>
+      </RichContentContext>
+    </RowView>
+  )
+}

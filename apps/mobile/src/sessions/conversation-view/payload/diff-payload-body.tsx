@@ -1,0 +1,118 @@
+import { useMemo } from 'react'
+import { ScrollView, StyleSheet, View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, monoFont, radius, spacing, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import { type DiffPayloadLine, formatDiffPayloadView } from '../../presentation/diff-payload'
+import type { ToolDiff } from '../../presentation/tool-diff'
+import type { PayloadBodyLayout } from '../view-layouts'
+import { createDiffColors } from './diff-colors'
+import { PayloadPathActions } from './payload-path-actions'
+
+/** A file's changes, before and after side by side. */
+export function DiffPayloadBody({ diff, layout }: { diff: ToolDiff; layout: PayloadBodyLayout }) {
+  const styles = useThemedStyles(createStyles)
+  const { t, language } = useTranslation()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the texts follow the language
+  const view = useMemo(() => formatDiffPayloadView(diff), [diff, language])
+  return (
+    <View testID="message.diffPayloadBody">
+      <View style={[styles.header, { padding: layout.bodyPadding }]}>
+        <Text selectable numberOfLines={2} style={styles.path}>
+          {view.filePath}
+        </Text>
+        <Text style={styles.stats}>{view.stats}</Text>
+        <PayloadPathActions path={view.filePath} layout={layout} />
+      </View>
+      <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }}>
+        {view.sections.map((section) => (
+          <View key={section.key} style={{ gap: spacing.sm }} testID="message.diffCompareSection">
+            {view.sections.length > 1 ? <Text style={styles.label}>{section.label}</Text> : null}
+            <ScrollView horizontal testID="message.diffCompareScroll">
+              <View style={{ flexDirection: 'row', gap: layout.diffPaneGap, paddingBottom: layout.diffContentGap }}>
+                <DiffPayloadPane
+                  emptyText={t('message.renderer.diffNoOldContent')}
+                  layout={layout}
+                  lines={section.oldLines}
+                  title={t('message.renderer.diffOldTitle')}
+                  variant="old"
+                />
+                <DiffPayloadPane
+                  emptyText={t('message.renderer.diffNoNewContent')}
+                  layout={layout}
+                  lines={section.newLines}
+                  title={t('message.renderer.diffNewTitle')}
+                  variant="new"
+                />
+              </View>
+            </ScrollView>
+          </View>
+        ))}
+      </View>
+    </View>
+  )
+}
+
+interface DiffPayloadPaneProps {
+  emptyText: string
+  layout: PayloadBodyLayout
+  lines: readonly DiffPayloadLine[]
+  title: string
+  variant: 'old' | 'new'
+}
+
+function DiffPayloadPane({ emptyText, layout, lines, title, variant }: DiffPayloadPaneProps) {
+  const styles = useThemedStyles(createStyles)
+  const tints = useThemedStyles(createDiffColors)
+  const isOld = variant === 'old'
+  return (
+    <View
+      style={[styles.pane, { width: layout.diffPaneWidth }]}
+      testID={`message.diffCompare${isOld ? 'Old' : 'New'}Pane`}
+    >
+      <Text style={styles.paneTitle}>{title}</Text>
+      {lines.length === 0 ? <Text style={styles.empty}>{emptyText}</Text> : null}
+      {lines.map((line) => (
+        <View
+          key={line.key}
+          style={[styles.line, isOld ? tints.deleted : tints.added, { minHeight: layout.diffLineMinHeight }]}
+          testID={`message.diffPayloadRow.${isOld ? 'delete' : 'add'}`}
+        >
+          <Text style={[styles.number, { width: layout.diffLineNumberWidth }]}>{line.lineNumber}</Text>
+          <Text style={[styles.code, { width: layout.diffLinePrefixWidth }]}>{isOld ? '-' : '+'}</Text>
+          <Text
+            selectable
+            style={[styles.code, styles.codeText]}
+            testID={`message.diffCompare${isOld ? 'Old' : 'New'}Line`}
+          >
+            {line.text || ' '}
+          </Text>
+        </View>
+      ))}
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    header: { gap: spacing.sm, borderBottomWidth: StyleSheet.hairlineWidth, borderBottomColor: colors.border },
+    path: { ...textStyles.footnote, fontFamily: monoFont, color: colors.textPrimary },
+    stats: { ...textStyles.footnote, color: colors.textSecondary },
+    label: { ...textStyles.footnote, fontWeight: fontWeight.medium, color: colors.textPrimary },
+    pane: {
+      overflow: 'hidden',
+      paddingBottom: spacing.sm,
+      borderRadius: radius.control,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.chatCodeBorder,
+      backgroundColor: colors.chatCodeSurface,
+    },
+    paneTitle: { ...textStyles.caption, padding: spacing.sm, color: colors.textSecondary },
+    empty: { ...textStyles.footnote, paddingHorizontal: spacing.sm, color: colors.textTertiary },
+    line: { flexDirection: 'row', alignItems: 'flex-start', paddingHorizontal: spacing.sm },
+    number: { ...textStyles.caption, color: colors.textTertiary, fontVariant: ['tabular-nums'] },
+    code: { ...textStyles.footnote, fontFamily: monoFont, color: colors.textPrimary },
+    codeText: { flex: 1 },
+  }) as const

@@ -1,0 +1,169 @@
+import { Image } from 'expo-image'
+import { X } from 'lucide-react-native'
+import { useEffect, useState } from 'react'
+import { Modal, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useTranslation } from '@/i18n/use-translation'
+import { deviceInfo } from '@/platform/device-info'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, iconStroke, monoFont, radius, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
+import type { MessagePayload } from '../../presentation/message-payload'
+import { summarizeMessagePayload, summarizeMessagePayloadBody } from '../../presentation/payload-summary'
+import { CopyButton } from '../bubble/message-control-button'
+import { useCopyText } from '../bubble/message-copy'
+import {
+  buildPayloadBodyLayout,
+  buildPayloadHeaderLayout,
+  buildPayloadModalSafeArea,
+  type PayloadBodyLayout,
+} from '../view-layouts'
+import { DiffPayloadBody } from './diff-payload-body'
+import { PayloadPathActions } from './payload-path-actions'
+
+interface MessagePayloadModalProps {
+  /** Nothing is shown without one. */
+  payload: MessagePayload | null
+  onClose: () => void
+}
+
+/** A part of a message, whole. */
+export function MessagePayloadModal({ payload, onClose }: MessagePayloadModalProps) {
+  // The content stays while the window around it fades away.
+  const [shown, setShown] = useState(payload)
+  useEffect(() => {
+    if (payload) setShown(payload)
+  }, [payload])
+  return (
+    <Modal animationType="fade" onRequestClose={onClose} statusBarTranslucent visible={payload !== null}>
+      {shown ? <PayloadScreen payload={payload ?? shown} onClose={onClose} /> : null}
+    </Modal>
+  )
+}
+
+function PayloadScreen({ payload, onClose }: { payload: MessagePayload; onClose: () => void }) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const window = useWindowDimensions()
+  const insets = useSafeAreaInsets()
+  const summary = summarizeMessagePayload(payload)
+  const copyable = summary?.copyableText ?? ''
+  const [copyState, copy] = useCopyText(copyable)
+  const header = buildPayloadHeaderLayout({
+    screenWidth: window.width,
+    screenHeight: window.height,
+    canCopy: copyable !== '',
+    canOpen: false,
+    canPageGallery: false,
+  })
+  const layout = buildPayloadBodyLayout({ screenWidth: window.width, kind: payload.kind })
+  const safeArea = buildPayloadModalSafeArea({
+    safeAreaTop: insets.top,
+    safeAreaBottom: insets.bottom,
+    landscape: header.landscape,
+    platform: deviceInfo.platform,
+  })
+  return (
+    <View style={[styles.screen, safeArea]} testID="message.payloadViewer">
+      <View
+        style={[
+          styles.header,
+          {
+            minHeight: header.headerMinHeight,
+            gap: header.headerGap,
+            paddingHorizontal: header.headerPaddingHorizontal,
+          },
+        ]}
+      >
+        <View style={styles.titles}>
+          <Text accessibilityRole="header" numberOfLines={header.titleNumberOfLines} style={styles.title}>
+            {summary?.title}
+          </Text>
+          {header.showSubtitle && summary?.subtitle ? (
+            <Text numberOfLines={1} style={styles.subtitle}>
+              {summary.subtitle}
+            </Text>
+          ) : null}
+        </View>
+        {copyable ? (
+          <CopyButton
+            buttonSize={header.closeButtonMinWidth}
+            iconSize={iconSize.lg}
+            idleLabel={t('message.renderer.copyPayload')}
+            onPress={copy}
+            state={copyState}
+            testID="message.payloadCopyButton"
+          />
+        ) : null}
+        <Touchable
+          accessibilityLabel={t('message.renderer.closePayload')}
+          hitSlop={4}
+          onPress={onClose}
+          style={{ width: header.closeButtonMinWidth, height: header.closeButtonMinWidth, ...styles.close }}
+          testID="message.payloadCloseButton"
+        >
+          <X size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+        </Touchable>
+      </View>
+      <ScrollView style={{ flex: 1 }}>
+        <PayloadBody payload={payload} layout={layout} />
+      </ScrollView>
+    </View>
+  )
+}
+
+function PayloadBody({ payload, layout }: { payload: MessagePayload; layout: PayloadBodyLayout }) {
+  const styles = useThemedStyles(createStyles)
+  const body = summarizeMessagePayloadBody(payload)
+  if (!body) return null
+  if (payload.kind === 'diff') return <DiffPayloadBody diff={payload.diff} layout={layout} />
+  const isPicture = payload.kind === 'media' && payload.media.kind === 'image' && body.media?.canInlineDirectImage
+  return (
+    <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }}>
+      {body.file ? (
+        <>
+          <Text selectable style={styles.code}>
+            {body.file.displayPath || body.emptyText}
+          </Text>
+          <PayloadPathActions path={body.file.sourcePath} layout={layout} />
+        </>
+      ) : null}
+      {isPicture ? (
+        <Image
+          accessibilityLabel={payload.title}
+          contentFit="contain"
+          source={{ uri: payload.media.url }}
+          style={[styles.picture, { minHeight: layout.mediaFrameMinHeight }]}
+        />
+      ) : null}
+      {body.media && !isPicture ? <Text style={styles.note}>{body.media.placeholderText}</Text> : null}
+      {body.file || isPicture ? null : (
+        <Text selectable style={body.textMonospace || payload.kind !== 'text' ? styles.code : styles.text}>
+          {body.bodyText || body.emptyText}
+        </Text>
+      )}
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    screen: { flex: 1, backgroundColor: colors.surface },
+    header: {
+      flexDirection: 'row',
+      alignItems: 'center',
+      borderBottomWidth: StyleSheet.hairlineWidth,
+      borderBottomColor: colors.chatHeaderDivider,
+    },
+    titles: { flex: 1, minWidth: 0 },
+    title: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary },
+    subtitle: { ...textStyles.caption, color: colors.textSecondary },
+    close: { alignItems: 'center', justifyContent: 'center' },
+    text: { ...textStyles.bodyRelaxed, color: colors.textPrimary },
+    code: { ...textStyles.footnote, fontFamily: monoFont, color: colors.textPrimary },
+    note: { ...textStyles.bodySmall, color: colors.textSecondary },
+    picture: { width: '100%', flexGrow: 1, borderRadius: radius.control },
+  }) as const

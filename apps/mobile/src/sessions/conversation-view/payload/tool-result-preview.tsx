@@ -1,0 +1,67 @@
+import { useMemo } from 'react'
+import { StyleSheet } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { monoFont, radius, spacing, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import type { NormalizedMessage } from '../../conversation/normalized-message'
+import type { MessageContentLayout } from '../../message-content-layout'
+import { buildToolResultPayload, type MessagePayload } from '../../presentation/message-payload'
+import { summarizeMessagePayloadPreview } from '../../presentation/payload-summary'
+import { readToolProcessText } from '../../presentation/process-media'
+import { ContentOpenButton } from './content-open-button'
+
+const MAX_PREVIEW_CHARS = 600
+
+interface ToolResultPreviewProps {
+  layout: MessageContentLayout
+  tool: NormalizedMessage
+  onOpen?: (payload: MessagePayload) => void
+}
+
+/** The first lines of what a tool gave back. */
+export function ToolResultPreview({ layout, tool, onOpen }: ToolResultPreviewProps) {
+  const styles = useThemedStyles(createStyles)
+  const { language } = useTranslation()
+  const { label, secondaryBody } = tool
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the texts follow the language
+  const shown = useMemo(() => {
+    const payload = buildToolResultPayload({ label, secondaryBody: readToolProcessText(secondaryBody ?? '') })
+    const summary = payload && summarizeMessagePayloadPreview(payload, { maxPreviewChars: MAX_PREVIEW_CHARS })
+    return payload && summary && { payload, summary }
+  }, [label, secondaryBody, language])
+  if (!shown) return null
+  const { payload, summary } = shown
+  const isCut =
+    payload.kind !== 'text' ||
+    payload.body.trim().length > MAX_PREVIEW_CHARS ||
+    summary.previewText.split('\n').length > layout.toolResultMaxLines
+  return (
+    <ContentOpenButton
+      accessibilityLabel={`${summary.actionLabel} ${summary.title}`}
+      onPress={onOpen && (() => onOpen(payload))}
+      style={styles.card}
+      testID="message.toolPayloadButton"
+    >
+      <Text numberOfLines={layout.toolResultMaxLines} style={styles.text}>
+        {summary.previewText}
+      </Text>
+      {isCut ? <Text style={styles.hint}>{summary.actionLabel}</Text> : null}
+    </ContentOpenButton>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    card: {
+      gap: spacing.xs,
+      padding: spacing.md,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.chatCodeBorder,
+      borderRadius: radius.control,
+      backgroundColor: colors.chatCodeSurface,
+    },
+    text: { ...textStyles.footnote, fontFamily: monoFont, color: colors.textPrimary },
+    hint: { ...textStyles.footnote, color: colors.cta },
+  }) as const

@@ -1,0 +1,274 @@
+import { ChevronRight, Layers, Sparkles, SquareTerminal } from 'lucide-react-native'
+import { type ReactNode, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { View } from 'react-native'
+import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { iconSize, iconStroke, lineHeight, listDisclosureMotion, spacing, typeScale } from '@/theme/tokens'
+import { easing, useMotionDuration } from '@/ui/motion'
+import { Spinner } from '@/ui/spinner'
+import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
+import { expandedBlocks } from '../../rich-text/expanded-blocks'
+import { useFoldableExpandedState } from '../cards/expanded-blocks'
+import { useElapsedSince } from '../cards/thinking-card'
+import { formatLocalizedDuration } from '../localized-duration'
+import { EnclosingProcessContext, ProcessDisclosureContext } from './process-context'
+
+const HEADER_HEIGHT = 44
+const STATUS_WIDTH = 14
+
+/** Counts up while the work runs and then says how long it took. */
+export function useTeammateElapsedTitle(running: boolean, startedAtMs?: number, durationMs?: number): string {
+  const { t } = useTranslation()
+  const live = useElapsedSince(startedAtMs, running)
+  const elapsed = live ?? durationMs
+  if (elapsed === undefined || !Number.isFinite(elapsed))
+    return t(`chat.teammateProcess.${running ? 'processing' : 'worked'}`)
+  return t(`chat.teammateProcess.${running ? 'elapsed' : 'took'}`, { duration: formatLocalizedDuration(elapsed) })
+}
+
+/**
+ * Opens by itself while its work runs and closes when it ends, until the user opens or closes it or something inside
+ * it; from then on it stays as they left it.
+ */
+function useProcessExpanded(id: string, opensItself: boolean) {
+  const [stored] = useFoldableExpandedState(id)
+  const [manual] = useFoldableExpandedState(`${id}:manual`)
+  const expanded = manual ? stored : opensItself
+  const choose = (open: boolean) => {
+    expandedBlocks.setExpanded(id, open)
+    expandedBlocks.setExpanded(`${id}:manual`, true)
+  }
+  return { expanded, toggle: () => choose(!expanded), pinOpen: () => manual || choose(true) }
+}
+
+interface TeammateProcessProps {
+  id: string
+  title: string
+  /** In the place of the title's text. */
+  titleContent?: ReactNode
+  titleAccessory?: ReactNode
+  running?: boolean
+  /** Stands inside another process and never opens by itself. */
+  secondary?: boolean
+  statusIcon?: ReactNode
+  /** The last row of the block around it. */
+  railFooter?: boolean
+  children: ReactNode | ((expanded: boolean) => ReactNode)
+}
+
+/** Work in one line; what was done hangs from it. */
+export function TeammateProcess(props: TeammateProcessProps) {
+  const { id, title, titleContent, titleAccessory, running = false, secondary = false, railFooter = false } = props
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const { expanded, toggle, pinOpen } = useProcessExpanded(id, running && !secondary)
+  const inspectList = useContext(ProcessDisclosureContext)
+  const outer = useContext(EnclosingProcessContext)
+  const bodyHeight = useRef(0)
+  const [railInset, setRailInset] = useState(0)
+  const touched = useRef<() => void>(undefined)
+  useLayoutEffect(() => {
+    touched.current = () => {
+      pinOpen()
+      outer?.inspect()
+    }
+  })
+  const own = useMemo(() => ({ inspect: () => touched.current?.(), setRailInset }), [])
+  useRailInset(secondary && railFooter, !expanded)
+  const press = () => {
+    inspectList?.(expanded ? bodyHeight.current : 0)
+    outer?.inspect()
+    toggle()
+  }
+  const statusIcon =
+    props.statusIcon ??
+    (secondary ? null : running ? (
+      <Spinner size={iconSize.sm} />
+    ) : (
+      <Layers size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+    ))
+  return (
+    <View>
+      <Touchable
+        accessibilityLabel={title}
+        accessibilityState={{ expanded }}
+        onPress={press}
+        testID={secondary ? 'message.processRecords' : 'message.teammateProcess'}
+        style={[styles.header, titleAccessory ? styles.wide : null]}
+      >
+        {statusIcon ? <View style={styles.status}>{statusIcon}</View> : null}
+        {titleContent ?? (
+          <Text
+            numberOfLines={titleAccessory ? 1 : undefined}
+            style={[styles.title, secondary && styles.secondaryTitle, titleAccessory ? styles.filling : null]}
+          >
+            {title}
+          </Text>
+        )}
+        {titleAccessory}
+        <TurningChevron open={expanded} />
+      </Touchable>
+      <Unfolding open={expanded} onHeight={(height) => (bodyHeight.current = height)}>
+        <View style={secondary ? styles.secondaryBody : styles.body}>
+          {secondary ? null : (
+            <View style={[styles.rail, { bottom: spacing.xs + railInset }]} testID="message.processGuide" />
+          )}
+          <EnclosingProcessContext value={own}>
+            {typeof props.children === 'function' ? props.children(expanded) : props.children}
+          </EnclosingProcessContext>
+        </View>
+      </Unfolding>
+    </View>
+  )
+}
+
+/** The rail ends at the text of a closed last row, not below it. */
+function useRailInset(enabled: boolean, closed: boolean): void {
+  const outer = useContext(EnclosingProcessContext)
+  useLayoutEffect(() => {
+    if (!enabled || !outer) return
+    outer.setRailInset(closed ? (HEADER_HEIGHT - lineHeight.caption) / 2 : 0)
+    return () => outer.setRailInset(0)
+  }, [enabled, outer, closed])
+}
+
+function TurningChevron({ open }: { open: boolean }) {
+  const { colors } = useTheme()
+  const duration = useMotionDuration(listDisclosureMotion.duration)
+  const turn = useSharedValue(open ? 90 : 0)
+  useEffect(() => {
+    turn.value = withTiming(open ? 90 : 0, { duration, easing: easing.move })
+  }, [turn, open, duration])
+  const style = useAnimatedStyle(() => ({ transform: [{ rotate: `${turn.value}deg` }] }))
+  return (
+    <Animated.View style={style}>
+      <ChevronRight aria-hidden size={iconSize.glyph} strokeWidth={iconStroke.regular} color={colors.textTertiary} />
+    </Animated.View>
+  )
+}
+
+interface UnfoldingProps {
+  open: boolean
+  children: ReactNode
+  onHeight: (height: number) => void
+}
+
+/** Content that makes room for itself and gives it back. Mounted only while any of it can be seen. */
+function Unfolding({ open, children, onHeight }: UnfoldingProps) {
+  const duration = useMotionDuration(listDisclosureMotion.duration)
+  const [mounted, setMounted] = useState(open)
+  const [moving, setMoving] = useState(false)
+  const [natural, setNatural] = useState(0)
+  const height = useSharedValue(0)
+  const wasOpen = useRef(open)
+  useLayoutEffect(() => {
+    if (wasOpen.current === open) return
+    wasOpen.current = open
+    if (open) setMounted(true)
+    setMoving(duration > 0)
+    if (duration === 0 && !open) setMounted(false)
+  }, [open, duration])
+  useEffect(() => {
+    if (!moving || (open && natural === 0)) return
+    height.value = withTiming(open ? natural : 0, { duration, easing: easing.move })
+    // The end is told by a timer: an animation that another one replaced never ends.
+    const end = setTimeout(() => {
+      setMoving(false)
+      if (!open) setMounted(false)
+    }, duration)
+    return () => clearTimeout(end)
+  }, [moving, open, natural, duration, height])
+  const clip = useAnimatedStyle(() => ({ height: height.value }))
+  if (!mounted) return null
+  const content = (
+    <View
+      aria-hidden={!open}
+      onLayout={({ nativeEvent }) => {
+        setNatural(nativeEvent.layout.height)
+        onHeight(nativeEvent.layout.height)
+        if (!moving) height.value = nativeEvent.layout.height
+      }}
+      style={moving ? { position: 'absolute', top: 0, left: 0, right: 0 } : null}
+    >
+      {children}
+    </View>
+  )
+  return <Animated.View style={moving ? [{ overflow: 'hidden' }, clip] : null}>{content}</Animated.View>
+}
+
+interface TeammateWorkSegmentProps {
+  id: string
+  title: string
+  running: boolean
+  hasTools: boolean
+  children: ReactNode
+  last?: boolean
+}
+
+/** The work between two things that were said. */
+export function TeammateWorkSegment({
+  id,
+  title,
+  running,
+  hasTools,
+  children,
+  last = false,
+}: TeammateWorkSegmentProps) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const look = { size: iconSize.sm, strokeWidth: iconStroke.regular, color: colors.textSecondary }
+  if (hasTools) {
+    return (
+      <TeammateProcess
+        id={id}
+        title={title}
+        running={running}
+        secondary
+        railFooter={last}
+        statusIcon={running ? <Spinner size={iconSize.sm} /> : <SquareTerminal {...look} />}
+      >
+        {children}
+      </TeammateProcess>
+    )
+  }
+  return (
+    <View style={styles.line}>
+      <View style={styles.status}>{running ? <Spinner size={iconSize.sm} /> : <Sparkles {...look} />}</View>
+      <Text style={[styles.title, styles.secondaryTitle]}>{title}</Text>
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    header: {
+      flexDirection: 'row',
+      alignItems: 'center',
+      alignSelf: 'flex-start',
+      maxWidth: '100%',
+      minHeight: HEADER_HEIGHT,
+      gap: spacing.sm,
+    },
+    wide: { alignSelf: 'stretch' },
+    status: { width: STATUS_WIDTH, height: 20, alignItems: 'center', justifyContent: 'center' },
+    title: {
+      flexShrink: 1,
+      fontSize: typeScale.bodySmall,
+      lineHeight: lineHeight.bodySmall,
+      color: colors.textSecondary,
+    },
+    secondaryTitle: { fontSize: typeScale.footnote, lineHeight: lineHeight.caption },
+    filling: { flex: 1 },
+    body: {
+      marginLeft: STATUS_WIDTH / 2,
+      paddingLeft: STATUS_WIDTH / 2 + spacing.sm,
+      paddingBottom: spacing.xs,
+      gap: spacing.md,
+    },
+    secondaryBody: { gap: spacing.xs, paddingLeft: STATUS_WIDTH + spacing.sm },
+    rail: { position: 'absolute', left: -0.5, top: 0, width: 1, backgroundColor: colors.border, pointerEvents: 'none' },
+    line: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 28 },
+  }) as const

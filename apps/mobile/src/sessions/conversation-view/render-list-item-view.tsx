@@ -1,0 +1,62 @@
+import { type ComponentType, memo, useMemo } from 'react'
+import { View } from 'react-native'
+import { spacing } from '@/theme/tokens'
+import type { MessageRenderItem } from '../conversation/render-items'
+import { MessageBubble } from './bubble/message-bubble'
+import { AgentTaskCard } from './cards/agent-task-card'
+import { BrumeCollabCard } from './cards/brume-collab-card'
+import { SubagentCard } from './cards/subagent-card'
+import { ThinkingCard } from './cards/thinking-card'
+import { TodoCard } from './cards/todo-card'
+import { ToolGroupCard } from './cards/tool-group-card'
+import {
+  MessageHeavyContentVisibilityContext,
+  MessageListItemViewableContext,
+  useMessageListItemVisible,
+} from './list/use-message-visibility'
+import { ToolMediaBlock } from './media/tool-media-block'
+import { TeammateProcessCard } from './process/teammate-process-card'
+import type { RowProps } from './row-actions'
+
+type Rows = { [Type in MessageRenderItem['type']]?: ComponentType<RowProps<Type>> }
+
+const ROWS: Rows = {
+  message: ({ item, actions }) =>
+    item.message.brumeCard ? (
+      <BrumeCollabCard card={item.message.brumeCard} screenWidth={actions.screenWidth} blockKey={item.key} />
+    ) : (
+      <MessageBubble item={item} actions={actions} />
+    ),
+  thinking: ({ item, actions }) => (
+    <ThinkingCard item={item} isSessionStreaming={actions.isSessionStreaming} screenWidth={actions.screenWidth} />
+  ),
+  todo: ({ item, actions }) => (
+    <TodoCard item={item} animated={actions.isSessionStreaming && item.isStreaming} screenWidth={actions.screenWidth} />
+  ),
+  tool_group: ToolGroupCard,
+  tool_media: ToolMediaBlock,
+  agent_task: AgentTaskCard,
+  work_group: TeammateProcessCard,
+  subagent_group: SubagentCard,
+}
+
+/** Draws any item of a conversation, at any depth. */
+export const ItemView = memo(function ItemView({ item, actions, focused }: RowProps) {
+  const Row = ROWS[item.type] as ComponentType<RowProps> | undefined
+  return Row ? <Row item={item} actions={actions} focused={focused} /> : null
+})
+
+/** A row of the list: it knows whether it can be seen, and draws heavy things only then. */
+export const RenderListItemView = memo(function RenderListItemView({ item, actions, focused = false }: RowProps) {
+  const visible = useMessageListItemVisible(item.key)
+  const rowActions = useMemo(() => actions, [actions])
+  return (
+    <MessageListItemViewableContext value={visible}>
+      <MessageHeavyContentVisibilityContext value={focused || visible}>
+        <View style={{ paddingVertical: spacing.sm }}>
+          <ItemView item={item} actions={rowActions} focused={focused} />
+        </View>
+      </MessageHeavyContentVisibilityContext>
+    </MessageListItemViewableContext>
+  )
+})

@@ -1,0 +1,53 @@
+import { log } from '@/lib/log'
+
+const MAX_ENTRIES = 500
+
+export interface ExpandedBlockStore {
+  isExpanded(key: string): boolean
+  setExpanded(key: string, isExpanded: boolean): void
+  subscribe(listener: () => void): () => void
+  reset(): void
+}
+
+/** Remembers which foldable blocks are open; with too many, the one opened first is forgotten. */
+export function createExpandedBlockStore({
+  maxEntries = MAX_ENTRIES,
+  onSubscriberError,
+}: {
+  maxEntries?: number
+  onSubscriberError?: (error: unknown) => void
+} = {}): ExpandedBlockStore {
+  const expanded = new Set<string>()
+  const subscribers = new Set<{ call: () => void }>()
+  return {
+    isExpanded: (key) => expanded.has(key),
+    setExpanded(key, isExpanded) {
+      if (expanded.has(key) === isExpanded) return
+      if (isExpanded) expanded.add(key)
+      else expanded.delete(key)
+      const [oldest] = expanded
+      if (expanded.size > maxEntries && oldest !== undefined) expanded.delete(oldest)
+      for (const subscriber of [...subscribers]) {
+        try {
+          subscriber.call()
+        } catch (error) {
+          onSubscriberError?.(error)
+        }
+      }
+    },
+    subscribe(call) {
+      const subscriber = { call }
+      subscribers.add(subscriber)
+      return () => void subscribers.delete(subscriber)
+    },
+    reset() {
+      expanded.clear()
+      subscribers.clear()
+    },
+  }
+}
+
+/** The one of the conversation view. */
+export const expandedBlocks = createExpandedBlockStore({
+  onSubscriberError: (error) => log('warn', 'lifecycle', '[expanded-block-memory] subscriber error:', { error }),
+})

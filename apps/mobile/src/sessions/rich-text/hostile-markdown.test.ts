@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
+import { mobileMarkdownPreviewText } from './markdown-plain-text'
+import { tokenizeCode } from './code-tokens'
+import { latexToUnicodeApproximation } from './latex-approximation'
+import { repairMermaidSource } from './mermaid-repair'
+import { tokenizeThinkingText } from './thinking-text'
+
+/** Beginnings without an end, each of which makes some naive pattern look through the rest of the text again. */
+const PIECES = [
+  '![', '![a](https://', '[a](', '](', '[', '<img ', '<a "', "<a '", '<!--', '<', '`', '``a`', '$a ', '$$', '\\(', '\\[', '\\', '*a ',
+  '**a*', '_a', '~~a', 'a/', '-a/', 'a.a/', 'a?b.c', 'http://', 'https://a(', '|', '| a |\n|-|\n', '- ', '> ', '1. ', '#', '{', '\\frac{',
+  '\\hat', '^{', '"', "'", '/*', 'a  ', '\t', ' "', 'C:\\', ':1', '\\<', 'zephyn://session/a?', 'A[', '![a](<', '%% ',
+]
+
+test('no text of stray beginnings takes long', () => {
+  const slow: string[] = []
+  for (const piece of PIECES) {
+    const text = piece.repeat(Math.ceil(40_000 / piece.length))
+    for (const source of [text, `![a](https://${text}`, `a ${text} b.ts`]) {
+      const start = performance.now()
+      parseMobileMarkdownDocument(source)
+      latexToUnicodeApproximation(source)
+      repairMermaidSource(source)
+      tokenizeThinkingText(source)
+      tokenizeCode(source.slice(0, 20_000), 'ts')
+      tokenizeCode(source.slice(0, 20_000), 'html')
+      const took = performance.now() - start
+      // Work that grows with the square takes seconds for so much text.
+      if (took > 700) slow.push(`${JSON.stringify(source.slice(0, 30))}: ${Math.round(took)} ms`)
+    }
+  }
+  expect(slow).toEqual([])
+})
+
+test('an unfinished picture does not stop a stream', () => {
+  let document = parseMobileMarkdownIncremental('')
+  const text = `![a](https://${'a'.repeat(5000)}`
+  for (let end = 0; end <= text.length; end += 10) document = parseMobileMarkdownIncremental(text.slice(0, end), document)
+  expect(document.blocks).toHaveLength(1)
+  expect(mobileMarkdownPreviewText(text)).toContain('aaa')
+})

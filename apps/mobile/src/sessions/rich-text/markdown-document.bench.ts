@@ -1,0 +1,84 @@
+import { marked } from 'marked'
+import { expect, it } from 'vitest'
+import { appendMobileMarkdown, parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
+import type { MobileMarkdownDocument } from './markdown-model'
+import { MARKDOWN_SAMPLE } from './markdown-samples'
+
+/*
+ * What one more piece of an answer costs after 5 KB and after 100 KB, and what a whole text costs against `marked`, the
+ * fastest parser in common use. Sizes take turns, so that a busy machine slows both.
+ */
+
+const SMALL = 5_000
+const LARGE = 100_000
+const PIECE = 12
+
+const repeated = (text: string, length: number) => text.repeat(Math.ceil(length / text.length)).slice(0, length)
+const CODE_LINES = MARKDOWN_SAMPLE.replaceAll('`', "'")
+const texts = {
+  'mixed prose': (length: number) => repeated(MARKDOWN_SAMPLE, length),
+  'one code block': (length: number) => repeated(`\`\`\`ts\n${repeated(CODE_LINES, length)}`, length),
+}
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number
+
+function timeOf(work: () => void): number {
+  const start = performance.now()
+  work()
+  return (performance.now() - start) * 1000
+}
+
+type Append = (document: MobileMarkdownDocument, text: string, end: number) => MobileMarkdownDocument
+const ways: Record<string, Append> = {
+  'whole text given': (document, text, end) => parseMobileMarkdownIncremental(text.slice(0, end), document),
+  'addition given': (document, text, end) => appendMobileMarkdown(document, text.slice(end - PIECE, end)),
+}
+
+for (const [name, textOf] of Object.entries(texts)) {
+  for (const [way, append] of Object.entries(ways)) {
+    it(`${name}, ${way}`, () => {
+      // The same words follow both lengths: the end of the small text is a whole number of samples before the large one's.
+      const period = MARKDOWN_SAMPLE.length
+      const sizes = [SMALL, SMALL + period * Math.round((LARGE - SMALL) / period)]
+      const pushes = Math.floor(period / PIECE)
+      const text = textOf((sizes[1] as number) + period)
+      const starts = sizes.map((size) => parseMobileMarkdownIncremental(text.slice(0, size)))
+      const times: [number[], number[]] = [[], []]
+      let documents: MobileMarkdownDocument[] = []
+      for (let round = 0; round < 60; round++) {
+        documents = sizes.map((size, index) => {
+          let document = starts[index] as MobileMarkdownDocument
+          const time = timeOf(() => {
+            for (let push = 1; push <= pushes; push++) document = append(document, text, size + push * PIECE)
+          })
+          if (round >= 10) times[index as 0 | 1].push(time / pushes)
+          return document
+        })
+      }
+      const [small, large] = times.map(median) as [number, number]
+      console.log(
+        `append, ${name}, ${way}: ${small.toFixed(1)} µs after 5 KB, ${large.toFixed(1)} µs after 100 KB, ratio ${(large / small).toFixed(2)}`,
+      )
+      const streamed = documents[1] as MobileMarkdownDocument
+      expect(streamed.blocks).toEqual(parseMobileMarkdownDocument(streamed.source, { sourceIsNormalized: true }).blocks)
+    })
+  }
+
+  it(`${name}, parsed at once`, () => {
+    const text = textOf(LARGE)
+    const ours: number[] = []
+    const theirs: number[] = []
+    for (let round = 0; round < 60; round++) {
+      const own = timeOf(() => parseMobileMarkdownDocument(text))
+      const other = timeOf(() => marked.lexer(text))
+      if (round >= 10) {
+        ours.push(own)
+        theirs.push(other)
+      }
+    }
+    const [own, other] = [median(ours), median(theirs)]
+    console.log(
+      `100 KB at once, ${name}: ${(own / 1000).toFixed(2)} ms, marked ${(other / 1000).toFixed(2)} ms, ratio ${(own / other).toFixed(2)}`,
+    )
+  })
+}

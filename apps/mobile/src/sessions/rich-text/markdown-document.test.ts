@@ -1,0 +1,105 @@
+import { expect, it } from 'vitest'
+import {
+  appendMobileMarkdown,
+  parseMobileMarkdownDocument,
+  parseMobileMarkdownIncremental,
+} from './markdown-document'
+import type { MobileMarkdownDocument } from './markdown-model'
+import { MARKDOWN_SAMPLE, seededRandom } from './markdown-samples'
+
+const shown = ({ source, blocks, ranges, checkpoints }: MobileMarkdownDocument) => ({
+  source,
+  blocks,
+  ranges,
+  checkpoints,
+})
+
+const FRAGMENTS = [
+  '```',
+  '``',
+  '`',
+  '~~~\n',
+  '\n',
+  '\n\n',
+  '\r\n',
+  '\r',
+  '$$',
+  '$$\n',
+  '$',
+  '\\(',
+  '\\)',
+  '\\[',
+  '\\]',
+  '\\',
+  '**',
+  '*',
+  '_',
+  '~~',
+  '- ',
+  '1. ',
+  '7. ',
+  '# ',
+  '> ',
+  '---',
+  '|',
+  '| a | b |\n',
+  '|---|---|\n',
+  '<!--',
+  '-->',
+  '<div>',
+  '<br>',
+  '[a](',
+  ')',
+  '![',
+  '](',
+  'https://a.b/c',
+  'src/a.ts:3',
+  'C:\\x\\y.txt',
+  ' ',
+  '    ',
+  'word ',
+  '中文，',
+  '__proto__',
+  'constructor',
+  '\u{1f600}',
+  '\ud83d',
+  '\0',
+]
+
+it('gives the same tree however the text arrives', () => {
+  for (let seed = 1; seed <= 1500; seed++) {
+    const random = seededRandom(seed)
+    let text = ''
+    if (seed % 3 === 0) {
+      const from = Math.floor(random() * MARKDOWN_SAMPLE.length)
+      text = MARKDOWN_SAMPLE.slice(from, from + 500)
+      for (let change = 0; change < 4; change++) {
+        const at = Math.floor(random() * text.length)
+        text = text.slice(0, at) + FRAGMENTS[Math.floor(random() * FRAGMENTS.length)] + text.slice(at + 2)
+      }
+    } else for (let count = 0; count < 25; count++) text += FRAGMENTS[Math.floor(random() * FRAGMENTS.length)]
+
+    let streamed = parseMobileMarkdownIncremental('')
+    for (let at = 0; at < text.length; ) {
+      const next = Math.min(text.length, at + 1 + Math.floor(random() * 9))
+      streamed =
+        seed % 2
+          ? parseMobileMarkdownIncremental(text.slice(0, next), streamed)
+          : appendMobileMarkdown(streamed, text.slice(at, next))
+      at = next
+    }
+    expect(shown(streamed), `seed ${seed}: ${JSON.stringify(text)}`).toEqual(shown(parseMobileMarkdownDocument(text)))
+  }
+})
+
+it('keeps finished blocks as they are while the text grows', () => {
+  let document = parseMobileMarkdownIncremental('')
+  const text = MARKDOWN_SAMPLE.repeat(3)
+  for (let end = 0; end < text.length; end += 7) {
+    const next = parseMobileMarkdownIncremental(text.slice(0, end), document)
+    const finished = Math.max(0, document.blocks.length - 2)
+    expect(next.blocks.slice(0, finished).every((block, index) => block === document.blocks[index])).toBe(true)
+    document = next
+  }
+})
+

@@ -1,0 +1,57 @@
+import { Listeners } from '@/lib/listeners'
+import type { RichInteractionMemory } from './rich-interaction-memory'
+
+export type RichSubmissionStatus = 'idle' | 'sending' | 'sent' | 'failed'
+
+const MAX_FAILED_KEYS = 256
+
+/** Sends the messages of buttons and forms: each once, also when pressed twice or after a restart. */
+export class RichSubmissionController {
+  private readonly memory: RichInteractionMemory
+  private readonly listeners = new Listeners()
+  private readonly sending = new Set<string>()
+  private readonly failed = new Set<string>()
+
+  constructor(memory: RichInteractionMemory) {
+    this.memory = memory
+  }
+
+  subscribe(listener: () => void): () => void {
+    const removers = [this.listeners.add(listener), this.memory.subscribe(listener)]
+    return () => {
+      for (const remove of removers) remove()
+    }
+  }
+
+  status(sendKey: string, text?: string | null): RichSubmissionStatus {
+    if (this.sending.has(sendKey)) return 'sending'
+    if (typeof text === 'string' && this.memory.get(sendKey).get('text') === text) return 'sent'
+    return this.failed.has(sendKey) ? 'failed' : 'idle'
+  }
+
+  async submit(sendKey: string, text: string, send: (text: string) => Promise<boolean>): Promise<void> {
+    const status = this.status(sendKey, text)
+    if (status === 'sending' || status === 'sent') return
+    this.sending.add(sendKey)
+    this.failed.delete(sendKey)
+    this.listeners.emit()
+    try {
+      await this.memory.load()
+      if (this.memory.get(sendKey).get('text') === text) return
+      if (await Promise.resolve(text).then(send).catch(() => false)) {
+        this.memory.set(sendKey, [['text', text]])
+        this.memory.flushSync()
+        await this.memory.flush()
+      } else this.noteFailure(sendKey)
+    } finally {
+      this.sending.delete(sendKey)
+      this.listeners.emit()
+    }
+  }
+
+  private noteFailure(sendKey: string): void {
+    this.failed.add(sendKey)
+    const [oldest] = this.failed
+    if (this.failed.size > MAX_FAILED_KEYS && oldest !== undefined) this.failed.delete(oldest)
+  }
+}

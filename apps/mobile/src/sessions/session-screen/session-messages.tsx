@@ -1,0 +1,63 @@
+import { useLocalSearchParams } from 'expo-router'
+import { useMemo, useState } from 'react'
+import { useWindowDimensions, View } from 'react-native'
+import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
+import { buildMobileMessageRenderItems } from '../conversation/mobile-render-items'
+import { MessageRenderer } from '../conversation-view/message-renderer'
+import { MessagePayloadModal } from '../conversation-view/payload/message-payload-modal'
+import type { MessageRowActions } from '../conversation-view/row-actions'
+import { buildMobileReadableViewportLayout } from '../conversation-view/view-layouts'
+import type { MessagePayload } from '../presentation/message-payload'
+import { useRemoteSessionMessages, useSessionRunStatus } from '../store/use-session-store'
+import { useOlderMessages } from './use-older-messages'
+
+interface SessionMessagesProps {
+  deviceId: string
+  sessionId: string
+}
+
+/** What was said and done in a task. */
+export function SessionMessages({ deviceId, sessionId }: SessionMessagesProps) {
+  const { messageClientId } = useLocalSearchParams<{ messageClientId?: string }>()
+  const messages = useRemoteSessionMessages(sessionId)
+  const { isRunning } = useSessionRunStatus(sessionId)
+  const older = useOlderMessages(deviceId, sessionId)
+  const [payload, setPayload] = useState<MessagePayload | null>(null)
+  const [width, setWidth] = useState(0)
+  const window = useWindowDimensions()
+  const screenWidth = width || window.width
+  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth, screenHeight: window.height })
+  const items = useMemo(
+    () => buildMobileMessageRenderItems(messages, { isSessionStreaming: isRunning, sessionId }),
+    [messages, isRunning, sessionId],
+  )
+  const actions = useMemo<MessageRowActions>(
+    () => ({
+      screenWidth: contentWidth,
+      remoteDeviceId: deviceId,
+      isSessionStreaming: isRunning,
+      tamberTurnRunning: isRunning,
+      onOpenPayload: setPayload,
+    }),
+    [contentWidth, deviceId, isRunning],
+  )
+  return (
+    <View style={{ flex: 1 }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
+      <MessageRenderer
+        items={items}
+        actions={actions}
+        scrollResetKey={`${deviceId}:${sessionId}`}
+        remoteDeviceId={deviceId}
+        bottomOverlayHeight={0}
+        focusClientId={messageClientId}
+        hasOlderMessages={older.hasOlderMessages}
+        loadingOlder={older.loadingOlder}
+        progressKey={older.progressKey}
+        onLoadEarlier={older.loadEarlier}
+        isActive={useMessageHistoryActive()}
+        mayPosition={useMessageHistoryPositioning()}
+      />
+      <MessagePayloadModal payload={payload} onClose={() => setPayload(null)} />
+    </View>
+  )
+}
