@@ -78,6 +78,14 @@ test.describe('in a wide window', () => {
     await page.getByRole('button', { name: 'Back' }).click()
     await expect(title(page)).toHaveCount(0)
     await expect(page).toHaveURL('/')
+
+    // Opened from a link, a conversation has no home screen behind it, and yet the list beside it.
+    await task(page, 'Walk through all beds').click()
+    await expect(title(page)).toHaveText('Walk through all beds')
+    await page.reload()
+    await task(page, 'Add a reminder').click()
+    await expect(title(page)).toHaveText('Add a reminder for the basil')
+    await expect(message(page, 'the basil is checked first')).toBeInViewport()
   })
 })
 

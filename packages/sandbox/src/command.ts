@@ -1,7 +1,8 @@
 import type { ComputerOptions } from './computers.ts'
 import { createSandboxControl } from './control-client.ts'
-import { helpText, howToSignIn, readCommandLine, UsageError } from './options.ts'
+import { type CommandLine, helpText, howToSignIn, readCommandLine, UsageError } from './options.ts'
 import { type Sandbox, startSandbox } from './sandbox.ts'
+import { startSelfHostedRelay } from './self-hosted/self-hosted-relay.ts'
 import { StateFileError } from './state.ts'
 
 const EXIT_USAGE = 2
@@ -14,6 +15,10 @@ export async function runCommand(args: string[], createHost: ComputerOptions['cr
     port = options.port
     if (options.help) {
       console.log(helpText(options.password))
+      return
+    }
+    if (options.relayFor) {
+      await runRelay(options.relayFor, options, createHost)
       return
     }
     const sandbox = await startSandbox({
@@ -35,6 +40,22 @@ export async function runCommand(args: string[], createHost: ComputerOptions['cr
     console.error(sentenceFor(error, port) ?? error)
     process.exit(error instanceof UsageError ? EXIT_USAGE : 1)
   }
+}
+
+async function runRelay(accountId: string, options: CommandLine, createHost: ComputerOptions['createHost']) {
+  const relay = await startSelfHostedRelay({
+    port: options.port,
+    accountId,
+    computers: ['Home Computer'],
+    createHost,
+    print: (line) => console.log(line),
+    ...(options.state && { stateFile: options.state }),
+    ...(options.work && { workFolder: options.work }),
+  })
+  endWithSignals(relay)
+  console.log(`Join with ${await createSandboxControl(relay.origin).createJoinLink()}`)
+  console.log('Then, with the number of the request: npm run -w sandbox steer decidePairing <request> true')
+  console.log(`ready ${relay.origin}`)
 }
 
 function sentenceFor(error: unknown, port: number): string | null {

@@ -28,6 +28,8 @@ export interface Computers {
   stopAll(): Promise<void>
   /** As its owner would in its settings; only a running computer keeps it. */
   setRemoteControl(deviceId: string, isEnabled: boolean): void
+  directPaths(deviceId: string): number
+  failDirectPaths(deviceId: string, muteMs: number): Promise<number>
 }
 
 export interface ComputerOptions {
@@ -120,6 +122,8 @@ export function createComputers(options: ComputerOptions): Computers {
       state.run('UPDATE computers SET running = 0 WHERE device_id = ?', deviceId)
     },
     stopAll: async () => void (await Promise.all([...hosts.keys()].map(end))),
+    directPaths: (deviceId) => hosts.get(deviceId)?.directPaths?.() ?? 0,
+    failDirectPaths: async (deviceId, muteMs) => (await hosts.get(deviceId)?.failDirectPaths?.(muteMs)) ?? 0,
     setRemoteControl: (deviceId, isEnabled) => hosts.get(deviceId)?.setRemoteControl?.(isEnabled),
   }
   return computers

@@ -3,6 +3,7 @@ import type { Behaviour } from './cloud/seeds.ts'
 import type { Computer } from './computers.ts'
 import type { FrameFault } from './faults/frame-faults.ts'
 import type { HttpFault } from './faults/http-faults.ts'
+import type { PairingRequest } from './self-hosted/pairing.ts'
 
 export type { Behaviour, Computer, FrameFault, HttpFault, SentMessage }
 
@@ -58,6 +59,15 @@ export interface SandboxControl {
   stopComputer(deviceId: string): Promise<void>
   restartComputer(deviceId: string, downMs?: number): Promise<void>
   setPresence(deviceId: string, presence: { remoteControlEnabled?: boolean; busy?: boolean }): Promise<void>
+  /** How many phones a computer reaches past the relay. */
+  directPaths(deviceId: string): Promise<number>
+  /** The computer's answers on direct paths get lost for `muteMs`, then the paths end. Resolves to their number. */
+  failDirectPaths(deviceId: string, muteMs?: number): Promise<number>
+
+  /** Only at a relay started with `--relay-for`: invites a phone, and lets in or refuses who used the link. */
+  createJoinLink(): Promise<string>
+  pairings(): Promise<PairingRequest[]>
+  decidePairing(id: string, allow: boolean): Promise<void>
 }
 
 export function createSandboxControl(origin: string): SandboxControl {
@@ -108,5 +118,12 @@ export function createSandboxControl(origin: string): SandboxControl {
     stopComputer: (deviceId) => tell(`computers/${deviceId}/stop`),
     restartComputer: (deviceId, downMs = 0) => tell(`computers/${deviceId}/restart`, { downMs }),
     setPresence: (deviceId, presence) => tell(`computers/${deviceId}/presence`, presence),
+    directPaths: async (deviceId) => (await ask<{ phones: number }>(`computers/${deviceId}/direct-paths`)).phones,
+    failDirectPaths: async (deviceId, muteMs = 0) =>
+      (await ask<{ ended: number }>(`computers/${deviceId}/fail-direct-paths`, { muteMs })).ended,
+
+    createJoinLink: async () => (await ask<{ link: string }>('join-links', {})).link,
+    pairings: async () => (await ask<{ pairings: PairingRequest[] }>('pairings')).pairings,
+    decidePairing: (id, allow) => tell(`pairings/${id}`, { allow }),
   }
 }

@@ -11,6 +11,8 @@ export interface CommandLine {
   password: string
   faults: FrameFault[]
   tokenLifetime?: number
+  /** Runs a relay of this person's own instead of the cloud. */
+  relayFor?: string
   help: boolean
 }
 
@@ -33,6 +35,7 @@ export function readCommandLine(args: string[]): CommandLine {
         password: { type: 'string' },
         fault: { type: 'string', multiple: true },
         'token-lifetime': { type: 'string' },
+        'relay-for': { type: 'string' },
         help: { type: 'boolean', short: 'h' },
       },
     }).values
@@ -50,6 +53,7 @@ export function readCommandLine(args: string[]): CommandLine {
     password: text('password') ?? process.env.SANDBOX_PASSWORD ?? DEFAULT_PASSWORD,
     faults: ((values.fault as string[] | undefined) ?? []).map(readFault),
     ...(lifetime !== undefined && { tokenLifetime: wholeNumber('--token-lifetime', lifetime, 31_536_000) }),
+    ...(values['relay-for'] !== undefined && { relayFor: text('relay-for') }),
     help: values.help === true,
   }
 }
@@ -91,6 +95,8 @@ export const helpText = (password: string) => `A small cloud, a relay and a comp
   --fault <kind>[:share[:ms]][@seed]
                               what goes wrong with frames between devices: drop, repeat, delay or reorder;
                               may stand several times, for example --fault drop:0.1@7 --fault delay:1:300
+  --relay-for <person>        a relay of this person's own (such as ada) instead of the cloud, with a computer behind it;
+                              prints the link by which a phone joins
   --help
 
 ${howToSignIn(password)}

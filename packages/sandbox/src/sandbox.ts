@@ -63,7 +63,7 @@ export interface Sandbox {
 }
 
 /** Where things lie; what nobody named is temporary and goes with the sandbox. */
-function chooseFolders({ stateFile, workFolder }: SandboxOptions) {
+export function chooseFolders({ stateFile, workFolder }: Pick<SandboxOptions, 'stateFile' | 'workFolder'>) {
   const temporary = workFolder && stateFile ? null : mkdtempSync(join(tmpdir(), 'zephyn-sandbox-'))
   return {
     work: resolve(workFolder ?? join(temporary ?? '', 'work')),

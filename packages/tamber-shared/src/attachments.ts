@@ -37,3 +37,41 @@ export const UPLOADED_OBJECT_LIFETIME_MS = 604_800_000
 export const PRESIGNED_URL_LIFETIME_MS = 900_000
 export const VOICE_RECORDING_MAX_BYTES = 67_108_864
 export const SHARED_TASK_MEDIA_KEY_PREFIX = 'zephyn/device-link/shared-task/'
+
+/** Bytes that were handed to a computer past the object storage. */
+export interface PeerAttachmentRef {
+  ticket: string
+  size: number
+  sha256: string
+  mimeType?: string
+  originalName?: string
+}
+const PEER_ATTACH_SCHEME = 'zephyn-peer-attach://'
+const PEER_REF_MAX_LENGTH = 16_384
+/** The largest object that a reference may stand for. */
+export const OSS_ATTACHMENT_MAX_BYTES = 2_147_483_648
+
+export const isPeerAttachmentRef = (value: unknown): value is string =>
+  typeof value === 'string' && value.startsWith(PEER_ATTACH_SCHEME)
+
+export function parsePeerAttachmentRef(value: unknown): PeerAttachmentRef | null {
+  if (!isPeerAttachmentRef(value) || value.length > PEER_REF_MAX_LENGTH) return null
+  try {
+    const { ticket, size, sha256, mimeType, originalName } = JSON.parse(
+      decodeURIComponent(value.slice(PEER_ATTACH_SCHEME.length)),
+    )
+    const isNamed =
+      (mimeType === undefined || /^[\w.+-]+\/[\w.+-]+$/.test(mimeType)) &&
+      (originalName === undefined || (typeof originalName === 'string' && originalName.length <= 1_024))
+    if (!isNamed || !/^[0-9a-f-]{36}$/.test(ticket) || !isValidAttachmentIntegrity({ size, sha256 })) return null
+    return { ticket, size, sha256, ...(mimeType && { mimeType }), ...(originalName && { originalName }) }
+  } catch {
+    return null
+  }
+}
+
+export function buildPeerAttachmentRef(ref: PeerAttachmentRef): string {
+  const text = PEER_ATTACH_SCHEME + encodeURIComponent(JSON.stringify(ref))
+  if (!parsePeerAttachmentRef(text)) throw new Error('INVALID_PEER_ATTACHMENT')
+  return text
+}

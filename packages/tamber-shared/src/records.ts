@@ -75,9 +75,6 @@ export type CreateSessionResult = OpenRecord
 export type DesktopInput = OpenRecord
 export type GoalLimits = OpenRecord
 export type GoalStatus = OpenRecord
-export type HistoryDetailPage = OpenRecord
-export type HistoryViewPage = OpenRecord
-export type HistoryWorkReference = OpenRecord
 export type InputProjection = OpenRecord
 export type LearnRequest = OpenRecord
 export type McpAppRequest = OpenRecord
@@ -128,4 +125,90 @@ export interface ProviderDirectory {
   providerOrder?: string[]
   providerContinuity?: { stale: boolean; remainingMs: number }
   modelVisibilityOverrides?: Record<string, boolean>
+}
+
+export type HistoryWorkLine =
+  | { kind: 'thinking'; key: string; text: string; truncated?: true }
+  | {
+      kind: 'tool'
+      key: string
+      toolName: string
+      descriptor: Record<string, unknown>
+      status: 'running' | 'done'
+      hasError?: true
+      /** The plugin that was called. */
+      wisp?: { id: string; tool: string }
+    }
+
+/** Stands for a run of thinking and tool rows; the rows themselves are read when somebody opens it. */
+export interface HistoryWorkSummary {
+  key: string
+  anchorClientId?: string
+  /** Only on the work of a subagent: the call that started it. */
+  parentToolUseId?: string
+  model?: string
+  firstMessageId: string
+  lastMessageId: string
+  /** Set when some of the rows are still being written and have no lasting id yet. */
+  firstStoredMessageId?: string
+  lastStoredMessageId?: string
+  liveMessageIds?: string[]
+  startedAtMs: number
+  endedAtMs: number
+  artifacts?: Record<string, unknown>[]
+  messageCount: number
+  toolCount: number
+  isStreaming: boolean
+  /** Changes with every change of any of its rows. */
+  revision: string
+  /** The newest rows of work that goes on, which can be opened alone. */
+  preview?: HistoryWorkSummary
+  lines?: HistoryWorkLine[]
+}
+
+/** Names a piece of work to the computer. */
+export type HistoryWorkReference = Pick<
+  HistoryWorkSummary,
+  | 'key'
+  | 'firstMessageId'
+  | 'lastMessageId'
+  | 'firstStoredMessageId'
+  | 'lastStoredMessageId'
+  | 'liveMessageIds'
+  | 'parentToolUseId'
+>
+
+/** A row as histories hold it: always with both ids. */
+export interface HistoryRow extends MessageRow {
+  id: string
+  clientId: string
+}
+
+export interface HistoryMessagesItem {
+  type: 'messages'
+  key: string
+  messages: HistoryRow[]
+  /** What a subagent did, under the call that started it. */
+  deferred?: HistoryWorkSummary
+}
+export interface HistoryWorkItem {
+  type: 'work'
+  key: string
+  summary: HistoryWorkSummary
+  /** Stand in its place, in order. */
+  children?: HistoryViewItem[]
+}
+export type HistoryViewItem = HistoryMessagesItem | HistoryWorkItem
+
+export interface HistoryViewPage {
+  /** Oldest first. */
+  items: HistoryViewItem[]
+  hasMore: boolean
+  /** Of the next older page. */
+  nextCursor: string | null
+}
+export interface HistoryDetailPage {
+  messages: HistoryRow[]
+  hasMore: boolean
+  nextCursor: string | null
 }

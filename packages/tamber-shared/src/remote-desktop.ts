@@ -1,5 +1,7 @@
 import type { DesktopInput } from './records.ts'
 
+export const REMOTE_DESKTOP_CHANNEL = 'device-link:remote-desktop:v1'
+
 export interface DesktopInputRequest {
   op: 'input'
   lease: unknown

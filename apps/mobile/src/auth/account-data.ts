@@ -1,19 +1,62 @@
+import { clearAllDeviceModelMeta } from '@/device-link/provider/device-model-meta'
+import { clearAllDeviceProviders } from '@/device-link/provider/device-providers'
+import { clearAllProviderShareCatalogs } from '@/device-link/provider/provider-share-cache'
+import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
+import { clearSessionScheduleIndexCache } from '@/device-link/provider/session-schedule-index'
+import { resetTaskTagCatalogCache } from '@/device-link/provider/task-tag-catalog'
+import { resetDeviceResponsivenessTracking } from '@/device-link/provider/unresponsive-devices'
 import { resetAgentCapabilitiesCache } from '@/sessions/composer/agent-capabilities-cache'
 import { resetComposerPaletteCache } from '@/sessions/composer/palette-cache'
+import { clearMobileChatHistoryStore } from '@/sessions/history-view/chat-history-store'
+import { clearHistoryDisk } from '@/sessions/history-view/history-disk-authority'
+import { clearRemoteHistoryViews } from '@/sessions/history-view/remote-history-views'
+import { clearRateHistoryCache } from '@/sessions/presentation/token-rate-cache'
+import { clearCachedSessionMessages } from '@/sessions/store/session-message-cache'
 import { clearAnalyticsConsent } from './analytics-consent'
+import { getMobileAuthOwner, subscribeMobileAuthOwner } from './auth-owner'
 import { stopMobileOxbowReporting } from './oxbow'
+
+/**
+ * What this run has read from the computers of one account. Two accounts may reach the same computer with different
+ * rights, so none of it may outlive a change. A feature that keeps such a cache adds its line here.
+ */
+const caches: (() => void)[] = [
+  clearAllDeviceModelMeta,
+  clearAllDeviceProviders,
+  clearAllProviderShareCatalogs,
+  clearSessionScheduleIndexCache,
+  resetTaskTagCatalogCache,
+  resetAgentCapabilitiesCache,
+  resetComposerPaletteCache,
+  clearRateHistoryCache,
+  () => revokedDevicesStore.clearAll(),
+  resetDeviceResponsivenessTracking,
+  () => clearRemoteHistoryViews(),
+]
+
+/** Until the returned function is called, each change of the account starts with empty caches. */
+export function clearCachesWithAccount(): () => void {
+  let { accountKey } = getMobileAuthOwner()
+  return subscribeMobileAuthOwner(() => {
+    const next = getMobileAuthOwner().accountKey
+    if (next === accountKey) return
+    accountKey = next
+    for (const clear of caches) clear()
+  })
+}
 
 /**
  * Everything that the phone stores of an account beside its credentials, cleared when the account's session ends. A
  * feature that keeps such data adds its line here.
  */
 const stores: ((accountKey: string) => unknown)[] = [
-  resetComposerPaletteCache,
-  resetAgentCapabilitiesCache,
   async () => {
     await stopMobileOxbowReporting()
     await clearAnalyticsConsent()
   },
+  () => clearCachedSessionMessages(),
+  () => clearHistoryDisk(),
+  () => clearMobileChatHistoryStore(),
 ]
 
 /** Never fails: one store that cannot be cleared must not keep the others. */

@@ -11,7 +11,7 @@ import { readMobileAccountVault } from './account-vault-store'
 import { authCodeError, authErrorCode } from './auth-api-error'
 import { getMobileAuthOwner, invalidateMobileAuthOwnerForSwitch, setMobileAuthOwner } from './auth-owner'
 import type { TokenPair } from './auth-schemas'
-import { clearPendingOAuth } from './pending-oauth'
+import { clearPendingOAuth, readPendingOAuth } from './pending-oauth'
 import { isDefinitivePassportSessionError, isDeviceMismatch, isRejectedRefresh } from './refusal-codes'
 import { reloadSavedAccounts } from './saved-accounts'
 import { commitSession } from './session-commit'
@@ -160,6 +160,12 @@ export function beginAddAccount(core: SessionCore): void {
   core.login = {}
   core.update({ addingAccount: true, loginState: null, authError: null, isBusy: false })
   invalidateMobileAuthOwnerForSwitch()
+}
+
+/** Takes up the adding of an account whose browser sign-in comes back to a new run of the app. */
+export async function resumeAddingAccount(core: SessionCore): Promise<void> {
+  const pending = await readPendingOAuth(core.ports.clock.now()).catch(() => null)
+  if (pending?.additionalAccount && core.current.user) beginAddAccount(core)
 }
 
 /** Back to the present account, unless the new one has taken its place. Callers that come while a cancel runs share it. */

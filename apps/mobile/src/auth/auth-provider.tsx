@@ -2,9 +2,9 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { systemClock } from '@/lib/clock'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/app-state'
-import { openAuthSession } from '@/platform/auth-browser'
+import { browserEndsApp, openAuthSession } from '@/platform/auth-browser'
 import { getInitialUrl, subscribeIncomingUrls } from '@/platform/links'
-import { clearAccountData } from './account-data'
+import { clearAccountData, clearCachesWithAccount } from './account-data'
 import { authClientFor } from './auth-client'
 import { AuthReactContext } from './auth-context'
 import { AuthSession, authContextOf } from './auth-session'
@@ -17,6 +17,7 @@ function openSession(): AuthSession {
     appState,
     clientFor: authClientFor,
     openAuthSession,
+    browserEndsApp,
     acquireNativeSocialCredential,
     releaseAccount,
     clearAccountData,
@@ -28,6 +29,7 @@ function openSession(): AuthSession {
 export function AuthProvider({ children }: { children: ReactNode }) {
   const [session, setSession] = useState<AuthSession | null>(null)
   useEffect(() => {
+    const stopClearing = clearCachesWithAccount()
     const opened = openSession()
     setSession(opened)
     const receive = (url: string | null) => {
@@ -38,6 +40,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     return () => {
       unsubscribe()
       opened.dispose()
+      stopClearing()
     }
   }, [])
   return session && <SessionProvider session={session}>{children}</SessionProvider>

@@ -5,7 +5,13 @@ import {
   getAccountDeletionStatus,
   requestAccountDeletionChallenge,
 } from './account-deletion'
-import { beginAddAccount, cancelAddAccount, switchAccount, syncSavedAccounts } from './account-switch'
+import {
+  beginAddAccount,
+  cancelAddAccount,
+  resumeAddingAccount,
+  switchAccount,
+  syncSavedAccounts,
+} from './account-switch'
 import type { AuthContext } from './auth-context'
 import { authenticatedFetch } from './authenticated-fetch'
 import { completeOAuthCallback } from './browser-sign-in'
@@ -63,6 +69,7 @@ export class AuthSession {
   async receiveLink(url: string): Promise<boolean> {
     if (!matchesOAuthCallbackUrl(url, MOBILE_REDIRECT_URL)) return false
     await this.started
+    if (this.core.ports.browserEndsApp) await resumeAddingAccount(this.core)
     // Whatever it comes to stands in the session's state.
     await completeOAuthCallback(this.core, url).catch(() => undefined)
     return true

@@ -139,14 +139,17 @@ test('a suspended account is signed out at its first call and stays saved', asyn
   expect(state().savedAccounts).toMatchObject([{ membershipId: 'suspended', isCurrent: false }])
 })
 
-test('a deletion is followed after signing out, and signing in again calls it off', async () => {
+test('a deletion leaves other accounts alone, is followed after signing out and called off by signing in', async () => {
   await sandbox.control.addPerson({ name: 'Gone', email: 'gone@example.com' })
+  await act(password('ada@example.com'))
+  session.operations.beginAddAccount()
   await act(password('gone@example.com'))
   expect(await session.operations.getAccountDeletionAvailability()).toMatchObject({ status: 'available' })
   const { receiptToken } = await session.operations.requestAccountDeletionChallenge()
   const code = await sandbox.control.codeFor('gone@example.com')
   await session.operations.confirmAccountDeletion({ receiptToken, code })
   expect(user()).toBeUndefined()
+  expect(state().savedAccounts).toMatchObject([{ membershipId: 'ada', isCurrent: false }])
   expect(await session.operations.getAccountDeletionStatus()).toMatchObject({ status: 'pending' })
   expect(await act(password('gone@example.com'))).toMatchObject({ accountDeletionRestored: true })
 })

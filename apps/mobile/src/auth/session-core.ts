@@ -23,6 +23,8 @@ export interface AuthSessionPorts {
   appState: { get(): string; subscribe(listener: () => void): () => void }
   clientFor(deviceId: string, realm: AuthRealm): ZephynAuthClient
   openAuthSession(url: string, returnUrl: string): Promise<AuthBrowserResult>
+  /** The sign-in page takes the app's place, so that the answer always meets a new run. */
+  browserEndsApp?: boolean
   acquireNativeSocialCredential(provider: string): Promise<Record<string, string>>
   /** Runs while the ending session can still sign a request; bounded, its failures do not matter. */
   releaseAccount(ending: { accessToken: string | null; realm: AuthRealm }): Promise<void>

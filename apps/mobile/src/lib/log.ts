@@ -11,6 +11,7 @@ export type LogArea =
   | 'performance'
   | 'scroll'
   | 'new-session'
+  | 'outbox'
   | 'keyboard'
 export interface LogEntry {
   at: number

@@ -1,5 +1,7 @@
 import type { AuthBrowserResult } from './auth-browser-types'
 
+export const browserEndsApp = true
+
 /** The page itself goes to the sign-in service and comes back to the return address: nothing here outlives that. */
 export function openAuthSession(url: string, _returnUrl: string): Promise<AuthBrowserResult> {
   window.location.assign(url)

@@ -12,6 +12,12 @@ export interface EmbeddedPageHandle {
   reload(): void
 }
 
+/** What the page itself finds as `window.hostPage`. */
+export interface HostPage {
+  post(text: string): void
+  onmessage: ((text: string) => void) | null
+}
+
 /** A page apart from the app, which it can reach only by text: `window.hostPage.post(text)` here, `onMessage` there. */
 export interface EmbeddedPageProps {
   source: { url: string } | { html: string }
@@ -26,7 +32,11 @@ export interface EmbeddedPageProps {
   allowNavigation?(request: EmbeddedPageRequest): boolean
   /** Works without being seen. */
   hidden?: boolean
+  /** For a program from `html`: it keeps nothing, reads no files and gets no camera; a browser's frame never does. */
+  isolated?: boolean
   title?: string
+  /** The scheme that the page is drawn for; a browser gives a page of another scheme than its surroundings a ground of its own. */
+  colorScheme?: 'light' | 'dark'
   style?: StyleProp<ViewStyle>
   testID?: string
   ref?: Ref<EmbeddedPageHandle>

@@ -4,8 +4,19 @@ import { type EmbeddedPageProps, type EmbeddedPageRequest, hiddenPageStyle } fro
 
 const BRIDGE = `window.hostPage = { onmessage: null, post: function (text) { window.ReactNativeWebView.postMessage(String(text)) } }; true`
 
+/** Nobody can own this name. */
+const ISOLATED_ORIGIN = 'https://runtime.invalid'
+const ISOLATION = {
+  incognito: true,
+  allowFileAccess: false,
+  allowFileAccessFromFileURLs: false,
+  allowUniversalAccessFromFileURLs: false,
+  mixedContentMode: 'never',
+  mediaCapturePermissionGrantType: 'deny',
+} as const
+
 export function EmbeddedPage(props: EmbeddedPageProps) {
-  const { source, onMessage, onLoad, onError, allowNavigation, hidden, style, testID, ref } = props
+  const { source, onMessage, onLoad, onError, allowNavigation, hidden, isolated, style, testID, ref } = props
   const view = useRef<WebView<object>>(null)
   useImperativeHandle(ref, () => ({
     post(text) {
@@ -16,11 +27,15 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
     reload: () => view.current?.reload(),
   }))
   const mayGo = (request: EmbeddedPageRequest) =>
-    allowNavigation?.(request) ?? ('url' in source || !request.isTopFrame || /^(about|data):/.test(request.url))
+    ((isolated && request.url.replace(/\/$/, '') === ISOLATED_ORIGIN) || allowNavigation?.(request)) ??
+    ('url' in source || !request.isTopFrame || /^(about|data):/.test(request.url))
   return (
     <WebView<object>
       ref={view}
-      source={'url' in source ? { uri: source.url } : { html: source.html }}
+      source={
+        'url' in source ? { uri: source.url } : { html: source.html, ...(isolated && { baseUrl: ISOLATED_ORIGIN }) }
+      }
+      {...(isolated && ISOLATION)}
       originWhitelist={['*']}
       setSupportMultipleWindows={false}
       injectedJavaScriptBeforeContentLoaded={BRIDGE}

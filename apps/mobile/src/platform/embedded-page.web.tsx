@@ -9,7 +9,8 @@ addEventListener('message', (event) => { if (event.source === parent) window.hos
 const withBridge = (html: string) => html.replace(/^(\s*<!doctype[^>]*>)?/i, (start) => start + BRIDGE)
 
 /** Markup runs without an origin and cannot reach the app's storage; a page of a service keeps its own. */
-export function EmbeddedPage({ source, onMessage, onLoad, hidden, title, style, testID, ref }: EmbeddedPageProps) {
+export function EmbeddedPage(props: EmbeddedPageProps) {
+  const { source, onMessage, onLoad, hidden, title, colorScheme, style, testID, ref } = props
   const frame = useRef<HTMLIFrameElement>(null)
   const [load, setLoad] = useState(0)
   const receive = useRef(onMessage)
@@ -35,7 +36,7 @@ export function EmbeddedPage({ source, onMessage, onLoad, hidden, title, style, 
           ? { src: source.url, sandbox: 'allow-scripts allow-forms allow-same-origin' }
           : { srcDoc: withBridge(source.html), sandbox: 'allow-scripts allow-forms' })}
         onLoad={onLoad}
-        style={{ border: 0, width: '100%', height: '100%', background: 'transparent' }}
+        style={{ border: 0, width: '100%', height: '100%', background: 'transparent', colorScheme }}
       />
     </View>
   )

@@ -5,6 +5,12 @@ export interface FileEntry {
   isDirectory: boolean
 }
 
+/** A file that grows piece by piece; it is whole once `close` is done. */
+export interface FileWriter {
+  write(bytes: Uint8Array): Promise<void>
+  close(): Promise<void>
+}
+
 /** Files of the app's own. Paths are URIs below one of the two folders; missing parent folders are made by the writers. */
 export interface Files {
   /** Kept until the app is removed. */
@@ -16,6 +22,8 @@ export interface Files {
   writeText(path: string, text: string): Promise<void>
   writeBytes(path: string, bytes: Uint8Array): Promise<void>
   appendBytes(path: string, bytes: Uint8Array): Promise<void>
+  /** For what is too large to stand in memory. Starts the file anew; one writer at a time. */
+  openWriter(path: string): Promise<FileWriter>
   /** Written beside, then renamed: after a crash the old text stands there, or the new one, whole. */
   replaceText(path: string, text: string): Promise<void>
   /** Takes the place of a file that stands there. */

@@ -55,6 +55,10 @@ export const files: Files = {
   writeText: async (path, text) => writeFile(await writable(path), text),
   writeBytes: async (path, bytes) => writeFile(await writable(path), bytes),
   appendBytes: async (path, bytes) => appendFile(await writable(path), bytes),
+  async openWriter(path) {
+    const handle = await open(await writable(path), 'w')
+    return { write: async (bytes) => void (await handle.writeFile(bytes)), close: () => handle.close() }
+  },
   async replaceText(path, text) {
     const target = await writable(path)
     await writeFile(`${target}.new`, text)

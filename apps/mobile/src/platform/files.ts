@@ -39,6 +39,13 @@ export const files: Files = {
     ensureParent(path)
     await new File(path).write(bytes, { append: true })
   },
+  async openWriter(path) {
+    ensureParent(path)
+    const file = new File(path)
+    file.create({ overwrite: true })
+    const handle = file.open(FileMode.WriteOnly)
+    return { write: async (bytes) => handle.writeBytes(bytes), close: async () => handle.close() }
+  },
   async replaceText(path, text) {
     ensureParent(path)
     const beside = `${path}.new`

@@ -52,6 +52,14 @@ export const files: Files = {
     })
     forgetShown(path)
   },
+  async openWriter(path) {
+    // The browser moves the pieces out of the page's memory; appending would copy the whole file each time.
+    const pieces: Blob[] = []
+    return {
+      write: async (bytes) => void pieces.push(new Blob([new Uint8Array(bytes)])),
+      close: () => write(path, new Blob(pieces.splice(0))),
+    }
+  },
   // One transaction holds the whole file: it is there or it is not.
   replaceText: (path, text) => write(path, new Blob([text])),
   async rename(from, to) {

@@ -7,6 +7,9 @@ import { MobileLoginHandoffProvider, useLoginHandoff } from '@/auth/login/login-
 import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
 import { loginText } from '@/auth/login-texts'
 import { DeviceLinkProvider } from '@/device-link/provider/device-link-provider'
+import { RemoteHistoryPrefetchBridge } from '@/sessions/history-view/remote-history-prefetch-bridge'
+import { MobileOutboxBridge } from '@/sessions/outbox/mobile-outbox-bridge'
+import { HandheldModeBridge } from '@/settings/handheld/handheld-mode-bridge'
 import { ThemeProvider } from '@/theme/theme-provider'
 import { ConnectionNoticeProvider } from '@/ui/connection-notice'
 import { OutsideTapProvider } from '@/ui/outside-tap/outside-tap-provider'
@@ -15,15 +18,15 @@ import { AuthHandoffBridge, EndpointHandoffBridge } from './bridges'
 import { LocaleProvider } from './locale-provider'
 import { NavigationGate } from './navigation/navigation-gate'
 import { renderErrorFallback, StartupGateBlockedContent } from './startup/blocked-start'
+import { startWithFirstCommit } from './startup/first-commit'
 import { RootErrorBoundary } from './startup/root-error-boundary'
-import { noteRootCommitted } from './startup/script-error-guard'
 import { type StartupEndpointGate, useStartupEndpointGate } from './startup/startup-endpoint-gate'
 import { StartupSplashOverlay } from './startup/startup-splash'
 
 /** Everything that lives as long as the app. The order matters: each level may use those around it. */
 export function RootLayout() {
   const endpointGate = useStartupEndpointGate()
-  useEffect(noteRootCommitted, [])
+  useEffect(startWithFirstCommit, [])
   return (
     <GestureHandlerRootView style={styles.fill}>
       <OutsideTapProvider>
@@ -71,6 +74,9 @@ function RootAfterEndpoints() {
     <AuthProvider>
       <AuthHandoffBridge />
       <DeviceLinkProvider>
+        <MobileOutboxBridge />
+        <RemoteHistoryPrefetchBridge />
+        <HandheldModeBridge />
         <RootErrorBoundary fallback={renderErrorFallback}>
           <NavigationGate />
         </RootErrorBoundary>

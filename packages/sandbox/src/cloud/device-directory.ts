@@ -2,7 +2,7 @@ import { DEVICE_ONLINE_REFUSAL } from 'tamber-shared/http'
 import { notFound, Refusal } from '../server/reply.ts'
 import { type Routes, textField } from '../server/router.ts'
 import { type Device, type Devices, deviceName } from './devices.ts'
-import type { Identity } from './identity.ts'
+import type { CallerSource } from './identity.ts'
 
 /** What the directory asks of the relay. */
 export interface Presence {
@@ -11,7 +11,7 @@ export interface Presence {
   announce(accountId: string, deviceId: string): void
 }
 
-export function deviceDirectoryRoutes(identity: Identity, devices: Devices, presence: Presence): Routes {
+export function deviceDirectoryRoutes(identity: CallerSource, devices: Devices, presence: Presence): Routes {
   const record = (device: Device, callingDevice: string) => ({
     deviceId: device.deviceId,
     name: deviceName(device),

@@ -16,6 +16,11 @@ export interface Caller {
   session: Session
 }
 
+/** Enough for what only asks which device of which account sends a request. */
+export interface CallerSource {
+  caller(request: RequestContext): { account: { id: string }; deviceId: string }
+}
+
 /** What every topic that knows people needs: the accounts, their tokens, and who sends a request. */
 export interface Identity {
   clock: Clock

@@ -1,8 +1,9 @@
 import { randomUUID, timingSafeEqual } from 'node:crypto'
 import { PRESIGNED_URL_LIFETIME_MS, SHARED_TASK_MEDIA_KEY_PREFIX } from 'tamber-shared/attachments'
+import type { Clock } from '../clock.ts'
 import { invalidParams, notFound, Reply } from '../server/reply.ts'
 import { optionalText, type RequestContext, type Router, textField } from '../server/router.ts'
-import type { Identity } from './identity.ts'
+import type { CallerSource } from './identity.ts'
 import { type ObjectStore, ObjectTooLargeError } from './object-store.ts'
 
 const MAX_OBJECT_BYTES = 2_147_483_648
@@ -13,7 +14,7 @@ export const mediaKey = (accountId: string, extension: string) =>
   `zephyn/device-link/media/${accountId}/${randomUUID()}.${extension}`
 
 export interface ObjectRouteOptions {
-  identity: Identity
+  identity: CallerSource & { clock: Clock }
   objects: ObjectStore
   sign: (text: string) => string
   /** Whether an account takes part in a shared task, as its owner or as a guest. */

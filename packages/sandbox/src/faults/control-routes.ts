@@ -132,6 +132,10 @@ export function controlRoutes(options: ControlOptions): Routes {
       await new Promise<void>((resolve) => void identity.clock.setTimeout(resolve, number(request, 'downMs', 0)))
       computers.start(id)
     },
+    'GET /__sandbox/computers/:id/direct-paths': ({ params }) => ({ phones: computers.directPaths(params.id ?? '') }),
+    'POST /__sandbox/computers/:id/fail-direct-paths': async (request) => ({
+      ended: await computers.failDirectPaths(request.params.id ?? '', number(request, 'muteMs', 0)),
+    }),
     'POST /__sandbox/computers/:id/presence': ({ params, body }) => {
       const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined)
       relay.setPresence(computerAccount(params.id ?? ''), params.id ?? '', {
@@ -143,8 +147,12 @@ export function controlRoutes(options: ControlOptions): Routes {
       if (isEnabled !== undefined) computers.setRemoteControl(params.id ?? '', isEnabled)
     },
   }
-  return Object.fromEntries(Object.entries(routes).map(([key, handler]) => [key, fromHere(handler)]))
+  return forRunnerOnly(routes)
 }
+
+/** Routes by which whoever runs a server steers it. */
+export const forRunnerOnly = (routes: Routes): Routes =>
+  Object.fromEntries(Object.entries(routes).map(([key, handler]) => [key, fromHere(handler)]))
 
 /** A page of another site may send requests to localhost, but it must name itself when it does. */
 const fromHere =

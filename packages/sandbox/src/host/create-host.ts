@@ -10,9 +10,11 @@ import { Interactions } from './data/interactions.ts'
 import { Sessions } from './data/sessions.ts'
 import { HostStore } from './data/store.ts'
 import type { Desktop, PushToPhones } from './desktop.ts'
+import { FilePeer } from './file-peer/file-peer.ts'
 import { HistoryViews } from './history/history-views.ts'
 import type { PhoneLink } from './link/phone-link.ts'
 import { Phones } from './link/phones.ts'
+import { MediaFiles } from './media-files.ts'
 import { Refusal } from './refusal.ts'
 import { seedComputer } from './seeds/seed-computer.ts'
 import type { Host, HostOptions } from './types.ts'
@@ -34,11 +36,15 @@ export function createHost(options: HostOptions): Host {
   const push: PushToPhones = (channel, payload, ownerStamp) => phones.push(channel, payload, ownerStamp)
   const isWatched = (topic: string) => phones.follows(topic)
   const isRunning = (sessionId: string) => desktop.agents.isRunning(sessionId)
+  const files = new WorkFolder(workFolder)
+  const media = new MediaFiles(files)
   const inProgress = {
     options,
     store,
     push,
-    files: new WorkFolder(workFolder),
+    files,
+    media,
+    filePeer: new FilePeer({ media, receivedFolder: `${workFolder}-received`, invoke: (...call) => invoke(...call) }),
     sessions: new Sessions(store, push),
     activities: new Activities(store, push, isWatched),
     interactions: new Interactions(push),
@@ -70,8 +76,11 @@ export function createHost(options: HostOptions): Host {
     async stop() {
       const ended = desktop.agents.kill()
       phones.stop()
+      desktop.filePeer.stop()
       await ended
     },
+    directPaths: () => phones.directPaths,
+    failDirectPaths: (muteMs) => phones.failDirectPaths(muteMs),
     setRemoteControl(isEnabled) {
       store.setValue(REMOTE_CONTROL, isEnabled)
       phones.setPresence({ remoteControlEnabled: isEnabled })

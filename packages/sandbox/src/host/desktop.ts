@@ -4,7 +4,9 @@ import type { InputQueues } from './data/input-queues.ts'
 import type { Interactions } from './data/interactions.ts'
 import type { Sessions } from './data/sessions.ts'
 import type { HostStore } from './data/store.ts'
+import type { FilePeer } from './file-peer/file-peer.ts'
 import type { HistoryViews } from './history/history-views.ts'
+import type { MediaFiles } from './media-files.ts'
 import type { HostOptions } from './types.ts'
 import type { WorkFolder } from './work-folder.ts'
 
@@ -22,6 +24,8 @@ export interface Desktop {
   options: HostOptions
   store: HostStore
   files: WorkFolder
+  media: MediaFiles
+  filePeer: FilePeer
   sessions: Sessions
   activities: Activities
   interactions: Interactions

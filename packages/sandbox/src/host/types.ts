@@ -67,4 +67,8 @@ export interface Host {
   stop(): Promise<void>
   /** As the owner would in the settings of the computer; stays so after a restart. */
   setRemoteControl?(isEnabled: boolean): void
+  /** How many phones are reached past the relay. */
+  directPaths?(): number
+  /** For so long phones get no answer on their direct paths, then the paths end. Resolves to their number. */
+  failDirectPaths?(muteMs: number): Promise<number>
 }

@@ -58,14 +58,19 @@ export function AccountDeletionScreen() {
             <Confirmation deletion={deletion} />
           </>
         ) : null}
-        {deletion.error ? (
-          <Text accessibilityRole="alert" style={styles.error} testID="accountDeletion.error">
-            {deletion.error}
-          </Text>
-        ) : null}
+        {availability ? null : <DeletionError text={deletion.error} />}
       </ScrollView>
     </SafeAreaView>
   )
+}
+
+function DeletionError({ text }: { text: string | null }) {
+  const styles = useThemedStyles(createStyles)
+  return text ? (
+    <Text accessibilityRole="alert" style={styles.error} testID="accountDeletion.error">
+      {text}
+    </Text>
+  ) : null
 }
 
 function Consequences({ graceDays }: { graceDays: number }) {
@@ -140,6 +145,7 @@ function Confirmation({ deletion }: { deletion: ReturnType<typeof useAccountDele
             testID="accountDeletion.codeInput"
           />
           <Text style={styles.hint}>{loginText('codeSentTo').replace('{target}', () => challenge.targetMasked)}</Text>
+          <DeletionError text={deletion.error} />
           <MainWindowActionButton
             action={{
               label: t('settings.accountDeletion.confirm'),
@@ -151,7 +157,9 @@ function Confirmation({ deletion }: { deletion: ReturnType<typeof useAccountDele
             }}
           />
         </>
-      ) : null}
+      ) : (
+        <DeletionError text={deletion.error} />
+      )}
       <MainWindowActionButton
         action={{
           label: loginText(challenge ? 'resendCode' : 'sendCode'),
@@ -209,5 +217,5 @@ const createStyles = (colors: Palette) =>
       backgroundColor: colors.surface,
     },
     hint: { ...textStyles.footnote, color: colors.textTertiary },
-    error: { ...textStyles.footnote, textAlign: 'center', color: colors.errorText },
+    error: { ...textStyles.footnote, color: colors.errorText },
   }) as const

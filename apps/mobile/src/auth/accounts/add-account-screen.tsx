@@ -3,6 +3,12 @@ import { useCallback, useEffect, useRef } from 'react'
 import { useAuth } from '../auth-context'
 import { LoginScreen } from '../login/login-screen'
 
+/** Nothing of the earlier account may wait behind the new one's home. */
+function returnHome(router: ReturnType<typeof useRouter>): void {
+  if (router.canDismiss()) router.dismissAll()
+  router.replace('/devices')
+}
+
 /** Signs in to one more account; leaving it in any way returns to the present one. */
 export function AddAccountScreen() {
   const router = useRouter()
@@ -21,7 +27,7 @@ export function AddAccountScreen() {
   useEffect(() => {
     if (!isCompleted) return
     settled.current = true
-    router.replace('/devices')
+    returnHome(router)
   }, [isCompleted, router])
 
   const close = useCallback(async () => {
@@ -30,7 +36,7 @@ export function AddAccountScreen() {
     try {
       await cancelAddAccount()
       settled.current = true
-      router.replace('/devices')
+      returnHome(router)
     } catch {
       // The screen says what went wrong, and can be closed again.
     } finally {

@@ -1,12 +1,12 @@
-import { View } from 'react-native'
+import { Pressable, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
+import { mobileInteractionStyles } from '@/ui/interaction-styles'
 import { Text } from '@/ui/text'
 import type { AccountDeletionStatus } from '../auth-schemas'
 import { getAuthLocale } from '../login-language'
 import { loginText } from '../login-texts'
-import { LoginTextAction } from './widgets/login-buttons'
 
 function deletionTexts(status: AccountDeletionStatus): { title: string; body: string } {
   switch (status.status) {
@@ -46,11 +46,14 @@ export function AccountDeletionStatusPanel({
       <Text style={styles.title}>{title}</Text>
       <Text style={styles.body}>{body}</Text>
       {onDismiss ? (
-        <LoginTextAction
-          label={loginText('accountDeletionDismiss')}
+        <Pressable
+          accessibilityRole="button"
           onPress={onDismiss}
           testID="login.accountDeletionDismissButton"
-        />
+          style={({ pressed }) => [styles.dismiss, pressed && mobileInteractionStyles.pressed]}
+        >
+          <Text style={styles.dismissLabel}>{loginText('accountDeletionDismiss')}</Text>
+        </Pressable>
       ) : null}
     </View>
   )
@@ -61,11 +64,13 @@ const createStyles = ({ login }: Palette) =>
     panel: {
       gap: spacing.xs,
       padding: spacing.lg,
-      borderRadius: radius.container,
-      borderWidth: 1,
-      borderColor: login.panelBorder,
-      backgroundColor: login.panelBg,
+      marginBottom: spacing.sm,
+      borderRadius: radius.control,
+      backgroundColor: login.actionControlBg,
     },
     title: { ...textStyles.bodySmall, fontWeight: fontWeight.semibold, color: login.titleText },
-    body: { ...textStyles.footnote, color: login.secondaryText },
+    // As tall as a finger needs, without the air around it.
+    dismiss: { minHeight: 44, marginBottom: -spacing.md, alignSelf: 'flex-start', justifyContent: 'center' },
+    dismissLabel: { ...textStyles.footnote, fontWeight: fontWeight.medium, color: login.linkText },
+    body: { ...textStyles.footnote, color: login.controlText },
   }) as const

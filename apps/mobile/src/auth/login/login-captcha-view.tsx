@@ -69,6 +69,7 @@ export function LoginCaptchaWebView({ url, onResult }: CaptchaProps) {
               key={`${attempt}:${pageUrl}`}
               source={{ url: pageUrl }}
               title={loginText('captchaTitle')}
+              colorScheme={mode}
               allowNavigation={(request) => isAllowedLoginCaptchaNavigation(request, pageUrl)}
               onLoad={() => setState((current) => (current === 'loading' ? 'loaded' : current))}
               onError={() => setState('failed')}

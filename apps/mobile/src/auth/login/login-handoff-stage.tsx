@@ -3,12 +3,14 @@ import { StyleSheet, View } from 'react-native'
 import { useSharedValue, withTiming } from 'react-native-reanimated'
 import { StatusBar } from '@/platform/status-bar'
 import { ThemeOverrideProvider, useTheme } from '@/theme/theme-provider'
+import { spacing } from '@/theme/tokens'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
+import type { AdaptiveWindow } from '@/ui/window/window-geometry'
 import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from './first-launch-gate'
 import { LOGIN_HANDOFF_TIMING } from './login-handoff'
 import { useLoginHandoffOptional } from './login-handoff-provider'
 import { LOGIN_GROUP, LOGIN_SPINNER } from './login-metrics'
-import { resolveLoginWindowSurface } from './login-surface'
+import { type LoginSurface, resolveLoginWindowSurface } from './login-surface'
 import { QuenmarBackground, QuenmarBrand } from './quenmar-brand'
 import { SplashSpinner } from './splash-spinner'
 
@@ -19,6 +21,8 @@ interface StageProps {
   staticBrand?: boolean
   /** How far the controls are lifted for the keyboard. */
   keyboardShiftPx?: number
+  /** Where the panel begins, when its content leaves the brand less room than the design does. */
+  panelTop?: number
   testID?: string
   accessibilityLabel?: string
 }
@@ -38,11 +42,31 @@ export function MobileLoginHandoffStage({ showBrand = true, staticBrand = false,
 const BRAND_HEIGHT = 60
 const BRAND_GAP = 100
 const BRAND_MIN_TOP = 48
+/** Share of the window above the brand while the app starts. */
+const SPLASH_TOP = 0.38
 
-function Stage({ children, showBrand, staticBrand, keyboardShiftPx = 0, testID, accessibilityLabel }: StageProps) {
+/** Above the panel; beside it where the window is too low for both. */
+function brandPlace(surface: LoginSurface, insets: AdaptiveWindow['insets'], isSplash: boolean, panelTop?: number) {
+  const groupLeft = surface.offsetX + surface.loginX * surface.scale
+  const splashTop = SPLASH_TOP * surface.viewportHeight
+  if (surface.mode === 'compact-wide')
+    return { left: insets.left, width: groupLeft - insets.left, top: splashTop, fits: true }
+  const top = panelTop ?? surface.offsetY + surface.loginY * surface.scale
+  const lowest = top - BRAND_HEIGHT - spacing.md
+  return {
+    left: groupLeft,
+    width: LOGIN_GROUP.width * surface.loginGroupScale * surface.scale,
+    top: isSplash ? splashTop : Math.min(Math.max(BRAND_MIN_TOP, top - BRAND_GAP), lowest),
+    fits: isSplash || lowest >= insets.top,
+  }
+}
+
+function Stage(props: StageProps) {
+  const { children, showBrand, staticBrand, keyboardShiftPx = 0, panelTop, testID, accessibilityLabel } = props
   const { colors, mode } = useTheme()
   const handoff = useLoginHandoffOptional()
-  const surface = resolveLoginWindowSurface(useAdaptiveWindow())
+  const window = useAdaptiveWindow()
+  const surface = resolveLoginWindowSurface(window)
   const phase = staticBrand || !handoff ? 'done' : handoff.state.phase
   const dispatch = handoff?.dispatch
   useEffect(() => dispatch?.({ type: 'assets-ready' }), [dispatch])
@@ -53,16 +77,8 @@ function Stage({ children, showBrand, staticBrand, keyboardShiftPx = 0, testID, 
     else spinnerOpacity.value = phase === 'splash' ? 1 : 0
   }, [phase, spinnerOpacity])
 
-  const groupTop = surface.offsetY + surface.loginY * surface.scale
-  const column = {
-    left: surface.offsetX + surface.loginX * surface.scale,
-    width: LOGIN_GROUP.width * surface.loginGroupScale * surface.scale,
-    top:
-      phase === 'splash'
-        ? 0.38 * surface.viewportHeight
-        : Math.max(BRAND_MIN_TOP, groupTop - BRAND_GAP - keyboardShiftPx),
-    opacity: keyboardShiftPx > 0 && phase === 'done' ? 0 : 1,
-  }
+  const { fits, ...column } = brandPlace(surface, window.insets, phase === 'splash', panelTop)
+  const isCovered = phase === 'done' && (keyboardShiftPx > 0 || !fits)
   return (
     <View
       accessibilityLabel={accessibilityLabel}
@@ -72,7 +88,7 @@ function Stage({ children, showBrand, staticBrand, keyboardShiftPx = 0, testID, 
       <StatusBar style={mode === 'dark' ? 'light' : 'dark'} />
       <QuenmarBackground />
       {showBrand ? (
-        <View pointerEvents="none" style={[styles.brandColumn, column]}>
+        <View pointerEvents="none" style={[styles.brandColumn, column, isCovered && styles.covered]}>
           <QuenmarBrand style={styles.brand} />
           {phase !== 'done' && handoff ? <SplashSpinner size={LOGIN_SPINNER.size} opacity={spinnerOpacity} /> : null}
         </View>
@@ -86,5 +102,6 @@ const styles = StyleSheet.create({
   stage: { flex: 1, overflow: 'hidden' },
   brandColumn: { position: 'absolute', alignItems: 'center', gap: 24 },
   brand: { width: '88%', maxWidth: 340, height: BRAND_HEIGHT },
+  covered: { opacity: 0 },
   children: { flex: 1 },
 })

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react-native'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef } from 'react'
 import { ScrollView, StyleSheet, View } from 'react-native'
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withDelay, withTiming } from 'react-native-reanimated'
 import { CAPTCHA_CHALLENGE_PAGE_PATH } from 'tamber-shared/auth'
@@ -16,13 +16,12 @@ import { getMobileEndpointForRealm } from '../session-realm'
 import { AccountDeletionStatusPanel } from './account-deletion-panel'
 import { useAccountDeletionStatus } from './account-deletion-status'
 import { useConsentGate } from './consent-gate'
-import { useLoginKeyboardRect } from './keyboard-rect'
 import { LoginCaptchaWebView } from './login-captcha-view'
 import { LOGIN_HANDOFF_EASING, LOGIN_HANDOFF_TIMING, loginHandoffPanelDelayMs } from './login-handoff'
 import { useLoginHandoffOptional } from './login-handoff-provider'
 import { MobileLoginHandoffStage } from './login-handoff-stage'
+import { useLoginPanelFrame } from './login-panel-frame'
 import { LoginSteps } from './login-steps'
-import { resolveLoginGroupPlacement, resolveLoginWindowSurface } from './login-surface'
 import { LoginConsentDialog } from './widgets/login-consent'
 
 interface LoginScreenProps {
@@ -34,11 +33,28 @@ interface LoginScreenProps {
 /** These say that something newer took over, or are answered by a question of their own. */
 const SILENT_ERRORS = new Set(['AUTH_FLOW_SUPERSEDED', 'CAPTCHA_REQUIRED', 'USER_CANCELLED'])
 
-export function LoginScreen({ additionalAccount = false, onClose }: LoginScreenProps) {
+export function LoginScreen(props: LoginScreenProps) {
+  const frame = useLoginPanelFrame()
+  return (
+    <MobileLoginHandoffStage keyboardShiftPx={frame.shift} panelTop={frame.top} testID="login.screen">
+      {/* Inside the stage, which may show the first run in another theme. */}
+      <SignIn {...props} frame={frame} />
+    </MobileLoginHandoffStage>
+  )
+}
+
+/** On the smallest phones the words need the room more than the margins do. */
+const NARROW = 340
+
+type PanelFrame = ReturnType<typeof useLoginPanelFrame>
+
+function SignIn({ additionalAccount = false, onClose, frame }: LoginScreenProps & { frame: PanelFrame }) {
   const auth = useAuth()
   const { loginState, dispatchLoginAction, authError, isBusy, clearAuthError } = auth
   const styles = useThemedStyles(createStyles)
   const { colors } = useTheme()
+  const { insets } = useAdaptiveWindow()
+  const entrance = usePanelEntrance(frame.mode)
   const consent = useConsentGate(additionalAccount)
   const deletion = useAccountDeletionStatus(
     auth.initialized && !auth.isAuthenticated && auth.accountDeletionReceipt !== null && !additionalAccount,
@@ -59,31 +75,20 @@ export function LoginScreen({ additionalAccount = false, onClose }: LoginScreenP
     },
     [clearAuthError, dispatch],
   )
-
-  const window = useAdaptiveWindow()
-  const keyboard = useLoginKeyboardRect()
-  const [panelHeight, setPanelHeight] = useState(0)
-  const surface = resolveLoginWindowSurface(window)
-  const groupScale = surface.scale * surface.loginGroupScale
-  const resting = resolveLoginGroupPlacement(window, surface, panelHeight / groupScale, 0)
-  const placement = resolveLoginGroupPlacement(window, surface, panelHeight / groupScale, keyboard.rect?.height ?? 0)
-  const entrance = usePanelEntrance(surface.mode)
-
+  // Beside the panel, where a low window has it at the right.
+  const edge = frame.mode === 'compact-wide' ? { left: insets.left + spacing.md } : { right: insets.right + spacing.md }
   return (
-    <MobileLoginHandoffStage keyboardShiftPx={Math.max(0, resting.y - placement.y)} testID="login.screen">
-      <Animated.View
-        style={[
-          styles.group,
-          { left: placement.x, top: placement.y, width: placement.width, maxHeight: Math.max(placement.height, 200) },
-          entrance,
-        ]}
-      >
+    <>
+      <Animated.View style={[styles.group, frame.style, entrance]}>
         <ScrollView
           keyboardShouldPersistTaps="handled"
           showsVerticalScrollIndicator={false}
-          onContentSizeChange={(_width, height) => setPanelHeight(height + 2)}
-          contentContainerStyle={styles.content}
+          onContentSizeChange={(_width, height) => frame.setContentHeight(height + 2)}
+          contentContainerStyle={[styles.content, frame.style.width < NARROW && styles.narrowContent]}
         >
+          {deletion ? (
+            <AccountDeletionStatusPanel status={deletion} onDismiss={() => void auth.clearAccountDeletionReceipt()} />
+          ) : null}
           <LoginSteps
             state={loginState}
             additionalAccount={additionalAccount}
@@ -95,15 +100,8 @@ export function LoginScreen({ additionalAccount = false, onClose }: LoginScreenP
           />
         </ScrollView>
       </Animated.View>
-      {deletion ? (
-        <View
-          style={[styles.deletion, { top: window.insets.top + spacing.lg, left: placement.x, width: placement.width }]}
-        >
-          <AccountDeletionStatusPanel status={deletion} onDismiss={() => void auth.clearAccountDeletionReceipt()} />
-        </View>
-      ) : null}
       {onClose ? (
-        <View style={[styles.close, { top: window.insets.top + spacing.sm }]}>
+        <View style={[styles.close, { top: insets.top + spacing.sm }, edge]}>
           <HomeHeaderGlassButton accessibilityLabel={loginText('close')} onPress={onClose} testID="login.closeButton">
             <X size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.login.controlText} />
           </HomeHeaderGlassButton>
@@ -116,7 +114,7 @@ export function LoginScreen({ additionalAccount = false, onClose }: LoginScreenP
           onResult={answerCaptcha}
         />
       ) : null}
-    </MobileLoginHandoffStage>
+    </>
   )
 }
 
@@ -153,7 +151,7 @@ const createStyles = ({ login }: Palette) =>
       borderColor: login.panelBorder,
       backgroundColor: login.panelBg,
     },
-    content: { gap: spacing.md, paddingHorizontal: spacing.xl, paddingTop: spacing.xl, paddingBottom: spacing.md },
-    deletion: { position: 'absolute' },
-    close: { position: 'absolute', right: spacing.md },
+    content: { gap: spacing.md, padding: spacing.xl },
+    narrowContent: { paddingHorizontal: spacing.lg, paddingVertical: 20 },
+    close: { position: 'absolute' },
   }) as const

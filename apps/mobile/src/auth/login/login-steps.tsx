@@ -5,6 +5,7 @@ import { spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
 import type { LoginFlowState } from '../login-flow'
 import { authErrorText, loginText } from '../login-texts'
+import { readableContact } from './group-phone-input'
 import type { LoginStepProps } from './login-step-props'
 import { SplashSpinner } from './splash-spinner'
 import { AccountSelectionStep, MethodChoiceStep, RealmConfirmationStep } from './steps/choice-steps'
@@ -24,11 +25,13 @@ interface LoginStepsProps extends LoginStepProps {
 /** The panel's content for where the sign-in stands. */
 export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsProps) {
   const { dispatch, isBusy, error, clearError } = props
-  const [form, setForm] = useState<'password' | 'organization' | null>(null)
+  const [opened, setForm] = useState<'password' | 'organization' | null>(null)
   const step = state?.step
+  const hasForms = step === 'identifier' || step === 'method-choice'
+  const form = hasForms ? opened : null
   useEffect(() => {
-    if (step !== 'identifier' && step !== 'method-choice') setForm(null)
-  }, [step])
+    if (!hasForms) setForm(null)
+  }, [hasForms])
   const open = (next: typeof form) => {
     clearError()
     setForm(next)
@@ -67,7 +70,7 @@ export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsPro
           {...props}
           title={loginText('codeTitle')}
           copy={loginText('codeSentTo')}
-          target={identifier}
+          target={readableContact(identifier)}
           onVerify={(code) => dispatch({ type: 'verify-code', code })}
           onResend={() => dispatch({ type: 'request-code', kind, identifier })}
         />
@@ -81,7 +84,7 @@ export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsPro
           {...props}
           title={loginText('codeTitle')}
           copy={loginText('codeSentTo')}
-          target={contact}
+          target={readableContact(contact)}
           onVerify={(code) => dispatch({ type: 'verify-binding', code })}
           onResend={() => dispatch({ type: 'request-binding-code', contact })}
         />

@@ -1,3 +1,5 @@
+import type { DirectLinkNegotiator } from 'tamber-shared/direct-link/negotiator'
+import type { DirectLinkNegotiatorDeps, DirectRuntime } from 'tamber-shared/direct-link/types'
 import type {
   DeviceLinkEnvelope,
   FrameSignature,
@@ -88,49 +90,7 @@ export interface TransferCodec {
   digest(text: string): string
 }
 
-export interface DirectChannel {
-  send(text: string): void
-  readonly bufferedAmount: number
-  close(reason: string): void
-}
-export interface DirectPathHandle {
-  receive(text: string): void
-  drained(): void
-  closed(): void
-  isActive(): boolean
-}
-export interface DirectDiagnostic {
-  reason: string
-  kind: string
-  active: number
-  limit: number
-  queued: number
-  device: number
-  share: number
-  reserved: number
-}
-/** What the client lends to the negotiator of direct paths. */
-export interface DirectNegotiatorDeps {
-  runtime: unknown
-  identity(): string | null
-  peerDeviceId(peerId: string): string | null
-  kind(peerId: string): 'device' | 'share'
-  isBusy(peerId: string): boolean
-  canSignal(peerId: string): boolean
-  streams(peerId: string): { local: string; remote: string } | null
-  id(): string
-  signal(peerId: string, signal: unknown): void
-  attach(peerId: string, channel: DirectChannel): DirectPathHandle
-  diagnostic(peerId: string, diagnostic: DirectDiagnostic): void
-}
-export interface DirectNegotiator {
-  ready(peerId: string): void
-  activity(peerId: string): void
-  /** The payload of a signal push as it came; the negotiator parses it and ignores what is no signal. */
-  receive(peerId: string, signal: unknown): void
-  forget(peerId: string): void
-  clear(): void
-}
+export type DirectNegotiator = Pick<DirectLinkNegotiator, 'ready' | 'activity' | 'receive' | 'forget' | 'clear'>
 
 export interface DeviceLinkClientOptions {
   /** Read at each connection attempt. */
@@ -149,9 +109,9 @@ export interface DeviceLinkClientOptions {
   frameAuth?: () => FrameAuth | null | undefined
   transportAttestation?: (peerId: string, requestId: string) => unknown
   transportCapabilities?: () => string[]
-  directRuntime?: { suspend?: () => void } | null
+  directRuntime?: DirectRuntime | null
   /** Builds the negotiator over `directRuntime`; without both there are no direct paths. */
-  createDirectNegotiator?: (deps: DirectNegotiatorDeps) => DirectNegotiator
+  createDirectNegotiator?: (deps: DirectLinkNegotiatorDeps) => DirectNegotiator
   directRuntimeEnabled?: () => boolean
   retainDirectPathsOnRelayLoss?: boolean
   isPeerBusy?: (peerId: string) => boolean

@@ -1,7 +1,8 @@
+import type { DirectLinkNegotiatorDeps } from 'tamber-shared/direct-link/types'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import { TRANSPORT_MAX_PAYLOAD_BYTES } from 'tamber-shared/reliable-transport'
 import { describe, expect, it } from 'vitest'
-import type { DirectNegotiatorDeps, PeerPathChange } from './client-types'
+import type { PeerPathChange } from './client-types'
 import { HOST_ID, PHONE_ID } from './testing/fake-relay'
 import { ACK, LINK_OFFER, metaOf, startClient } from './testing/linked-client'
 
@@ -184,9 +185,9 @@ describe('links', () => {
 
 describe('direct paths', () => {
   const startWithDirectPath = async () => {
-    let negotiation: DirectNegotiatorDeps | undefined
+    let negotiation: DirectLinkNegotiatorDeps | undefined
     const started = await startClient({
-      directRuntime: {},
+      directRuntime: {} as never,
       retainDirectPathsOnRelayLoss: true,
       createDirectNegotiator: (deps) => {
         negotiation = deps

@@ -1,7 +1,8 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import type { DirectLinkDiagnostic } from 'tamber-shared/direct-link/types'
 import type { Clock } from '@/lib/clock'
-import type { DeviceLinkLogger, DirectDiagnostic } from './client-types'
+import type { DeviceLinkLogger } from './client-types'
 
 const MAX_PEERS = 256
 const INTERVAL_MS = 60_000
@@ -18,7 +19,7 @@ export class DirectDiagnostics {
     this.clock = clock
   }
 
-  record(peer: string, { reason, kind, active, limit, queued, device, share, reserved }: DirectDiagnostic): void {
+  record(peer: string, { reason, kind, active, limit, queued, device, share, reserved }: DirectLinkDiagnostic): void {
     let known = this.peers.get(peer)
     const now = this.clock.now()
     const last = known?.loggedAt.get(reason)

@@ -1,6 +1,6 @@
+import type { DirectPath, DirectPathHandle } from 'tamber-shared/direct-link/types'
 import { DIRECT_LINK_CAPABILITY, PROVIDER_SHARE_DIRECT_CAPABILITY } from 'tamber-shared/envelope'
 import type { ClientParts } from './client-parts'
-import type { DirectChannel, DirectPathHandle } from './client-types'
 import { type DeviceDeadline, isAhead, startDeadline } from './device-deadline'
 import { DeviceLinkError } from './device-link-error'
 import { DIRECT_PATH_SIGNALING_GRACE_MS } from './direct-limits'
@@ -18,7 +18,7 @@ const ENDS_NEGOTIATION = ['link-closed', 'peer-offline', 'stopped']
  */
 export class DirectPaths {
   private readonly parts: ClientParts
-  private readonly paths = new Map<string, DirectChannel>()
+  private readonly paths = new Map<string, DirectPath>()
   private readonly supported = new Set<string>()
   private readonly graces = new Map<string, Grace>()
 
@@ -32,12 +32,12 @@ export class DirectPaths {
   isSupported(peer: string): boolean {
     return this.supported.has(peer)
   }
-  channelOf(peer: string): DirectChannel | undefined {
+  channelOf(peer: string): DirectPath | undefined {
     return this.paths.get(peer)
   }
 
   /** The channel that frames to the peer may take now. */
-  usableChannel(peer: string): DirectChannel | undefined {
+  usableChannel(peer: string): DirectPath | undefined {
     const channel = this.paths.get(peer)
     if (!channel || !this.isEligible(peer) || !isSendReady(this.parts.peers.find(peer))) return undefined
     return this.parts.connection.isOnline || this.hasOfflinePath(peer) ? channel : undefined
@@ -50,7 +50,7 @@ export class DirectPaths {
     return isProviderSharePeer(peer) ? shares.hasLeaseReadOnly(peer) : isAhead(this.graces.get(peer), clock)
   }
 
-  attach(peer: string, channel: DirectChannel): DirectPathHandle {
+  attach(peer: string, channel: DirectPath): DirectPathHandle {
     const isActive = () => this.paths.get(peer) === channel
     const handle: DirectPathHandle = {
       isActive,

@@ -1,8 +1,8 @@
+import type { DirectPath } from 'tamber-shared/direct-link/types'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import { byteLength, encodeReliableFrames, retransmitBaseMs } from 'tamber-shared/reliable-frames'
 import { MAX_TRANSPORT_WEBSOCKET_BUFFERED_BYTES } from 'tamber-shared/reliable-transport'
 import type { ClientParts } from './client-parts'
-import type { DirectChannel } from './client-types'
 import { DeviceLinkError } from './device-link-error'
 import { DIRECT_PATH_HIGH_WATER_BYTES } from './direct-limits'
 import {
@@ -169,7 +169,7 @@ export class FrameWriter {
     record: PeerTransport,
     entry: ReliablePendingEntry,
     { frames, bytes }: PreparedFrames,
-    channel: DirectChannel,
+    channel: DirectPath,
   ): number | null {
     const { clock, direct, log, relay, requests, timing } = this.parts
     relay.assertTransportAllowed()

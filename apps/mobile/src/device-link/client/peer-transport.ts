@@ -1,8 +1,8 @@
+import type { DirectPath } from 'tamber-shared/direct-link/types'
 import { createRequestId, type DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import type { TransportRttEstimate } from 'tamber-shared/reliable-frames'
 import { MAX_TRANSPORT_SEQUENCE_WINDOW } from 'tamber-shared/reliable-transport'
 import type { Timer } from '@/lib/clock'
-import type { DirectChannel } from './client-types'
 import type { ReceiveStream } from './receive-stream'
 
 /** What holds an entry back. */
@@ -105,7 +105,7 @@ export interface PeerTransport {
   lastBusinessSentAt: number | null
   lastBusinessReceivedAt: number | null
   supportsGithubRead?: boolean
-  directBufferWait?: { channel: DirectChannel; bytes: number; since: number }
+  directBufferWait?: { channel: DirectPath; bytes: number; since: number }
   /** The peer's last stream, emptied when its link closed: should it come back, nothing comes twice. */
   parkedStream: { streamId: string; stream: ReceiveStream } | null
 }

@@ -1,8 +1,8 @@
+import type { DirectLinkNegotiatorDeps, DirectPathHandle } from 'tamber-shared/direct-link/types'
 import { type DeviceLinkEnvelope, isReliableKind } from 'tamber-shared/envelope'
 import { describe, expect, it } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
 import { DeviceLinkClient } from './client'
-import type { DirectNegotiatorDeps, DirectPathHandle } from './client-types'
 import { isInFlightDeviceLinkError } from './device-link-error'
 import { FakeRelay, HOST_ID, PHONE_ID } from './testing/fake-relay'
 import { ModelComputer } from './testing/model-computer'
@@ -59,7 +59,7 @@ async function live(seed: number, calamities: Calamities): Promise<void> {
   }
 
   let direct: DirectPathHandle | null = null
-  let negotiation: DirectNegotiatorDeps | null = null
+  let negotiation: DirectLinkNegotiatorDeps | null = null
   const attachDirectPath = () => {
     let isOpen = true
     const channel = {
@@ -109,7 +109,7 @@ async function live(seed: number, calamities: Calamities): Promise<void> {
     const client = new DeviceLinkClient(
       relay.options({
         random,
-        directRuntime: {},
+        directRuntime: {} as never,
         retainDirectPathsOnRelayLoss: true,
         createDirectNegotiator: (deps) => {
           negotiation = deps

@@ -192,7 +192,8 @@ export class SendStreams {
       })
     if (gate === undefined) this.firstWrite(peer, record, entry, prepared)
     if (!isSendReady(record)) return
-    if (transportBaseSeq(record) !== baseBefore && baseBefore < seq) retries.run(peer, { onlyUnsent: true })
+    const isBaseMoved = transportBaseSeq(record) !== baseBefore && baseBefore < seq
+    if (isBaseMoved || record.pending.get(seq - 1)?.sent === false) retries.run(peer, { onlyUnsent: true })
     if (record.pending.size > 0) retries.ensureTimer(peer)
     else peers.stopRetries(record)
   }
@@ -226,6 +227,9 @@ export class SendStreams {
     if (!isSendReady(record)) return 'link'
     if (!isInReceiveWindow(record, seq) && this.hasRoom(record, bytes)) return 'receive-window'
     if (retries.isHeldByRecovery(record, frames)) return 'recovery-ack'
+    // Ahead of an older one that still waits, it would only wait at the other end.
+    const before = record.pending.get(seq - 1)
+    if (before && !before.sent) return before.lastBlockedBy ?? 'socket'
     if (direct.usableChannel(peer)) return undefined
     if (!writer.hasRelayBudget(peer, frames)) return 'relay-budget'
     if (this.parts.connection.isOnline) relay.assertCapacity(prepared.bytes)

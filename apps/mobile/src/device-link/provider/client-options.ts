@@ -1,3 +1,5 @@
+import { DirectLinkNegotiator } from 'tamber-shared/direct-link/negotiator'
+import type { DirectRuntime } from 'tamber-shared/direct-link/types'
 import { RELAY_SOCKET_PATH } from 'tamber-shared/protocol'
 import { RELAY_AUTHORIZATION_SCHEME } from 'tamber-shared/relay-auth'
 import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
@@ -17,7 +19,12 @@ const logger = { debug: line('debug'), info: line('info'), warn: line('warn'), e
 /** How this phone's client of the account connects and presents itself. */
 export function buildClientOptions(
   route: ClientRoute,
-  { deviceName, appVersion, clock }: { deviceName: string; appVersion: string; clock: Clock },
+  {
+    deviceName,
+    appVersion,
+    clock,
+    directRuntime,
+  }: { deviceName: string; appVersion: string; clock: Clock; directRuntime?: DirectRuntime },
 ): DeviceLinkClientOptions {
   return {
     getWsUrl: () => DEVICE_LINK_API_BASE_URL.replace(/^http/, 'ws') + RELAY_SOCKET_PATH,
@@ -37,6 +44,11 @@ export function buildClientOptions(
     }),
     transferCodec: resultTransferCodec,
     invokeMetrics: { enabled: jankMetricsEnabled, record: recordInvokeTransfer },
+    ...(directRuntime && {
+      directRuntime,
+      createDirectNegotiator: (deps) => new DirectLinkNegotiator(deps, clock),
+      retainDirectPathsOnRelayLoss: true,
+    }),
     peerFailurePolicy: 'isolate-peer',
     logger,
     clock,

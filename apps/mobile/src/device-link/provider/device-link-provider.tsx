@@ -5,10 +5,20 @@ import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/app-state'
 import { deviceInfo } from '@/platform/device-info'
 import { networkState } from '@/platform/network-state'
+import { clearHistoryDisk } from '@/sessions/history-view/history-disk-authority'
+import {
+  clearRemoteHistoryViews,
+  remoteHistoryViews,
+  resetRemoteHistoryViews,
+} from '@/sessions/history-view/remote-history-views'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
+import { provideSessionBelongings } from '@/sessions/store/session-belongings'
 import { getMobileSkeinPreferences, subscribeMobileSkeinPreferences } from '@/skein/skein-preferences'
 import { RoutedDeviceLinkClient } from '../client/routed-client'
 import { getSelfHostedRelayRouteGeneration, subscribeSelfHostedRelayRoute } from '../client/self-hosted-relay'
+import { DirectLinkTransport } from '../direct/direct-link-transport'
+import { createDirectRuntimeBridge } from '../direct/runtime-bridge'
+import { PeerFileTransport } from '../file-peer/peer-file-transport'
 import { DeviceLinkContext } from './device-link-context'
 import { DeviceLinkRuntime } from './device-link-runtime'
 import { buildMobileDeviceName } from './device-name'
@@ -17,7 +27,8 @@ import { ProviderState } from './provider-state'
 import { createRnWebSocket } from './relay-socket'
 import { connectSessionMirror } from './session-mirror'
 
-connectSessionMirror(remoteSessionStore)
+connectSessionMirror(remoteSessionStore, remoteHistoryViews)
+provideSessionBelongings({ clearHistoryDisk, clearRemoteHistoryViews, resetRemoteHistoryViews })
 
 /** Known before the session is confirmed: a start without a network still belongs to somebody. */
 const authOwner = { get: getMobileAuthOwner, subscribe: subscribeMobileAuthOwner }
@@ -39,9 +50,11 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
   const owner = useStore(authOwner)
   const routeGeneration = useStore(relayRoute)
   const skeinGeneration = useStore(skeinPreferences)
+  const ownerKey = `${owner.accountKey}:${owner.generation}`
   // What screens follow outlives a change of route, but never goes to another account's computers.
   // biome-ignore lint/correctness/useExhaustiveDependencies: one book for each account
   const state = useMemo(() => new ProviderState(), [owner.accountKey])
+  const [directBridge] = useState(() => createDirectRuntimeBridge())
   const [runtime, setRuntime] = useState<DeviceLinkRuntime | null>(null)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account or route is another runtime.
@@ -60,6 +73,7 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
       apiFetch,
       openRelaySocket: createRnWebSocket,
       createClient: (options) => new RoutedDeviceLinkClient(options),
+      directRuntime: directBridge.runtime,
       isAppActive: () => appState.get() === 'active',
       readNetwork: networkNotice,
     })
@@ -74,11 +88,21 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
     }
   }, [state, owner, deviceId, routeGeneration, skeinGeneration])
 
-  return runtime && <RuntimeProvider runtime={runtime}>{children}</RuntimeProvider>
+  return (
+    <>
+      {runtime && <RuntimeProvider runtime={runtime}>{children}</RuntimeProvider>}
+      <DirectLinkTransport bridge={directBridge} enabled={owner.accountKey !== ''} owner={ownerKey} />
+    </>
+  )
 }
 
 function RuntimeProvider({ runtime, children }: { runtime: DeviceLinkRuntime; children: ReactNode }) {
   const published = useStore(runtime.state.published)
   const value = useMemo(() => ({ ...published, ...runtime.operations }), [published, runtime])
-  return <DeviceLinkContext.Provider value={value}>{children}</DeviceLinkContext.Provider>
+  return (
+    <DeviceLinkContext.Provider value={value}>
+      {children}
+      <PeerFileTransport />
+    </DeviceLinkContext.Provider>
+  )
 }

@@ -1,4 +1,5 @@
 import { HOST } from 'tamber-shared/channels'
+import type { DirectRuntime } from 'tamber-shared/direct-link/types'
 import type { ApiFetchOptions } from '@/auth/api-fetch'
 import type { MobileAuthOwner } from '@/auth/auth-owner'
 import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
@@ -55,6 +56,8 @@ export interface DeviceLinkRuntimeOptions {
   apiFetch: <Answer>(path: string, options: ApiFetchOptions) => Promise<Answer>
   openRelaySocket: (url: string, headers: { authorization: string }) => DeviceLinkSocket
   createClient: (options: DeviceLinkClientOptions) => LinkClient
+  /** Makes the peer connections of direct paths; without it everything takes the relay. */
+  directRuntime?: DirectRuntime
   isAppActive: () => boolean
   readNetwork: () => NetworkNotice
   clock?: Clock
@@ -82,6 +85,7 @@ export class DeviceLinkRuntime {
   constructor(options: DeviceLinkRuntimeOptions) {
     this.options = options
     const { clock = systemClock, deviceId, deviceName, appVersion, getAccessToken, isScopeCurrent } = options
+    const { directRuntime } = options
     const { state } = options
     this.state = state
     state.isScopeCurrent = isScopeCurrent
@@ -92,7 +96,7 @@ export class DeviceLinkRuntime {
       getAccessToken,
       openRelaySocket: options.openRelaySocket,
     })
-    this.client = options.createClient(buildClientOptions(this.route, { deviceName, appVersion, clock }))
+    this.client = options.createClient(buildClientOptions(this.route, { deviceName, appVersion, clock, directRuntime }))
     this.diagnostics = createRecoveryDiagnostics(
       (record) => log('debug', 'recovery', 'recovery step', { ...record }),
       () => state.published.get().connectionEpoch,

@@ -1,6 +1,13 @@
 import type { AgentKind } from 'tamber-shared/agent-kind'
 import { type FastMode, HOST, REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
-import type { ComposerPlugin, InputProjection, MessageRow, SessionPatch, SessionRecord } from 'tamber-shared/records'
+import type {
+  ComposerPlugin,
+  HistoryWorkReference,
+  InputProjection,
+  MessageRow,
+  SessionPatch,
+  SessionRecord,
+} from 'tamber-shared/records'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { getActiveMobileSessionRealm } from '@/auth/session-realm'
 import { i18n } from '@/i18n/i18n'
@@ -76,7 +83,9 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
   const { fetchRemoteMedia, readBytes } = createRemoteFileReads({
     deviceId,
     ownerKey,
+    cacheScope,
     isCurrent,
+    isOwnerCurrent: () => isMobileAuthOwnerCurrent(owner),
     fileOp,
     invokeMedia: (request) => invoke('device-link:media:fetch', [request]),
   })
@@ -130,6 +139,10 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
       if (!Array.isArray(messages)) throw new CodedError('INVALID_RESPONSE', 'message page is no list')
       return messages
     },
+    readHistoryView: (sessionId: string, cursor?: string) => host.messagesView(sessionId, cursor ? { cursor } : {}),
+    readWorkDetails: (sessionId: string, work: HistoryWorkReference, cursor?: string) =>
+      host.messagesWorkDetails(sessionId, work, cursor ? { cursor } : {}),
+    setHistoryExpanded: (sessionId: string, works: HistoryWorkReference[]) => host.messagesViewIntent(sessionId, works),
     aroundMessagesByClientId: (sessionId: string, clientId: string, range: { radius: number }) =>
       invoke<MessageRow[]>('local-db:messages:around-client-id', [sessionId, clientId, range]),
     patchSessionMeta: (sessionId: string, patch: SessionPatch) =>

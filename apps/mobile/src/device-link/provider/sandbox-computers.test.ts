@@ -1,19 +1,15 @@
 import type { SessionRecord } from 'tamber-shared/records'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
-import { apiFetchRaw } from '@/auth/api-fetch'
-import { getMobileAuthOwner, isMobileAuthOwnerCurrent, setMobileAuthOwner } from '@/auth/auth-owner'
 import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { createSandboxControl, type SandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
 import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
 import { type Sandbox, startSandbox } from '../../../../../packages/sandbox/src/sandbox.ts'
-import { RoutedDeviceLinkClient } from '../client/routed-client'
-import { DeviceLinkRuntime } from './device-link-runtime'
+import type { DeviceLinkRuntime } from './device-link-runtime'
 import { createMobileTamberTransport } from './host-transport'
-import { ProviderState } from './provider-state'
-import { createRnWebSocket } from './relay-socket'
 import { connectSessionMirror } from './session-mirror'
+import { startNewPhone } from './testing/start-phone'
 
 let sandbox: Sandbox
 let control: SandboxControl
@@ -28,41 +24,12 @@ beforeAll(async () => {
 afterEach(() => runtime?.stop())
 afterAll(() => sandbox.close())
 
-/** A phone of somebody new, who has one computer. */
 async function connect() {
-  const name = crypto.randomUUID()
-  const email = `${name}@example.com`
-  const person = await control.addPerson({ name, email, computers: ['Desk'] })
-  const deviceId = crypto.randomUUID()
-  const signedIn = await fetch(`${sandbox.origin}/api/auth/password/login`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ username: email, password: 'test', deviceId }),
-  })
-  const { accessToken } = await signedIn.json()
-  setMobileAuthOwner(person.id)
-  const owner = getMobileAuthOwner()
-  const started = new DeviceLinkRuntime({
-    state: new ProviderState(),
-    owner,
-    deviceId,
-    deviceName: 'Phone',
-    appVersion: '1.0.0',
-    isScopeCurrent: () => isMobileAuthOwnerCurrent(owner),
-    getAccessToken: async () => accessToken,
-    apiFetch: (path, options) => apiFetchRaw(path, { ...options, token: accessToken }),
-    openRelaySocket: createRnWebSocket,
-    createClient: (options) => new RoutedDeviceLinkClient(options),
-    isAppActive: () => true,
-    readNetwork: () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }),
-  })
-  runtime = started
-  started.start()
-  await vi.waitFor(() => expect(started.state.published.get().status).toBe('online'))
-  const computer = person.computers[0]?.deviceId as string
-  await vi.waitFor(() => expect(started.operations.getPresenceAvailability(computer)).toBe(true))
-  const host = createMobileTamberTransport({ deviceId: computer, invoke: started.operations.invoke })
-  return { ...started.operations, computer, host }
+  const started = await startNewPhone(sandbox.origin, control)
+  runtime = started.runtime
+  const { operations } = started.runtime
+  const host = createMobileTamberTransport({ deviceId: started.computer, invoke: operations.invoke })
+  return { ...operations, computer: started.computer, host }
 }
 
 const until = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 15_000, interval: 50 })

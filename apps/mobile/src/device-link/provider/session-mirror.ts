@@ -1,4 +1,5 @@
 import type { GoalStatus, InputProjection, MessageRow, PendingInteraction } from 'tamber-shared/records'
+import { HistoryViewController } from '@/sessions/history-view/history-view-controller'
 
 /** Who may write a session's messages: the open conversation, or, before it was entered, the list. */
 export interface SessionMessageAuthority {
@@ -10,17 +11,7 @@ export interface UnenteredSessionMessageAuthority extends SessionMessageAuthorit
 }
 
 /** A session's history as the host lays it out, shared by all screens that show it. */
-export interface HistoryView {
-  readonly isActive: boolean
-  setActive(active: boolean): void
-  setNetworkAvailable(available: boolean): void
-  invalidate(): void
-  reset(): void
-  applyWorkPatch(data: unknown): void
-  refresh(older: boolean, fresh: boolean): Promise<void>
-  getSnapshot(): { readonly ready: boolean; readonly error: unknown }
-  subscribe(listener: () => void): () => void
-}
+export type HistoryView = Pick<HistoryViewController, keyof HistoryViewController>
 /** Reads one page through the host's history channels. */
 export type HistoryViewReader = unknown
 export interface HistoryViewEntry {
@@ -89,18 +80,13 @@ const nothingMirrored: SessionMirror = {
   setGoalStatus() {},
 }
 /** Reads like a host that offers no history views, so that everybody takes the messages instead. */
-const unavailable = { ready: false, error: new Error('UNSUPPORTED_CAPABILITY') }
-const noView: HistoryView = {
-  isActive: false,
-  setActive() {},
-  setNetworkAvailable() {},
-  invalidate() {},
-  reset() {},
-  applyWorkPatch() {},
-  refresh: async () => {},
-  getSnapshot: () => unavailable,
-  subscribe: () => () => {},
+function unavailableView(): HistoryView {
+  const refuse = () => Promise.reject(new Error('UNSUPPORTED_CAPABILITY'))
+  const view = new HistoryViewController({ page: refuse, details: refuse, expanded: refuse, refreshOnResume: false })
+  const snapshot = { ...view.getSnapshot(), error: new Error('UNSUPPORTED_CAPABILITY') }
+  return { ...view, getSnapshot: () => snapshot, refresh: () => Promise.resolve() }
 }
+const noView = unavailableView()
 const noHistoryViews: HistoryViewRegistry = {
   find: () => null,
   get: () => ({ view: noView }),

@@ -137,9 +137,9 @@ async function refreshHistoryView(
   { deviceId, sessionId, subscriptionIdentity }: SessionSnapshotRequest,
   isCurrent: () => boolean,
 ): Promise<boolean | null> {
-  if (!view.isActive) return false
+  if (!view.isActive()) return false
   await view.refresh(false, subscriptionIdentity !== null)
-  if (!isCurrent() || !view.isActive || historyViews().find(deviceId, sessionId) !== view) return false
+  if (!isCurrent() || !view.isActive() || historyViews().find(deviceId, sessionId) !== view) return false
   const { ready, error } = view.getSnapshot()
   if (error && isHistoryViewUnavailable(error)) return null
   if (error) throw error

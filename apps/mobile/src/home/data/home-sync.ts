@@ -57,8 +57,12 @@ async function syncHome(link: Link, isCurrent: () => boolean): Promise<void> {
   }
 }
 
+let refreshNow = async (): Promise<void> => {}
+/** Asks all computers again. */
+export const refreshHome = (): Promise<void> => refreshNow()
+
 /** Keeps the lists of all computers fresh: on each new connection, and whenever the set of computers changes. */
-export function useHomeSync(): { refresh: () => Promise<void> } {
+export function HomeSync(): null {
   const { accountGeneration } = useAuth()
   const link = useDeviceLink()
   const { status, connectionEpoch, rosterVersion, presenceVersion, readDeviceList, openLink, subscribe, invoke } = link
@@ -80,5 +84,8 @@ export function useHomeSync(): { refresh: () => Promise<void> } {
   useEffect(() => {
     if (status === 'online') void refresh.current()
   }, [status, connectionEpoch, rosterVersion, presenceVersion, accountGeneration])
-  return { refresh: () => refresh.current() }
+  useEffect(() => {
+    refreshNow = () => refresh.current()
+  }, [])
+  return null
 }

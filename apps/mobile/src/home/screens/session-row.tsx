@@ -14,6 +14,8 @@ import { shortAge } from '../data/short-age'
 
 interface SessionRowProps {
   session: RemoteSession
+  /** Its conversation is the one in front. */
+  selected: boolean
   indented: boolean
   isLast: boolean
   now: number
@@ -21,7 +23,14 @@ interface SessionRowProps {
 }
 
 /** One task: what it is about, what it does now, and whether it waits for somebody. */
-export const SessionRow = memo(function SessionRow({ session, indented, isLast, now, onOpen }: SessionRowProps) {
+export const SessionRow = memo(function SessionRow({
+  session,
+  selected,
+  indented,
+  isLast,
+  now,
+  onOpen,
+}: SessionRowProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
@@ -33,10 +42,16 @@ export const SessionRow = memo(function SessionRow({ session, indented, isLast, 
   return (
     <Pressable
       accessibilityRole="button"
+      aria-selected={selected || undefined}
       accessibilityLabel={[session.title, typeof detail === 'string' ? detail : '', age].filter(Boolean).join(', ')}
       onPress={() => onOpen(session)}
       testID={`home.session.${session.id}`}
-      style={({ pressed }) => [styles.row, indented && styles.indented, pressed && mobileInteractionStyles.pressed]}
+      style={({ pressed }) => [
+        styles.row,
+        indented && styles.indented,
+        selected && styles.selected,
+        pressed && mobileInteractionStyles.pressed,
+      ]}
     >
       <AgentIcon
         size={iconSize.lg}
@@ -81,6 +96,7 @@ function StatusMark({ activity }: { activity: SessionLiveActivity | null }) {
 const createStyles = (colors: Palette) =>
   ({
     row: { flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingLeft: spacing.lg },
+    selected: { backgroundColor: colors.surfaceListExpanded },
     indented: { paddingLeft: spacing.xxl },
     body: {
       flex: 1,

@@ -2,16 +2,24 @@ import type { OpenRecord, QueuedTextMessage } from 'tamber-shared/records'
 import { i18n } from '@/i18n/i18n'
 import { isClassicalLocale } from '@/i18n/locales'
 import { randomUuid } from '@/platform/crypto'
+import {
+  buildAttachmentPersistFileRefs,
+  buildAttachmentPersistImageRefs,
+  type MobileAttachment,
+} from '../outbox/attachment-record'
+import type { ChatReplyQuote } from './chat-reply-quote'
 import { currentClassicalStyle } from './classical-reply-style'
+import type { SentPastedTextRange, SentTextRange } from './sent-text-ranges'
 
 const PERMISSION_MODES = ['ask', 'default', 'acceptEdits', 'plan', 'auto', 'bypassPermissions']
 
 export interface QueuedTextMessageOptions {
+  attachments?: readonly MobileAttachment[]
   quotesEncoded?: boolean
-  pastedTextRanges?: OpenRecord[]
-  slashCommandRanges?: OpenRecord[]
-  agentReferences?: OpenRecord[]
-  replyQuote?: OpenRecord
+  pastedTextRanges?: readonly SentPastedTextRange[]
+  slashCommandRanges?: readonly SentTextRange[]
+  agentReferences?: readonly OpenRecord[]
+  replyQuote?: ChatReplyQuote
   planMode?: boolean
 }
 
@@ -28,7 +36,10 @@ export function buildQueuedTextMessage(
   options: QueuedTextMessageOptions = {},
 ): QueuedTextMessage {
   const content = input.trim()
-  const { quotesEncoded, slashCommandRanges, pastedTextRanges = [], agentReferences = [], replyQuote } = options
+  const { quotesEncoded, slashCommandRanges, pastedTextRanges = [], replyQuote, attachments = [] } = options
+  const agentReferences = [...(options.agentReferences ?? [])]
+  const images = buildAttachmentPersistImageRefs(attachments)
+  const files = buildAttachmentPersistFileRefs(attachments)
   const marks = {
     ...(quotesEncoded && { quotesEncoded: true }),
     ...unlessEmpty('pastedTextRanges', pastedTextRanges),
@@ -49,18 +60,21 @@ export function buildQueuedTextMessage(
     ...(isClassicalLocale(uiLanguage) && { classicalStyle: currentClassicalStyle() }),
     persistedContent: JSON.stringify({
       text: content,
-      images: [],
-      files: [],
+      images,
+      files,
       ...marks,
       ...unlessEmpty('agentReferences', agentReferences),
       ...(replyQuote && { replyQuote }),
     }),
+    ...unlessEmpty('files', [...attachments]),
     ...unlessEmpty('agentReferences', agentReferences),
     ...turn,
     chatMessage: {
       clientId,
       role: 'user',
       content,
+      ...unlessEmpty('images', images),
+      ...unlessEmpty('files', files),
       ...marks,
       isStreaming: false,
       createdAt: createdAt.toISOString(),

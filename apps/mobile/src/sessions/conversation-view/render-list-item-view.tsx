@@ -15,6 +15,7 @@ import {
   useMessageListItemVisible,
 } from './list/use-message-visibility'
 import { ToolMediaBlock } from './media/tool-media-block'
+import { PendingSendBubble } from './pending-send/pending-send-bubble'
 import { TeammateProcessCard } from './process/teammate-process-card'
 import type { RowProps } from './row-actions'
 
@@ -38,6 +39,7 @@ const ROWS: Rows = {
   agent_task: AgentTaskCard,
   work_group: TeammateProcessCard,
   subagent_group: SubagentCard,
+  pending_send: PendingSendBubble,
 }
 
 /** Draws any item of a conversation, at any depth. */

@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from 'react'
 import { createContext, useContext } from 'react'
 import type { MessageRenderItem } from '../conversation/render-items'
+import type { PendingSendActions } from '../outbox/use-pending-send-actions'
 import type { MessagePayload } from '../presentation/message-payload'
 import type { PayloadMedia } from '../presentation/payload-media'
 import type { MobileToolInputProjection } from '../presentation/tool-input-projection'
@@ -20,6 +21,8 @@ export interface MessageRowActions {
   companionAvatar?: ReactNode
   /** The row stands inside a block of work. */
   intermediateProcess?: boolean
+  /** What can be done with inputs that are still on their way. */
+  pendingSend?: PendingSendActions
   onOpenPayload?(payload: MessagePayload): void
   onOpenSessionLink?(url: string): void
   onOpenOriginSession?(sessionId: string): void

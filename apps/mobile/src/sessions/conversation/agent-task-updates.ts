@@ -147,8 +147,11 @@ export function applyAgentTaskUpdateEvent(
     ...(parentToolUseId ? [parentToolUseId] : []),
   ]
   const names = new Set(namesOf(update))
+  // A record that was renamed since is still found under its older names.
+  const sameRecords = new Set(namesOf(update).map((name) => next.get(name)))
   for (const [name, other] of next) {
-    if (isSameAgentTaskAlias(update, other)) for (const alias of [name, ...namesOf(other)]) names.add(alias)
+    if (isSameAgentTaskAlias(update, other) || sameRecords.has(other))
+      for (const alias of [name, ...namesOf(other)]) names.add(alias)
   }
   const stored = [...names].flatMap((name) => next.get(name) ?? [])
   const stamped = {

@@ -77,5 +77,9 @@ export function markCodexPlanTurnFailed(messages: readonly MessageRow[]): CodexP
   if (!row || !isPlanRow(row) || planRowSealOf(row).sealed || planRowTurnFailed(row))
     return { messages, changed: false, toolUseId: null }
   const failed = { turnCompleted: false }
-  return { messages: messages.with(at, patchRow(row, failed, failed)), changed: true, toolUseId: toolUseIdOf(row) ?? null }
+  return {
+    messages: messages.with(at, patchRow(row, failed, failed)),
+    changed: true,
+    toolUseId: toolUseIdOf(row) ?? null,
+  }
 }

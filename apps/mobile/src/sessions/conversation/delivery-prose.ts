@@ -3,7 +3,12 @@ import { hasRichAnswer } from './rich-answers'
 /** Text of this length is written to be read, wherever it stands in a turn. */
 const MIN_PROSE_LENGTH = 400
 /** Headings, tables, code blocks and the like are not how an agent talks to itself. */
-const PROSE_FORMS = [/^#{1,4}\s+\S/m, /^\s*\|.+\|\s*\n\s*\|?\s*:?-{2,}/m, /^\s*(?:`{3}|~{3})/m, /!\[[^\]\n]*\]\([^)\n]+\)/]
+const PROSE_FORMS = [
+  /^#{1,4}\s+\S/m,
+  /^\s*\|.+\|\s*\n\s*\|?\s*:?-{2,}/m,
+  /^\s*(?:`{3}|~{3})/m,
+  /!\[[^\]\n]*\]\([^)\n]+\)/,
+]
 const LIST_ENTRY = /^\s*(?:[-*+]|\d+[.)])\s+\S/gm
 const MIN_LIST_ENTRIES = 3
 

@@ -1,11 +1,9 @@
 import { isDesktopLocalMediaUrl, isDirectPreviewableMediaUrl } from '@/files/media-urls'
 import { i18n } from '@/i18n/i18n'
 import { log } from '@/lib/log'
-import {
-  applySentAttachmentThumbOverlay,
-  getSentAttachmentThumbUri,
-  sentImageGalleryKey,
-} from '../outbox/sent-attachment-thumbs'
+import type { PendingSendThumb } from '../outbox/pending-send-item'
+import { applySentAttachmentThumbOverlay, getSentAttachmentThumbUri } from '../outbox/sent-attachment-thumbs'
+import { sentImageGalleryKey } from '../outbox/sent-image-gallery-key'
 import { lastingRowId } from '../presentation/message-order'
 import {
   buildAttachmentPayload,
@@ -22,7 +20,7 @@ import {
 } from '../rich-text/markdown-images'
 import { type ConversationPlace, svgAttachmentForDisplay } from './message-attachments'
 import type { NormalizedMessage } from './normalized-message'
-import type { MessageRenderItem, PendingSendThumb } from './render-items'
+import type { MessageRenderItem } from './render-items'
 
 export interface GalleryImage {
   key: string
@@ -175,7 +173,7 @@ function mediaTitle({ kind, title, url }: PayloadMedia): string {
 
 /** A picture of an input that the computer has not confirmed. Without a preview given, the phone's own is looked up. */
 export function pendingSendGalleryImage(
-  thumb: PendingSendThumb,
+  thumb: Pick<PendingSendThumb, 'key' | 'uri' | 'previewRef' | 'ossRef'>,
   previewUri: string | null | undefined,
   slot: number,
 ): GalleryImage | null {

@@ -1,4 +1,5 @@
 import { cutUnits } from '@/lib/cut-text'
+import { parseUrl } from '@/lib/parse-url'
 import { parseJson, readInteger, readOneOf, readText } from '@/lib/read-record'
 import { UI_ACTION_TRIGGER_PREFIX } from './synthetic-triggers'
 
@@ -39,3 +40,21 @@ export function parseInputHandoffEndRecord(text: string): InputHandoffEndRecord 
     ...(place ? { answeredOn: { kind: place } } : name && { answeredOn: { kind: 'named' as const, name } }),
   }
 }
+
+/** The end of the text key that says in one line how the handoff ended, with its values. */
+export function inputHandoffRecordMessage(record: InputHandoffEndRecord): {
+  key: string
+  params?: { count: number; device?: string }
+} {
+  const { status, nothingToFill, steps: count, answeredOn } = record
+  if (nothingToFill) return { key: 'nothingToFill' }
+  if (status !== 'succeeded') return { key: status }
+  if (count < 1 || !answeredOn) return { key: 'done' }
+  if (answeredOn.kind === 'named') return { key: 'doneOn', params: { count, device: answeredOn.name } }
+  const keys = { this_computer: 'doneHost', phone: 'donePhone', another_device: 'doneElsewhere' }
+  return { key: keys[answeredOn.kind], params: { count } }
+}
+
+/** With its port, if it names one. */
+export const inputHandoffRecordHost = (origin: string | undefined): string | undefined =>
+  parseUrl(origin ?? '')?.host || undefined

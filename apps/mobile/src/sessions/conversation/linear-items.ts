@@ -1,4 +1,3 @@
-import { richAnswerMediaSources } from './rich-answers'
 import { lastingRowId } from '../presentation/message-order'
 import type { PayloadMedia } from '../presentation/payload-media'
 import { findAgentTaskUpdate } from './agent-task-status'
@@ -10,6 +9,7 @@ import { isPlanUserBoundary } from './plan-boundaries'
 import { findMessageTodoInsertions } from './plan-insertions'
 import { collectAgentPlanToolUseIds, isAgentPlanToolResult } from './plan-rows'
 import { type MessageRenderItem, messageItemId } from './render-items'
+import { richAnswerMediaSources } from './rich-answers'
 import { laterOf, parseThinking, timeOfText, toolNameOf, toolUseIdOf } from './row-readers'
 import { isAfterPause } from './work-runs'
 
@@ -46,7 +46,9 @@ export function buildLinearItems(
   const shownMedia = answeredMedia(messages)
   const rows = messages.map(({ source }) => source)
   // A call and its result are one message here, so the plans find the results there.
-  const results = new Map(messages.flatMap(({ source, secondaryBody }) => resultEntry(toolUseIdOf(source), secondaryBody)))
+  const results = new Map(
+    messages.flatMap(({ source, secondaryBody }) => resultEntry(toolUseIdOf(source), secondaryBody)),
+  )
   const plans = findMessageTodoInsertions(rows, { results })
   const planIds = collectAgentPlanToolUseIds(rows)
   const seenTasks = new Set<string>()

@@ -17,6 +17,8 @@ const call = (id: string, toolName = 'Bash', more = {}) => ({
 const result = (id: string, content = 'ok') => ({ role: 'tool_result', toolUseId: id, content })
 const resume = { role: 'user', agentMeta: { autoResume: true, autoResumeInfo: { attempt: 1, maxAttempts: 3 } } }
 const build = (rows: MessageRow[], options = {}) => buildMobileMessageRenderItems(rows, options)
+const flat = (items: MessageRenderItem[]): MessageRenderItem[] =>
+  items.flatMap((item) => (item.type === 'work_group' ? flat(item.children) : item))
 const messages = (items: MessageRenderItem[]) =>
   items.flatMap((item) => (item.type === 'message' ? [item.message] : []))
 const finals = (rows: MessageRow[], isSessionStreaming = false) =>
@@ -26,7 +28,7 @@ const finals = (rows: MessageRow[], isSessionStreaming = false) =>
 
 test('only a call that nothing follows can still run', () => {
   const running = (...rows: Parameters<typeof rowsOf>) =>
-    build(rowsOf(...rows), { isSessionStreaming: true }).flatMap((item) =>
+    flat(build(rowsOf(...rows), { isSessionStreaming: true })).flatMap((item) =>
       item.type === 'tool_group' ? item.tools.map(({ toolSettled }) => !toolSettled) : [],
     )
   expect(running('user:a', call('1'), 'user:b', call('2'))).toEqual([false, true])

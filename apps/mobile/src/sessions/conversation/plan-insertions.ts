@@ -52,7 +52,7 @@ export function findMessageTodoInsertions(
   const tasks: TaskState = new Map()
   let boundary = -1
 
-  const startsNew = (plan: Plan | undefined, row: MessageRow, actsOnHeldTask: boolean) => {
+  const startsNew = (plan: Plan | undefined, actsOnHeldTask: boolean) => {
     if (!plan || planRowSealOf(rows[plan.last]).sealed) return true
     return !actsOnHeldTask && (boundary > plan.boundary || isAllDone(plan.todos))
   }
@@ -66,7 +66,7 @@ export function findMessageTodoInsertions(
     if (!source || hasSubagentParent(row)) continue
     const result = resultOf(row, results)
     const plan = current.get(source)
-    const isNew = startsNew(plan, row, source === 'task' && taskToolTargetsExistingTask(row, result, tasks))
+    const isNew = startsNew(plan, source === 'task' && taskToolTargetsExistingTask(row, result, tasks))
     if (isNew && source === 'task') tasks.clear()
     const todos = extractPlanTodos(toolName, toolInputOf(row)) ?? applyTaskPlanTool(tasks, row, result)
     if (!todos) continue

@@ -1,5 +1,5 @@
-import { laterOf, timeOfText } from './row-readers'
 import { type MessageRenderItem, messageItemId } from './render-items'
+import { laterOf, timeOfText } from './row-readers'
 
 /** Empty when the item has none. */
 export function itemCreatedAt(item: MessageRenderItem): string {

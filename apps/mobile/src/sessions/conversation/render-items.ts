@@ -1,4 +1,5 @@
 import type { HistoryWorkBinding } from '../history-view/history-view-types'
+import type { PendingSendItem } from '../outbox/pending-send-item'
 import { lastingRowId } from '../presentation/message-order'
 import type { AgentTaskUpdate } from './agent-task-updates'
 import type { NormalizedMessage } from './normalized-message'
@@ -7,15 +8,6 @@ export interface PlanTodo {
   content: string
   status: 'pending' | 'in_progress' | 'completed'
   activeForm?: string
-}
-
-export interface PendingSendThumb {
-  key: string
-  uri?: string | null
-  previewRef?: string
-  ossRef: string
-  uploading?: boolean
-  failed?: boolean
 }
 
 export type SubagentStatus = 'running' | 'completed' | 'failed' | 'stopped'
@@ -60,7 +52,7 @@ export type MessageRenderItem =
     }
   | SubagentGroupItem
   | { type: 'fork_origin'; key: string; parentSessionId: string; forkedAtMessageId: string }
-  | { type: 'pending_send'; key: string; thumbs: PendingSendThumb[] }
+  | PendingSendItem
 
 export interface MessageRenderOptions {
   isSessionStreaming?: boolean

@@ -44,10 +44,10 @@ export function parsePlainTaskSnapshotLine(line: string): TaskRecord | null {
 }
 
 export function taskRecordsFromPlainResult(result: string | undefined): TaskRecord[] {
-  return (result ?? '').split('\n').flatMap((raw) => {
-    const line = trim(raw)
-    return parsePlainTaskCreatedLine(line) ?? parsePlainTaskSnapshotLine(line) ?? []
-  })
+  const lines = (result ?? '').split('\n').map(trim)
+  return lines
+    .map((line) => parsePlainTaskCreatedLine(line) ?? parsePlainTaskSnapshotLine(line))
+    .filter((task) => !!task)
 }
 
 const tryParseJsonRecord = (text: string | undefined) => asRecord(text === undefined ? null : parseJson(text))

@@ -91,7 +91,9 @@ export function groupActivityRuns<Item>(
   isLive: boolean,
   options: WorkRunOptions<Item>,
 ): Item[] {
-  const liveMark = isLive ? items.findLastIndex((item) => options.isAnswer(item) || options.isCompactBoundary(item)) : -1
+  const liveMark = isLive
+    ? items.findLastIndex((item) => options.isAnswer(item) || options.isCompactBoundary(item))
+    : -1
   const output: Item[] = []
   let run: Item[] = []
   let boundary = firstBoundary

@@ -80,5 +80,11 @@ test.each([
 test('a label that names the file reads as a file', () => {
   const path = file('src/app.txt', { line: 12 })
   const reads = (label: string) => chatPathLabelReadsAsFileReference(label, path, 'src/app.txt:12')
-  expect(['app.txt:12', 'src/app.txt:12', 'other.md', 'the app', ''].map(reads)).toEqual([true, true, true, false, false])
+  expect(['app.txt:12', 'src/app.txt:12', 'other.md', 'the app', ''].map(reads)).toEqual([
+    true,
+    true,
+    true,
+    false,
+    false,
+  ])
 })

@@ -23,8 +23,6 @@ const SCHEME_PREFIX = /^[A-Za-z][A-Za-z0-9+.-]*:/
 const FILE_URL = /^file:\/\//i
 const ENDS_IN_EXTENSION = new RegExp(`${EXTENSION}$`)
 const ENDS_IN_EXTENSION_OR_QUERY = new RegExp(`${EXTENSION}(?:\\?.*)?$`, 's')
-const ROOTED_FILE = /^\/[^/\s]\S*$/
-const RELATIVE_FILE = /^[^\s:]*[\\/][^\s:]+$/
 const BARE_NAME = /^[^\s:<>()[\]{}"'`]+$/
 
 export const looksLikeDirectoryPath = (text: string): boolean => text.endsWith('/') || text.endsWith('\\')
@@ -98,7 +96,6 @@ function pathOfFileAddress(target: string): string | null {
     return null
   }
   path = dropDriveSlash(path)
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: a path with one of them is no path
   return isAbsolutePathShape(path) && !/[\0\r\n]/.test(path) ? path : null
 }
 

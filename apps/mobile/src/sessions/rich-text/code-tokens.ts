@@ -42,7 +42,11 @@ const RUBY = `begin break case class def do else elsif end ensure false for if i
   return self then true unless until when while yield`
 
 const CODE_LANGUAGE_SPECS = new Map([
-  ...specs('c c++ cjs cpp cs csharp dart java javascript js jsx kotlin kt mjs php scala swift ts tsx typescript', 'c', C_LIKE),
+  ...specs(
+    'c c++ cjs cpp cs csharp dart java javascript js jsx kotlin kt mjs php scala swift ts tsx typescript',
+    'c',
+    C_LIKE,
+  ),
   ...specs('go golang', 'c', GO),
   ...specs('rs rust', 'c', RUST),
   ...specs('json5 jsonc', 'c', 'false null true'),
@@ -72,7 +76,7 @@ const PATTERNS: Record<CodeFamily, RegExp> = {
   hash: patternOf(String.raw`(?<![\w$\{])#.*`, `"""[^]*?(?:"""|$)|${DOUBLE}|${SINGLE}`),
   sql: patternOf(`--.*|${BLOCK_COMMENT}`, `${DOUBLE}|${SINGLE}`),
   css: patternOf(BLOCK_COMMENT, `${DOUBLE}|${SINGLE}`, String.raw`[\p{L}_$@-][\p{L}\p{N}_$-]*`),
-  markup: patternOf(String.raw`<!--[^]*?(?:-->|$)`, `(?<==)${DOUBLE}|(?<==)${SINGLE}`, String.raw`[\p{L}_@:][\p{L}\p{N}_.:-]*`),
+  markup: patternOf('<!--[^]*?(?:-->|$)', `(?<==)${DOUBLE}|(?<==)${SINGLE}`, String.raw`[\p{L}_@:][\p{L}\p{N}_.:-]*`),
   json: patternOf('(?!)', DOUBLE),
   generic: patternOf(String.raw`(?<![^\s])(?:\/\/|#).*`, `${DOUBLE}|(?<![\\p{L}\\p{N}])${SINGLE}`),
 }
@@ -81,7 +85,11 @@ const PATTERNS: Record<CodeFamily, RegExp> = {
 export function tokenizeCode(text: string, language?: string | null): CodeToken[] {
   if (!text) return []
   if (text.length > CODE_HIGHLIGHT_LIMITS.maxSource) return [{ kind: 'plain', text }]
-  const name = language?.trim().toLowerCase().split(/[\s,{]/, 1)[0] ?? ''
+  const name =
+    language
+      ?.trim()
+      .toLowerCase()
+      .split(/[\s,{]/, 1)[0] ?? ''
   const spec = CODE_LANGUAGE_SPECS.get(name) ?? GENERIC
   const tokens: CodeToken[] = []
   let plainFrom = 0

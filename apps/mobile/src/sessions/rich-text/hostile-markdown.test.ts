@@ -1,16 +1,63 @@
 import { expect, test } from 'vitest'
-import { parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
-import { mobileMarkdownPreviewText } from './markdown-plain-text'
 import { tokenizeCode } from './code-tokens'
 import { latexToUnicodeApproximation } from './latex-approximation'
+import { parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
+import { mobileMarkdownPreviewText } from './markdown-plain-text'
 import { repairMermaidSource } from './mermaid-repair'
 import { tokenizeThinkingText } from './thinking-text'
 
 /** Beginnings without an end, each of which makes some naive pattern look through the rest of the text again. */
 const PIECES = [
-  '![', '![a](https://', '[a](', '](', '[', '<img ', '<a "', "<a '", '<!--', '<', '`', '``a`', '$a ', '$$', '\\(', '\\[', '\\', '*a ',
-  '**a*', '_a', '~~a', 'a/', '-a/', 'a.a/', 'a?b.c', 'http://', 'https://a(', '|', '| a |\n|-|\n', '- ', '> ', '1. ', '#', '{', '\\frac{',
-  '\\hat', '^{', '"', "'", '/*', 'a  ', '\t', ' "', 'C:\\', ':1', '\\<', 'zephyn://session/a?', 'A[', '![a](<', '%% ',
+  '![',
+  '![a](https://',
+  '[a](',
+  '](',
+  '[',
+  '<img ',
+  '<a "',
+  "<a '",
+  '<!--',
+  '<',
+  '`',
+  '``a`',
+  '$a ',
+  '$$',
+  '\\(',
+  '\\[',
+  '\\',
+  '*a ',
+  '**a*',
+  '_a',
+  '~~a',
+  'a/',
+  '-a/',
+  'a.a/',
+  'a?b.c',
+  'http://',
+  'https://a(',
+  '|',
+  '| a |\n|-|\n',
+  '- ',
+  '> ',
+  '1. ',
+  '#',
+  '{',
+  '\\frac{',
+  '\\hat',
+  '^{',
+  '"',
+  "'",
+  '/*',
+  'a  ',
+  '\t',
+  ' "',
+  'C:\\',
+  ':1',
+  '\\<',
+  'zephyn://session/a?',
+  'A[',
+  '![a](<',
+  '%% ',
 ]
 
 test('no text of stray beginnings takes long', () => {
@@ -36,7 +83,8 @@ test('no text of stray beginnings takes long', () => {
 test('an unfinished picture does not stop a stream', () => {
   let document = parseMobileMarkdownIncremental('')
   const text = `![a](https://${'a'.repeat(5000)}`
-  for (let end = 0; end <= text.length; end += 10) document = parseMobileMarkdownIncremental(text.slice(0, end), document)
+  for (let end = 0; end <= text.length; end += 10)
+    document = parseMobileMarkdownIncremental(text.slice(0, end), document)
   expect(document.blocks).toHaveLength(1)
   expect(mobileMarkdownPreviewText(text)).toContain('aaa')
 })

@@ -72,7 +72,7 @@ function destinationEnd(text: string, from: number): number {
 
 /** A label is one text: "[`a.ts`](src/a.ts)" reads "a.ts". */
 function plainLabel(label: string): string {
-  const wrapped = /^(`+|\*{1,3}|__?|~~)([^]+)\1$/.exec(label)
+  const wrapped = /^(`+|\*{1,3}|__?|~~)(.+)\1$/s.exec(label)
   return wrapped ? plainLabel(wrapped[2] as string) : label
 }
 

@@ -17,7 +17,8 @@ const LATEX_SYMBOLS = new Map(
     .flatMap((name, index, all) => (index % 2 === 0 ? [[name, all[index + 1] as string] as const] : [])),
 )
 
-const characters = (from: string, to: string) => new Map(Array.from(to, (character, index) => [from[index] as string, character]))
+const characters = (from: string, to: string) =>
+  new Map(Array.from(to, (character, index) => [from[index] as string, character]))
 const SUPERSCRIPT_CHARS = characters('0123456789+-=()nikmtxy', '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿⁱᵏᵐᵗˣʸ')
 const SUBSCRIPT_CHARS = characters('0123456789+-=()aeijkmnhlopstuvx', '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₐₑᵢⱼₖₘₙₕₗₒₚₛₜᵤᵥₓ')
 
@@ -55,7 +56,8 @@ export function latexToUnicodeApproximation(latex: string): string {
 
 const withoutBraces = (text: string) => text.replace(/\\([{}$%&#_^])|[{}]/g, '$1')
 
-const isEscape = (text: string, at: number) => text[at] === '\\' && at + 1 < text.length && ESCAPABLE.includes(text.charAt(at + 1))
+const isEscape = (text: string, at: number) =>
+  text[at] === '\\' && at + 1 < text.length && ESCAPABLE.includes(text.charAt(at + 1))
 
 function applyScripts(text: string, marker: string, table: ReadonlyMap<string, string>): string {
   if (!text.includes(marker)) return text
@@ -134,7 +136,8 @@ class StructureReader {
     const { text } = this
     const name = /^[A-Za-z]+/.exec(text.slice(at + 1, at + 40))?.[0] ?? ''
     const end = at + 1 + name.length
-    if (!name) return text[at + 1] === '\\' ? { text: '\n', end: at + 2 } : { text: text.slice(at, at + 2), end: at + 2 }
+    if (!name)
+      return text[at + 1] === '\\' ? { text: '\n', end: at + 2 } : { text: text.slice(at, at + 2), end: at + 2 }
     const plain = { text: text.slice(at, end), end }
     if (name === 'begin' || name === 'end') return { text: ' ', end: this.readArgument(end, depth)?.end ?? end }
     if (/^[dt]?frac$/.test(name)) {

@@ -13,10 +13,22 @@ const outline = (text: string) =>
 
 test.each([
   ['a\r\nb\r', [{ type: 'paragraph', inlines: 'a\nb' }]],
-  ['### Title ##\ntext', [{ type: 'heading', level: 3, inlines: 'Title' }, { type: 'paragraph', inlines: 'text' }]],
+  [
+    '### Title ##\ntext',
+    [
+      { type: 'heading', level: 3, inlines: 'Title' },
+      { type: 'paragraph', inlines: 'text' },
+    ],
+  ],
   ['#hashtag', [{ type: 'paragraph', inlines: '#hashtag' }]],
   ['in\n2024. It was', [{ type: 'paragraph', inlines: 'in\n2024. It was' }]],
-  ['> a\n> b\nc', [{ type: 'blockquote', inlines: 'a\nb' }, { type: 'paragraph', inlines: 'c' }]],
+  [
+    '> a\n> b\nc',
+    [
+      { type: 'blockquote', inlines: 'a\nb' },
+      { type: 'paragraph', inlines: 'c' },
+    ],
+  ],
   [
     '1. a\n   b\n2) [X] c',
     [
@@ -24,16 +36,42 @@ test.each([
       { type: 'list_item', ordered: true, marker: '2)', checked: true, inlines: 'c' },
     ],
   ],
-  ['- a\n  ```MMD\n  x\n    y\n  ```', [{ type: 'list_item', ordered: false, marker: '-', inlines: 'a' }, { type: 'mermaid', text: 'x\n  y' }]],
+  [
+    '- a\n  ```MMD\n  x\n    y\n  ```',
+    [
+      { type: 'list_item', ordered: false, marker: '-', inlines: 'a' },
+      { type: 'mermaid', text: 'x\n  y' },
+    ],
+  ],
   ['````md\n```\nx\n```\n````', [{ type: 'code', language: 'md', text: '```\nx\n```' }]],
   ['```\nstill open\n', [{ type: 'code', text: 'still open' }]],
   ['``\nPython\nx = 1\n``', [{ type: 'code', language: 'Python', text: 'x = 1' }]],
-  ['a \\[x^2\\] b', [{ type: 'paragraph', inlines: 'a' }, { type: 'math', text: 'x^2' }, { type: 'paragraph', inlines: 'b' }]],
-  ['a | b\n--- | :-:\nc | d\nend', [
-    { type: 'table', header: [[{ type: 'text', text: 'a' }], [{ type: 'text', text: 'b' }]], rows: [{ cells: [[{ type: 'text', text: 'c' }], [{ type: 'text', text: 'd' }]] }] },
-    { type: 'paragraph', inlines: 'end' },
-  ]],
-  ['a\n\n---\n\n***\nb', [{ type: 'paragraph', inlines: 'a' }, { type: 'paragraph', inlines: 'b' }]],
+  [
+    'a \\[x^2\\] b',
+    [
+      { type: 'paragraph', inlines: 'a' },
+      { type: 'math', text: 'x^2' },
+      { type: 'paragraph', inlines: 'b' },
+    ],
+  ],
+  [
+    'a | b\n--- | :-:\nc | d\nend',
+    [
+      {
+        type: 'table',
+        header: [[{ type: 'text', text: 'a' }], [{ type: 'text', text: 'b' }]],
+        rows: [{ cells: [[{ type: 'text', text: 'c' }], [{ type: 'text', text: 'd' }]] }],
+      },
+      { type: 'paragraph', inlines: 'end' },
+    ],
+  ],
+  [
+    'a\n\n---\n\n***\nb',
+    [
+      { type: 'paragraph', inlines: 'a' },
+      { type: 'paragraph', inlines: 'b' },
+    ],
+  ],
 ])('%j has its blocks', (text, blocks) => {
   expect(outline(text)).toEqual(blocks)
 })
@@ -49,7 +87,12 @@ test.each([
 
 test('a language on the first line counts only below a marker that is too short', () => {
   const record = { text: ' Python \nx', startLine: 4 }
-  expect(buildCodeBlock({ ...record, markerLength: 2 }, 1)).toEqual({ type: 'code', key: 'code:4:1', language: 'Python', text: 'x' })
+  expect(buildCodeBlock({ ...record, markerLength: 2 }, 1)).toEqual({
+    type: 'code',
+    key: 'code:4:1',
+    language: 'Python',
+    text: 'x',
+  })
   expect(buildCodeBlock({ ...record, markerLength: 3 }, 1)).toMatchObject({ text: ' Python \nx' })
 })
 

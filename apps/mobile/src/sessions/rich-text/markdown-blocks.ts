@@ -1,6 +1,7 @@
 import { buildCodeBlock } from './code-blocks'
+import { earlierBlock } from './earlier-block'
 import { HtmlContext } from './html-comments'
-import { LONG_PARAGRAPH_LENGTH, parseLongParagraph } from './long-paragraphs'
+import { closingLine, isRule, joinLines, unindented } from './line-shapes'
 import { parseMobileMarkdownInlines } from './markdown-inlines'
 import type {
   MobileMarkdownBlock,
@@ -8,7 +9,8 @@ import type {
   MobileMarkdownDocument,
   MobileMarkdownRange,
 } from './markdown-model'
-import { startsTable, tableContent } from './markdown-tables'
+import { startsTable, tableBlock } from './markdown-tables'
+import { type Prose, proseBlock } from './prose-blocks'
 
 /** A code block or formula whose end has not come yet. */
 interface OpenFence {
@@ -36,18 +38,9 @@ export interface ScannedBlocks {
   reusedInlineLength: number
 }
 
-interface Prose {
-  kind: 'paragraph' | 'list_item' | 'blockquote'
-  startLine: number
-  from: number
-  marker?: string
-  lines?: string[]
-}
-
 const FENCE = /^(`{2,}|~{3,})[ \t]*(.*)$/
 const HEADING = /^(#{1,6})(?:[ \t]+|$)/
 const LIST_MARKER = /^(?:[-*+]|[0-9]{1,9}[.)])(?=[ \t]|$)/
-const TASK = /^\[([ xX])\][ \t]+/
 const QUOTE_MARKERS = /^(?:[ \t]*>)+ ?/
 
 /** Goes once through the lines of a text and collects its blocks. */
@@ -316,48 +309,26 @@ export class BlockScanner {
       lines.push(text.slice(this.at, lineEnd))
       this.advance(lineEnd)
     }
-    const earlier = blockFromLine(previous, startLine)
-    const {
-      header: cells,
-      rows,
-      keepFor,
-    } = tableContent(header, lines, earlier?.type === 'table' ? earlier : undefined, this.inComment)
-    const table = { type: 'table' as const, key: `table:${startLine}:${this.blockIndex}`, header: cells, rows }
-    keepFor(table)
-    this.add(table, startLine, this.line)
+    const key = `table:${startLine}:${this.blockIndex}`
+    this.add(
+      tableBlock(key, [header, ...lines], earlierBlock(previous, startLine), this.inComment),
+      startLine,
+      this.line,
+    )
     if (!this.isAtEnd && this.lineEnd() < text.length) this.addCheckpoint(false)
     return true
   }
 
   private flushProse(): void {
-    const { prose } = this
+    const { prose, inComment } = this
     if (!prose) return
     this.prose = null
-    const { startLine, kind } = prose
     const source = (prose.lines?.join('\n') ?? this.text.slice(prose.from, this.at - 1)).trim()
-    const inComment = this.inComment
     if (this.mentionsComment(prose.from)) this.inComment = new HtmlContext(source, inComment).endsInComment
-    if (kind === 'paragraph') this.flushParagraph(source, startLine, inComment)
-    else if (kind === 'blockquote') {
-      const inlines = parseMobileMarkdownInlines(source, inComment)
-      this.add({ type: 'blockquote', key: `quote:${startLine}:${this.blockIndex}`, inlines }, startLine, this.line)
-    } else {
-      const task = TASK.exec(source)
-      const text = (task ? source.slice(task[0].length) : source).replace(/\n[ \t]+/g, '\n')
-      const marker = prose.marker as string
-      this.add(
-        {
-          type: 'list_item',
-          key: `item:${startLine}:${this.blockIndex}`,
-          ordered: marker.length > 1,
-          marker,
-          ...(task && { checked: task[1] !== ' ' }),
-          inlines: parseMobileMarkdownInlines(text, inComment),
-        },
-        startLine,
-        this.line,
-      )
-    }
+    const place = { endLine: this.line, blockIndex: this.blockIndex, inComment }
+    const { block, reusedLength = 0 } = proseBlock(prose, source, place, this.previous)
+    this.result.reusedInlineLength += reusedLength
+    this.add(block, prose.startLine, this.line)
   }
 
   private mentionsComment(from: number): boolean {
@@ -368,69 +339,4 @@ export class BlockScanner {
     }
     return this.nextComment < this.at
   }
-
-  private flushParagraph(source: string, startLine: number, inComment: boolean): void {
-    const key = `p:${this.line}:${this.blockIndex}`
-    if (inComment || source.length < LONG_PARAGRAPH_LENGTH) {
-      const inlines = parseMobileMarkdownInlines(source, inComment)
-      this.add({ type: 'paragraph', key, inlines }, startLine, this.line)
-      return
-    }
-    const { inlines, reusedLength, keepFor } = parseLongParagraph(source, blockFromLine(this.previous, startLine))
-    const block = { type: 'paragraph' as const, key, inlines }
-    keepFor(block)
-    this.result.reusedInlineLength += reusedLength
-    this.add(block, startLine, this.line)
-  }
-}
-
-/** Three or more of the same "-", "*" or "_" and nothing else. */
-function isRule(text: string, first: number, end: number): boolean {
-  const marker = text[first]
-  let count = 0
-  for (let at = first; at < end; at++) {
-    const character = text[at]
-    if (character === marker) count++
-    else if (character !== ' ' && character !== '\t' && character !== '\r') return false
-  }
-  return count >= 3
-}
-
-function closingLine(text: string, from: number, marker: string): number {
-  for (let found = text.indexOf(marker, from); found >= 0; ) {
-    const start = Math.max(from, text.lastIndexOf('\n', found) + 1)
-    const newline = text.indexOf('\n', found)
-    if (closesFence(text, start, newline < 0 ? text.length : newline, marker)) return start
-    if (newline < 0) break
-    found = text.indexOf(marker, newline)
-  }
-  return -1
-}
-
-function closesFence(text: string, start: number, end: number, marker: string): boolean {
-  let at = start
-  while (at < end && (text[at] === ' ' || text[at] === '\t')) at++
-  if (text[at] !== marker[0] || !text.startsWith(marker, at)) return false
-  while (text[at] === marker[0]) at++
-  return text.slice(at, end).trim() === ''
-}
-
-/** Code within a list is written further right than it is meant. */
-const unindented = (text: string, indent: number): string =>
-  indent > 0 ? text.replace(new RegExp(`(^|\\n)[ \\t]{1,${indent}}`, 'g'), '$1') : text
-
-const joinLines = (first: string | null, second: string | null): string | null =>
-  first === null ? second : second === null ? first : `${first}\n${second}`
-
-function blockFromLine(document: MobileMarkdownDocument | undefined, line: number): MobileMarkdownBlock | undefined {
-  if (!document) return undefined
-  const { ranges } = document
-  let low = 0
-  let high = ranges.length
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if ((ranges[middle] as MobileMarkdownRange).startLine < line) low = middle + 1
-    else high = middle
-  }
-  return ranges[low]?.startLine === line ? document.blocks[low] : undefined
 }

@@ -28,10 +28,11 @@ function timeOf(work: () => void): number {
   return (performance.now() - start) * 1000
 }
 
-type Append = (document: MobileMarkdownDocument, text: string, end: number) => MobileMarkdownDocument
+/** How the next document is asked for. */
+type Append = (document: MobileMarkdownDocument, whole: string, piece: string) => MobileMarkdownDocument
 const ways: Record<string, Append> = {
-  'whole text given': (document, text, end) => parseMobileMarkdownIncremental(text.slice(0, end), document),
-  'addition given': (document, text, end) => appendMobileMarkdown(document, text.slice(end - PIECE, end)),
+  'addition given': (document, _, piece) => appendMobileMarkdown(document, piece),
+  'whole text given': (document, whole) => parseMobileMarkdownIncremental(whole, document),
 }
 
 for (const [name, textOf] of Object.entries(texts)) {
@@ -43,13 +44,23 @@ for (const [name, textOf] of Object.entries(texts)) {
       const pushes = Math.floor(period / PIECE)
       const text = textOf((sizes[1] as number) + period)
       const starts = sizes.map((size) => parseMobileMarkdownIncremental(text.slice(0, size)))
+      // Every text stands for itself in memory, as one that comes from elsewhere does.
+      const pieces = sizes.map((size) =>
+        Array.from({ length: pushes }, (_, push) => {
+          const end = size + (push + 1) * PIECE
+          return {
+            whole: JSON.parse(JSON.stringify(text.slice(0, end))) as string,
+            piece: text.slice(end - PIECE, end),
+          }
+        }),
+      )
       const times: [number[], number[]] = [[], []]
       let documents: MobileMarkdownDocument[] = []
       for (let round = 0; round < 60; round++) {
-        documents = sizes.map((size, index) => {
-          let document = starts[index] as MobileMarkdownDocument
+        documents = starts.map((start, index) => {
+          let document = start
           const time = timeOf(() => {
-            for (let push = 1; push <= pushes; push++) document = append(document, text, size + push * PIECE)
+            for (const { whole, piece } of pieces[index] ?? []) document = append(document, whole, piece)
           })
           if (round >= 10) times[index as 0 | 1].push(time / pushes)
           return document

@@ -1,9 +1,5 @@
 import { expect, it } from 'vitest'
-import {
-  appendMobileMarkdown,
-  parseMobileMarkdownDocument,
-  parseMobileMarkdownIncremental,
-} from './markdown-document'
+import { appendMobileMarkdown, parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
 import type { MobileMarkdownDocument } from './markdown-model'
 import { MARKDOWN_SAMPLE, seededRandom } from './markdown-samples'
 
@@ -102,4 +98,3 @@ it('keeps finished blocks as they are while the text grows', () => {
     document = next
   }
 })
-

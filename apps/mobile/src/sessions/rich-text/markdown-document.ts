@@ -170,7 +170,12 @@ export function appendMobileMarkdown(
 }
 
 /** The first items with new ones behind them: the same list when nothing changed, since the lists of a long text are long. */
-function withTail<Item>(items: Item[], count: number, tail: Item[], isSame: (one: Item, other: Item) => boolean): Item[] {
+function withTail<Item>(
+  items: Item[],
+  count: number,
+  tail: Item[],
+  isSame: (one: Item, other: Item) => boolean,
+): Item[] {
   const isSameLength = items.length === count + tail.length
   if (isSameLength && tail.every((item, index) => isSame(item, items[count + index] as Item))) return items
   const result = isSameLength ? items.slice() : items.slice(0, count)

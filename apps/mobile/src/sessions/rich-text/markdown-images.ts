@@ -49,10 +49,11 @@ export function mobileMarkdownImageUrlForWorkdir(
   const address = normalizeImageUrlScheme(url)
   if (!address.startsWith('zqt-file://')) return address
   if (!remotePlace) return null
-  return changeQuery(address, ['v', 'sessionId', 'remoteHostId', 'workdir'], [
-    ...remotePlace,
-    ...(version ? ([['v', version]] as [string, string][]) : []),
-  ])
+  return changeQuery(
+    address,
+    ['v', 'sessionId', 'remoteHostId', 'workdir'],
+    [...remotePlace, ...(version ? ([['v', version]] as [string, string][]) : [])],
+  )
 }
 
 /** The address with some members of its query replaced, or null when it names no file. */
@@ -103,6 +104,8 @@ export function mobileMarkdownInlineImageSize(image: Pick<MobileMarkdownImage, '
 } {
   const width = Math.min(image.width ?? DEFAULT_WIDTH, MAX_SIDE)
   const height =
-    image.width && image.height ? Math.round((width * image.height) / image.width) : (image.height ?? Math.round(width * 0.75))
+    image.width && image.height
+      ? Math.round((width * image.height) / image.width)
+      : (image.height ?? Math.round(width * 0.75))
   return { width, height: Math.min(MAX_SIDE, Math.max(1, height)) }
 }

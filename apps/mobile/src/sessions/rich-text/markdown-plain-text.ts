@@ -6,7 +6,8 @@ const inlineText = (inline: MobileMarkdownInline) => (inline.type === 'image' ? 
 const textOf = (inlines: readonly MobileMarkdownInline[]) => inlines.map(inlineText).join('')
 
 function blockText(block: MobileMarkdownBlock): string {
-  if (block.type === 'table') return [block.header, ...block.rows.map(({ cells }) => cells)].flat().map(textOf).join(' ')
+  if (block.type === 'table')
+    return [block.header, ...block.rows.map(({ cells }) => cells)].flat().map(textOf).join(' ')
   return 'inlines' in block ? textOf(block.inlines) : block.text
 }
 

@@ -1,5 +1,5 @@
 import { parseMobileMarkdownInlines } from './markdown-inlines'
-import type { MobileMarkdownCell, MobileMarkdownTable } from './markdown-model'
+import type { MobileMarkdownBlock, MobileMarkdownTable } from './markdown-model'
 
 /** The cells of one line. "\|" is a "|" within a cell. */
 export function parseTableRow(line: string): string[] {
@@ -32,25 +32,23 @@ export function startsTable(header: string, delimiters: string): boolean {
   return cells.every((cell) => DELIMITER_CELL.test(cell)) && cells.length === parseTableRow(header).length
 }
 
-type Row = MobileMarkdownTable['rows'][number]
-const rowSources = new WeakMap<MobileMarkdownTable, string[]>()
+const rowSources = new WeakMap<MobileMarkdownBlock, string[]>()
 
-/** The header and rows of a table; lines that the earlier table had too keep their cells. */
-export function tableContent(
-  header: string,
+/** A table from its lines without the one below the header. Lines that the earlier table had too keep their cells. */
+export function tableBlock(
+  key: string,
   lines: string[],
-  previous: MobileMarkdownTable | undefined,
+  earlier: MobileMarkdownBlock | undefined,
   inComment: boolean,
-): { header: MobileMarkdownCell[]; rows: Row[]; keepFor: (table: MobileMarkdownTable) => void } {
-  const known = previous && rowSources.get(previous)
-  const cellsOf = (line: string) => parseTableRow(line).map((cell) => parseMobileMarkdownInlines(cell, inComment))
-  const sources = [header, ...lines]
-  return {
-    header: known?.[0] === header ? (previous as MobileMarkdownTable).header : cellsOf(header),
-    rows: lines.map((line, index) => {
-      const row = known?.[index + 1] === line ? previous?.rows[index] : undefined
-      return row ?? { cells: cellsOf(line) }
-    }),
-    keepFor: (table) => void rowSources.set(table, sources),
-  }
+): MobileMarkdownTable {
+  const known = earlier?.type === 'table' ? earlier : undefined
+  const knownLines = (known && rowSources.get(known)) ?? []
+  const [header = [], ...rows] = lines.map((line, index) => {
+    const cells = index === 0 ? known?.header : known?.rows[index - 1]?.cells
+    if (cells && knownLines[index] === line) return cells
+    return parseTableRow(line).map((cell) => parseMobileMarkdownInlines(cell, inComment))
+  })
+  const table: MobileMarkdownTable = { type: 'table', key, header, rows: rows.map((cells) => ({ cells })) }
+  rowSources.set(table, lines)
+  return table
 }

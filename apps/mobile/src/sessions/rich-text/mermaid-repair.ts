@@ -29,7 +29,8 @@ export function repairMermaidSource(source: string): string {
 }
 
 function isFlowchart(lines: readonly string[]): boolean {
-  const frontMatterEnd = lines[0]?.trim() === '---' ? lines.findIndex((line, at) => at > 0 && line.trim() === '---') : -1
+  const frontMatterEnd =
+    lines[0]?.trim() === '---' ? lines.findIndex((line, at) => at > 0 && line.trim() === '---') : -1
   const first = lines.slice(frontMatterEnd + 1).find((line) => line.trim() && !line.trim().startsWith('%%'))
   return /^\s*(?:flowchart|graph)(?!\w)/.test(first ?? '')
 }

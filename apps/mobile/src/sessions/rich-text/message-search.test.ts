@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import type { NormalizedMessage } from '../conversation/normalized-message'
 import type { MessageRenderItem } from '../conversation/render-items'
-import { findMessageSearchHits, findTextSearchHit, nextMessageSearchIndex, normalizeMessageSearchIndex } from './message-search'
+import {
+  findMessageSearchHits,
+  findTextSearchHit,
+  nextMessageSearchIndex,
+  normalizeMessageSearchIndex,
+} from './message-search'
 
 const message = (key: string, body: string, more = {}) =>
   ({ key, kind: 'assistant', label: '', body, source: { id: key }, ...more }) as unknown as NormalizedMessage
@@ -10,9 +15,19 @@ const items = [
   { type: 'thinking', key: 'th', message: message('t1', 'hm'), redacted: false },
   { type: 'tool_group', key: 'g', tools: [message('g1', 'x'), message('g2', 'bar', { label: 'Read' })] },
   { type: 'todo', key: 'td', todos: [{ content: 'c', status: 'pending' }], createdAt: '', isStreaming: false },
-  { type: 'agent_task', key: 'at', toolCall: message('a1', '', { source: { content: { input: { prompt: 'Look' } } } }), createdAt: '' },
+  {
+    type: 'agent_task',
+    key: 'at',
+    toolCall: message('a1', '', { source: { content: { input: { prompt: 'Look' } } } }),
+    createdAt: '',
+  },
   { type: 'tool_media', key: 'me', tools: [message('x', 'bar')] },
-  { type: 'work_group', key: 'w', children: [{ type: 'message', key: 'in', message: message('w1', 'deep') }], isStreaming: false },
+  {
+    type: 'work_group',
+    key: 'w',
+    children: [{ type: 'message', key: 'in', message: message('w1', 'deep') }],
+    isStreaming: false,
+  },
 ] as MessageRenderItem[]
 
 test.each([
@@ -25,7 +40,9 @@ test.each([
   [' ', []],
 ])('%j is found', (query, hits) => {
   const found = findMessageSearchHits(items, query)
-  expect(found.map(({ itemKey, sourceKey, label, preview }) => [itemKey, sourceKey, label, preview].join(' '))).toEqual(hits)
+  expect(found.map(({ itemKey, sourceKey, label, preview }) => [itemKey, sourceKey, label, preview].join(' '))).toEqual(
+    hits,
+  )
 })
 
 test('a preview shows what stands around the match', () => {
@@ -35,7 +52,16 @@ test('a preview shows what stands around the match', () => {
 })
 
 test('stepping goes round', () => {
-  const steps = [[4, 'next'], [0, 'previous'], [-1, 'next'], [-1, 'previous']] as const
+  const steps = [
+    [4, 'next'],
+    [0, 'previous'],
+    [-1, 'next'],
+    [-1, 'previous'],
+  ] as const
   expect(steps.map(([from, direction]) => nextMessageSearchIndex(5, from, direction))).toEqual([0, 4, 0, 4])
-  expect([normalizeMessageSearchIndex(5, 7), normalizeMessageSearchIndex(0, 3), nextMessageSearchIndex(0, 0, 'next')]).toEqual([4, -1, -1])
+  expect([
+    normalizeMessageSearchIndex(5, 7),
+    normalizeMessageSearchIndex(0, 3),
+    nextMessageSearchIndex(0, 0, 'next'),
+  ]).toEqual([4, -1, -1])
 })

@@ -48,7 +48,10 @@ function searchTextBlock({ itemKey, sourceKey, label, text }: SearchableText, wa
   return { itemKey, sourceKey, label, preview }
 }
 
-function firstHit<Item>(items: readonly Item[], search: (item: Item) => MessageSearchHit | null): MessageSearchHit | null {
+function firstHit<Item>(
+  items: readonly Item[],
+  search: (item: Item) => MessageSearchHit | null,
+): MessageSearchHit | null {
   for (const item of items) {
     const hit = search(item)
     if (hit) return hit

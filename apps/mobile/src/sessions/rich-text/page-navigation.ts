@@ -22,9 +22,14 @@ export function interceptSnapshotNavigation(
       return to.pathname === from.pathname || allowedPaths.some((allowed) => decodeURIComponent(allowed) === path)
     }
     const relative = path.replace(/^\//, '')
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: they could end the path early for whoever opens it
     if (/[\\:\0\r\n]/.test(relative)) return false
-    if (relative.replace(/\/$/, '').split('/').some((segment) => segment.startsWith('.'))) return false
+    if (
+      relative
+        .replace(/\/$/, '')
+        .split('/')
+        .some((segment) => segment.startsWith('.'))
+    )
+      return false
     return to.pathname === from.pathname || path.endsWith('/') || /\.html?$/i.test(path)
   } catch {
     return false

@@ -28,7 +28,9 @@ export function richChart(node: RichNode, values: RichValues): RichChartPoint[] 
   return (Array.isArray(data) ? data.slice(0, MAX_RICH_LIST_ENTRIES) : []).flatMap((entry) => {
     const record = asRecord(entry)
     const value = richNumeric(richEvaluate(record?.value, values))
-    return record && !Number.isNaN(value) ? [{ label: typeof record.label === 'string' ? record.label : '', value }] : []
+    return record && !Number.isNaN(value)
+      ? [{ label: typeof record.label === 'string' ? record.label : '', value }]
+      : []
   })
 }
 
@@ -59,7 +61,7 @@ export function richLinePlot(
   const yOf = (value: number) => bottom - ((value / scale - min / scale) / span) * (bottom - top)
 
   const count = Math.min(50, Math.max(2, Math.round(option('ticks', 4))))
-  const step = (max / (count - 1)) - (min / (count - 1))
+  const step = max / (count - 1) - min / (count - 1)
   const decimals = Math.min(12, Math.max(0, Math.floor(option('decimals', Math.ceil(-Math.log10(step)) + 1))))
   const format = new Intl.NumberFormat(i18n.language, { maximumFractionDigits: decimals })
   const ticks = Array.from({ length: count }, (_, index) => {

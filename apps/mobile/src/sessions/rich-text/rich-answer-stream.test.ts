@@ -27,13 +27,19 @@ test.each([
   [`${FENCE}{"a`, [['rich', 0, '{"a', false]]],
   ['```Zephyn-UI\nx', [['markdown', 0, '```Zephyn-UI\nx', false]]],
 ])('%j splits into its segments', (text, segments) => {
-  expect(splitRichAnswer(text).map(({ kind, key, source, complete }) => [kind, key, source, complete])).toEqual(segments)
+  expect(splitRichAnswer(text).map(({ kind, key, source, complete }) => [kind, key, source, complete])).toEqual(
+    segments,
+  )
   expect(hasRichAnswer(text)).toBe(segments.some(([kind]) => kind === 'rich'))
 })
 
 test('a line takes effect when its line feed arrives, and once', () => {
   const stream = new RichAnswerStream()
-  const body = lines(create('s', 'stack'), { op: 'append', id: 's', text: 'one ' }, { op: 'append', id: 's', text: 'two' })
+  const body = lines(
+    create('s', 'stack'),
+    { op: 'append', id: 's', text: 'one ' },
+    { op: 'append', id: 's', text: 'two' },
+  )
   let before = stream.snapshot()
   for (let end = 0; end <= body.length; end++) {
     const now = stream.update(body.slice(0, end))
@@ -54,7 +60,10 @@ test('a last line that failed is read again once it is complete', () => {
 
 test('lost, repeated and broken lines are counted', () => {
   const text = (id: string, seq: number) => create(id, 'text', { seq })
-  expect(parseRichAnswer(lines(text('a', 1), text('b', 2), text('c', 2), text('d', 5)))).toMatchObject({ issues: 2, roots: ['a', 'b', 'd'] })
+  expect(parseRichAnswer(lines(text('a', 1), text('b', 2), text('c', 2), text('d', 5)))).toMatchObject({
+    issues: 2,
+    roots: ['a', 'b', 'd'],
+  })
   const rejected = [
     create('a', 'text', { version: 2 }),
     create('a b', 'text'),
@@ -70,23 +79,43 @@ test('lost, repeated and broken lines are counted', () => {
 })
 
 test('a tree is built, changed and pruned', () => {
-  const tree = [create('s', 'stack'), create('r', 'row', { parent: 's' }), create('t', 'text', { parent: 'r', props: 'x' })]
+  const tree = [
+    create('s', 'stack'),
+    create('r', 'row', { parent: 's' }),
+    create('t', 'text', { parent: 'r', props: 'x' }),
+  ]
   expect(idsBelow(lines(...tree, { op: 'move', id: 's', parent: 'r' }), 's')).toEqual(['r'])
   expect(idsBelow(lines(...tree, { op: 'move', id: 't', parent: 's', index: -3 }), 's')).toEqual(['t', 'r'])
   expect(idsBelow(lines(...tree, create('u', 'text', { parent: 't' })), 't')).toEqual([])
   const removed = parseRichAnswer(lines(...tree, { op: 'remove', id: 'r' }))
   expect([...removed.nodes.keys(), ...(removed.nodes.get('s')?.children ?? [])]).toEqual(['s'])
-  const own = { children: [{ kind: 'row', children: [{ kind: 'text', text: 'in' }, 7] }, { kind: 'text', id: 's' }] }
+  const own = {
+    children: [
+      { kind: 'row', children: [{ kind: 'text', text: 'in' }, 7] },
+      { kind: 'text', id: 's' },
+    ],
+  }
   const nested = parseRichAnswer(lines(create('s', 'stack', { props: own })))
   expect([...nested.nodes.keys()]).toEqual(['s', 's-1', 's-1-1', 's-2'])
   expect(nested).toMatchObject({ issues: 1, revision: 1 })
-  expect(idsBelow(lines(create('s', 'stack'), { op: 'append', id: 's', text: 'a' }, create('t', 'text', { parent: 's' }), { op: 'append', id: 's', text: 'b' }), 's')).toEqual(['s-1', 't', 's-1-2'])
+  expect(
+    idsBelow(
+      lines(create('s', 'stack'), { op: 'append', id: 's', text: 'a' }, create('t', 'text', { parent: 's' }), {
+        op: 'append',
+        id: 's',
+        text: 'b',
+      }),
+      's',
+    ),
+  ).toEqual(['s-1', 't', 's-1-2'])
 })
 
 test('a document has its limits', () => {
   const many = Array.from({ length: 2_049 }, (_, index) => create(`n${index}`, 'text'))
   expect(parseRichAnswer(lines(...many))).toMatchObject({ issues: 1, nodes: { size: 2_048 } })
-  const deep = Array.from({ length: 33 }, (_, index) => create(`n${index}`, 'stack', index > 0 ? { parent: `n${index - 1}` } : {}))
+  const deep = Array.from({ length: 33 }, (_, index) =>
+    create(`n${index}`, 'stack', index > 0 ? { parent: `n${index - 1}` } : {}),
+  )
   expect(parseRichAnswer(lines(...deep))).toMatchObject({ issues: 1, nodes: { size: 32 } })
 })
 
@@ -107,6 +136,8 @@ test('however a body arrives, damaged or not, its document is the same', () => {
     const stream = new RichAnswerStream()
     for (let end = 0; end < body.length; end += 1 + Math.floor(random() * 30)) stream.update(body.slice(0, end))
     const { nodes, roots, issues } = stream.update(body, true)
-    expect({ nodes, roots, issues }, `seed ${seed}`).toEqual((({ revision: _, ...rest }) => rest)(parseRichAnswer(body)))
+    expect({ nodes, roots, issues }, `seed ${seed}`).toEqual(
+      (({ revision: _, ...rest }) => rest)(parseRichAnswer(body)),
+    )
   }
 })

@@ -186,7 +186,10 @@ export class RichAnswerStream {
       const record = asRecord(item)
       const props =
         record && isRichNodeKind(record.kind) && depth <= MAX_DEPTH && this.nodes.size < MAX_NODES
-          ? readProps(record.props ?? (typeof record.text === 'string' ? { text: record.text } : undefined), record.kind)
+          ? readProps(
+              record.props ?? (typeof record.text === 'string' ? { text: record.text } : undefined),
+              record.kind,
+            )
           : null
       if (!record || !props) {
         this.progress.issues++
@@ -289,4 +292,3 @@ function readProps(value: unknown, kind?: unknown): UnknownRecord | null {
 
 /** The document of a block that is as long as it will get. */
 export const parseRichAnswer = (source: string): RichDocumentSnapshot => new RichAnswerStream().update(source, true)
-

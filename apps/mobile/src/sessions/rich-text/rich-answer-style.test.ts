@@ -3,14 +3,39 @@ import type { RichNode } from './rich-answer-nodes'
 import { type RichPalette, richVector, richVisualStyle } from './rich-answer-style'
 import { youtubeVideo } from './video-links'
 
-const palette: RichPalette = { primary: '#1', secondary: '#2', tertiary: '#3', success: '#4', warning: '#5', danger: '#6', border: '#7' }
+const palette: RichPalette = {
+  primary: '#1',
+  secondary: '#2',
+  tertiary: '#3',
+  success: '#4',
+  warning: '#5',
+  danger: '#6',
+  border: '#7',
+}
 const node = (props: Record<string, unknown>): RichNode => ({ id: 'n', kind: 'svg', props, children: [] })
 
 test('a style keeps only what is listed', () => {
-  const style = { color: 'danger', borderWidth: 3, opacity: 4, width: '50%', height: '5px', fontWeight: 700, textAlign: 'top', fontFamily: 'a;b', position: 'fixed', constructor: 1 }
+  const style = {
+    color: 'danger',
+    borderWidth: 3,
+    opacity: 4,
+    width: '50%',
+    height: '5px',
+    fontWeight: 700,
+    textAlign: 'top',
+    fontFamily: 'a;b',
+    position: 'fixed',
+    constructor: 1,
+  }
   const kept = { opacity: 1, width: '50%', fontWeight: '700' }
   expect(richVisualStyle(node({ style }))).toEqual({ ...kept, borderWidth: 1 })
-  expect(richVisualStyle(node({ style }), palette)).toEqual({ ...kept, color: '#6', borderWidth: 1, borderStyle: 'solid', borderColor: '#7' })
+  expect(richVisualStyle(node({ style }), palette)).toEqual({
+    ...kept,
+    color: '#6',
+    borderWidth: 1,
+    borderStyle: 'solid',
+    borderColor: '#7',
+  })
   expect(richVisualStyle(node({ style: { borderWidth: -2, color: 'constructor' } }), palette)).toEqual({})
 })
 
@@ -44,12 +69,18 @@ test.each([
   [`https://www.youtube-nocookie.com/embed/${ID}?t=soon`, 0],
   [`https://youtube.com/shorts/${ID}`, 0],
 ])('%s is a video', (address, start) => {
-  expect(youtubeVideo(address)).toMatchObject({ id: ID, watch: `https://www.youtube.com/watch?v=${ID}${start ? `&t=${start}` : ''}` })
+  expect(youtubeVideo(address)).toMatchObject({
+    id: ID,
+    watch: `https://www.youtube.com/watch?v=${ID}${start ? `&t=${start}` : ''}`,
+  })
 })
 
-test.each([`https://youtu.be:8080/${ID}`, `https://me@youtu.be/${ID}`, `https://youtube.com/watch?v=${ID.slice(1)}`, `https://evil.com/${ID}`, ID])(
-  '%s is none',
-  (address) => {
-    expect(youtubeVideo(address)).toBeNull()
-  },
-)
+test.each([
+  `https://youtu.be:8080/${ID}`,
+  `https://me@youtu.be/${ID}`,
+  `https://youtube.com/watch?v=${ID.slice(1)}`,
+  `https://evil.com/${ID}`,
+  ID,
+])('%s is none', (address) => {
+  expect(youtubeVideo(address)).toBeNull()
+})

@@ -111,7 +111,8 @@ export function richVector(node: RichNode, palette: RichPalette): RichVectorDraw
   }
 }
 
-const shapeText = (text: unknown): string => (text === undefined || text === null || typeof text === 'object' ? '' : String(text))
+const shapeText = (text: unknown): string =>
+  text === undefined || text === null || typeof text === 'object' ? '' : String(text)
 
 function readViewBox(value: unknown): string {
   const parts: unknown[] = Array.isArray(value)

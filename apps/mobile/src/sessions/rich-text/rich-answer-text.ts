@@ -1,6 +1,6 @@
+import { richChart } from './rich-answer-charts'
 import type { RichDocumentSnapshot, RichNode } from './rich-answer-nodes'
 import { isMediaKind } from './rich-answer-nodes'
-import { richChart } from './rich-answer-charts'
 import { RICH_ANSWER_LANGUAGE, splitRichAnswer } from './rich-answer-segments'
 import { parseRichAnswer } from './rich-answer-stream'
 import { type RichValues, richLabel, richResolvedValues, richSlot, richString } from './rich-answer-values'
@@ -110,7 +110,9 @@ export function compactRichAnswer(text: string): string {
         const node = nodes.get(id)
         if (!node) return
         const { props } = node
-        lines.push(JSON.stringify({ version: 1, seq: lines.length + 1, op: 'create', id, kind: node.kind, parent, props }))
+        lines.push(
+          JSON.stringify({ version: 1, seq: lines.length + 1, op: 'create', id, kind: node.kind, parent, props }),
+        )
         for (const child of node.children) write(child, id)
       }
       for (const id of roots) write(id)

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { richChart, richLinePlot } from './rich-answer-charts'
-import type { RichNode, RichNodeKind } from './rich-answer-nodes'
+import { RICH_ANSWER_KINDS, type RichNode, type RichNodeKind } from './rich-answer-nodes'
 import { parseRichAnswer } from './rich-answer-stream'
+import { richVector, richVisualStyle } from './rich-answer-style'
 import { compactRichAnswer, richAnswerMediaSources, richAnswerText, richMarkdown } from './rich-answer-text'
 import {
   type RichValues,
@@ -14,9 +15,18 @@ import {
   richSendText,
 } from './rich-answer-values'
 
-const node = (kind: RichNodeKind, props: Record<string, unknown> = {}, id = 'n'): RichNode => ({ id, kind, props, children: [] })
+const node = (kind: RichNodeKind, props: Record<string, unknown> = {}, id = 'n'): RichNode => ({
+  id,
+  kind,
+  props,
+  children: [],
+})
 const documentOf = (...nodes: RichNode[]) =>
-  parseRichAnswer(nodes.map(({ id, kind, props }, index) => JSON.stringify({ seq: index + 1, op: 'create', id, kind, props })).join('\n'))
+  parseRichAnswer(
+    nodes
+      .map(({ id, kind, props }, index) => JSON.stringify({ seq: index + 1, op: 'create', id, kind, props }))
+      .join('\n'),
+  )
 const none: RichValues = new Map()
 const op = (name: string, ...args: unknown[]) => ({ op: name, args })
 const ref = (name: string) => ({ ref: name })
@@ -35,7 +45,14 @@ test('computed values follow what was chosen, whatever a slot is called', () => 
     return [...document.nodes.values()].slice(2).map((each) => richLabel(each, values))
   }
   expect(labels(none)).toEqual(['5 €', '—', '—', '—'])
-  expect(labels(new Map([['constructor', 'x'], ['two', 'set']]))).toEqual(['—', 'set', 'set', '—'])
+  expect(
+    labels(
+      new Map([
+        ['constructor', 'x'],
+        ['two', 'set'],
+      ]),
+    ),
+  ).toEqual(['—', 'set', 'set', '—'])
 })
 
 let deep: unknown = 1
@@ -62,7 +79,10 @@ test('a button sends and assigns only what can be computed', () => {
   const send = (text: unknown) => richSendText(node('button', { send: text }), none)
   expect([send(' go '), send('x'.repeat(16_001)), send(' '), send(1)]).toEqual(['go', null, null, null])
   const set = JSON.parse('{"__proto__": 1, "a b": 2, "c": 3}')
-  expect([...richAction(node('button', { set }), none)]).toEqual([['__proto__', 1], ['c', 3]])
+  expect([...richAction(node('button', { set }), none)]).toEqual([
+    ['__proto__', 1],
+    ['c', 3],
+  ])
   expect(richAction(node('button', { set: { a: 1, b: ref('missing') } }), none).size).toBe(0)
 })
 
@@ -70,7 +90,13 @@ test('charts and ranges keep their bounds', () => {
   expect(richLinePlot([], 100)).toMatchObject({ width: 180, min: -0.1, max: 1.1, ticks: { length: 4 } })
   const single = richLinePlot([{ label: 'a', value: 5 }], 300)
   expect([single.min, single.max]).toEqual([4.975, 5.025])
-  const huge = richLinePlot([{ label: '', value: -1.7e308 }, { label: '', value: 1.7e308 }], 300)
+  const huge = richLinePlot(
+    [
+      { label: '', value: -1.7e308 },
+      { label: '', value: 1.7e308 },
+    ],
+    300,
+  )
   expect(huge.points.every(({ y }) => y >= 0 && y <= 220)).toBe(true)
   const chart = node('chart', { data: [{ value: '' }, ...Array(149).fill({ value: 1 })] })
   expect(richChart(chart, none)).toHaveLength(100)
@@ -93,12 +119,73 @@ test('an answer can be written out as text, and anew', () => {
   const compact = compactRichAnswer(text)
   expect(compact.endsWith('\n```\n')).toBe(true)
   expect(compactRichAnswer(compact)).toBe(compact)
-  expect(compact).toContain('{"version":1,"seq":5,"op":"create","id":"s-1","kind":"stat","parent":"s","props":{"label":"n","value":2}}')
+  expect(compact).toContain(
+    '{"version":1,"seq":5,"op":"create","id":"s-1","kind":"stat","parent":"s","props":{"label":"n","value":2}}',
+  )
   expect(richMarkdown(node('code', { text: 'a `````', language: 'c"s' }))).toBe('``````cs\na `````\n``````')
 })
 
 test('media come from known places only', () => {
-  const sources = ['HTTPS://a.b/C.png', 'data:image/png;base64,', 'mailto:a', 'C:\\a.png', 'a/b.png', 'a/b.png', 'zqt-file://x\n']
+  const sources = [
+    'HTTPS://a.b/C.png',
+    'data:image/png;base64,',
+    'mailto:a',
+    'C:\\a.png',
+    'a/b.png',
+    'a/b.png',
+    'zqt-file://x\n',
+  ]
   const text = answer(...sources.map((src, index) => node('image', { src }, `i${index}`)))
   expect([...richAnswerMediaSources(text)]).toEqual(['https://a.b/C.png', 'C:\\a.png', 'a/b.png', 'zqt-file://x'])
+})
+
+test('a node can hold anything without harm', () => {
+  const names = [
+    'value',
+    'text',
+    'default',
+    'bind',
+    'options',
+    'data',
+    'set',
+    'send',
+    'src',
+    'style',
+    'viewBox',
+    'shapes',
+    'min',
+    'ticks',
+    'height',
+    'decimals',
+  ]
+  const odd = [
+    null,
+    [],
+    [null],
+    {},
+    '__proto__',
+    { ref: 'constructor' },
+    { op: 'add', args: [{}] },
+    -1,
+    1e308,
+    [{ label: 1, value: {}, type: 'text', text: [] }],
+  ]
+  const palette = { primary: '', secondary: '', tertiary: '', success: '', warning: '', danger: '', border: '' }
+  for (const kind of RICH_ANSWER_KINDS) {
+    for (const value of odd) {
+      const each = node(kind, Object.fromEntries(names.map((name) => [name, value])), 'constructor')
+      const values = richResolvedValues(documentOf(each))
+      const { ticks } = richLinePlot(richChart(each, values), 300, each.props)
+      expect(
+        ticks.every(({ y }) => Number.isFinite(y)),
+        `${kind} ${JSON.stringify(value)}`,
+      ).toBe(true)
+      expect(compactRichAnswer(richAnswerText(answer(each)))).toContain('Before')
+      richAction(each, values)
+      richSendText(each, values)
+      richRange(each, value)
+      richVisualStyle(each, palette)
+      richVector(each, palette)
+    }
+  }
 })

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ManualClock, settle } from '@/lib/manual-clock'
-import { type RichInteractionStorage, RichInteractionMemory } from './rich-interaction-memory'
+import { RichInteractionMemory, type RichInteractionStorage } from './rich-interaction-memory'
 import { RichSubmissionController } from './rich-submissions'
 
 class FakeStorage implements RichInteractionStorage {
@@ -27,12 +27,12 @@ test('what was chosen survives a restart, under any name', async () => {
   const memory = new RichInteractionMemory(storage, clock)
   memory.set('u:d:s', [['a', 'newer']])
   memory.set('__proto__', [['__proto__', true]])
-  clock.advance(100)
+  await clock.advance(100)
   memory.set('u:d:s', [['constructor', 3]])
-  clock.advance(199)
+  await clock.advance(199)
   await settle()
   expect(storage.writes).toBe(0)
-  clock.advance(1)
+  await clock.advance(1)
   await settle()
   expect(storage.writes).toBe(1)
   const restarted = new RichInteractionMemory(storage, clock)
@@ -53,7 +53,12 @@ test('a failed read never lets a write delete what is stored', async () => {
   expect(storage.writes).toBe(0)
   storage.fails = false
   await memory.flush()
-  expect(storage.text).toBe(stored([['old', { text: 'sent' }], ['new', { a: 1 }]]))
+  expect(storage.text).toBe(
+    stored([
+      ['old', { text: 'sent' }],
+      ['new', { a: 1 }],
+    ]),
+  )
 })
 
 test.each([stored([['k', { a: 1 }]], 2), stored({ k: 1 }), '[', `${stored([['k', { a: 1 }]])}${' '.repeat(524_288)}`])(
@@ -79,7 +84,11 @@ test('the memory stays small', () => {
 
 test('a message is sent once, and again only after a failure', async () => {
   const controller = new RichSubmissionController(new RichInteractionMemory(new FakeStorage()))
-  const send = vi.fn<(text: string) => Promise<boolean>>().mockResolvedValueOnce(false).mockRejectedValueOnce(new Error()).mockResolvedValue(true)
+  const send = vi
+    .fn<(text: string) => Promise<boolean>>()
+    .mockResolvedValueOnce(false)
+    .mockRejectedValueOnce(new Error())
+    .mockResolvedValue(true)
   for (const status of ['failed', 'failed', 'sent', 'sent']) {
     await Promise.all([controller.submit('k', 'go', send), controller.submit('k', 'go', send)])
     expect(controller.status('k', 'go')).toBe(status)

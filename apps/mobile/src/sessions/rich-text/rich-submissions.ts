@@ -38,7 +38,11 @@ export class RichSubmissionController {
     try {
       await this.memory.load()
       if (this.memory.get(sendKey).get('text') === text) return
-      if (await Promise.resolve(text).then(send).catch(() => false)) {
+      if (
+        await Promise.resolve(text)
+          .then(send)
+          .catch(() => false)
+      ) {
         this.memory.set(sendKey, [['text', text]])
         this.memory.flushSync()
         await this.memory.flush()

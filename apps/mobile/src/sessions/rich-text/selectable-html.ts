@@ -57,7 +57,9 @@ function renderBlock(block: MobileMarkdownBlock, options: SelectableFragmentOpti
       return element('blockquote', inlinesOf(block.inlines))
     case 'list_item': {
       const marker = element('span', escapeHtml(listMarker(block)), { class: 'list-marker' })
-      return element('div', marker + element('span', inlinesOf(block.inlines), { class: 'list-text' }), { class: 'list-row' })
+      return element('div', marker + element('span', inlinesOf(block.inlines), { class: 'list-text' }), {
+        class: 'list-row',
+      })
     }
     case 'code': {
       const tokens = tokenizeCode(block.text, block.language).map(({ kind, text }) =>
@@ -103,7 +105,10 @@ function renderUnmarked(inline: MobileMarkdownInline, options: SelectableFragmen
     case 'code':
       return element('code', escapeHtml(inline.text))
     case 'math':
-      return element('span', element('em', escapeHtml(inline.text)), { class: 'zqt-math-inline', 'data-latex': inline.text })
+      return element('span', element('em', escapeHtml(inline.text)), {
+        class: 'zqt-math-inline',
+        'data-latex': inline.text,
+      })
     case 'link':
       return renderLink(inline, options)
     case 'image':
@@ -139,5 +144,11 @@ function renderImage(image: MobileMarkdownImage): string {
   }
   // A picture of an odd shape keeps its own proportions.
   const isUsual = height !== undefined && (width === undefined || (height / width >= 0.25 && height / width <= 4))
-  return openTag('img', { src: url, 'data-zqt-src': url, alt: altOf(image), width, height: isUsual ? height : undefined })
+  return openTag('img', {
+    src: url,
+    'data-zqt-src': url,
+    alt: altOf(image),
+    width,
+    height: isUsual ? height : undefined,
+  })
 }

@@ -18,7 +18,8 @@ export interface SelectableMarkdownOptions {
 
 /** The style sheet of the page below. */
 export function buildSelectableMarkdownCss(options: SelectableMarkdownOptions): string {
-  const { borderColor, chipColor, inlineCodeColor, mutedColor, textColor, fontSize, lineHeight, horizontalPadding } = options
+  const { borderColor, chipColor, inlineCodeColor, mutedColor, textColor, fontSize, lineHeight, horizontalPadding } =
+    options
   const small = `${Math.round(fontSize * 0.85)}px`
   const syntax = Object.entries(options.syntaxColors).map(([kind, color]) => `.syn-${kind}{color:${color}}`)
   return [

@@ -38,3 +38,9 @@ export function parseSessionDeepLinkUrl(url: string): SessionDeepLink | null {
   const deviceId = value(SESSION_LINK_DEVICE_KEY)
   return { sessionId, ...(messageClientId && { messageClientId }), ...(deviceId && { deviceId }) }
 }
+
+/** The tasks that a text links to, each once. */
+export function extractSessionLinkIds(text: string): string[] {
+  const links = text.match(createSessionLinkPattern()) ?? []
+  return [...new Set(links.flatMap((link) => parseSessionDeepLinkUrl(trimSessionLinkMatch(link))?.sessionId ?? []))]
+}

@@ -1,6 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { createExpandedBlockStore } from './expanded-blocks'
-import { holdStandaloneStopTokenDelta, stripInternalWebCitations, stripStandaloneModelStopToken } from './streamed-text-filters'
+import {
+  holdStandaloneStopTokenDelta,
+  stripInternalWebCitations,
+  stripStandaloneModelStopToken,
+} from './streamed-text-filters'
 import { tokenizeThinkingText } from './thinking-text'
 
 const START = '\ue200cite\ue202'
@@ -19,11 +23,16 @@ test.each([
 test.each([
   [['\ue200', 'cite', '\ue202', 'ref\ue201', 'word'], ['word']],
   [['  <|im_', 'end|>'], []],
-  [['word', '<|eot_id|>'], ['word', '<|eot_id|>']],
+  [
+    ['word', '<|eot_id|>'],
+    ['word', '<|eot_id|>'],
+  ],
   [['<|im_', 'portant'], ['<|im_portant']],
 ])('the pieces %j show as %j', (pieces, shown) => {
   const state = { pending: '', emitted: false }
-  expect(pieces.map((piece) => holdStandaloneStopTokenDelta(state, piece)).filter((text) => text !== null)).toEqual(shown)
+  expect(pieces.map((piece) => holdStandaloneStopTokenDelta(state, piece)).filter((text) => text !== null)).toEqual(
+    shown,
+  )
 })
 
 test('only a lone stop token goes', () => {

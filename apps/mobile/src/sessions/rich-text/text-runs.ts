@@ -41,6 +41,19 @@ const markerLength = (block: TextRunBlock) =>
 const blockLength = (block: TextRunBlock) =>
   block.inlines.reduce((length, inline) => length + inlineLength(inline), markerLength(block))
 
+const lastGroups = new WeakMap<MobileMarkdownBlock, SelectableBlocks>()
+
+/** The group that began with this block before, when it still holds the same: then nothing has to be drawn again. */
+function kept(first: MobileMarkdownBlock, group: SelectableBlocks): SelectableBlocks {
+  const last = lastGroups.get(first)
+  if (last?.type === 'single' && group.type === 'single') return last
+  if (last?.type === 'text_run' && group.type === 'text_run' && last.blocks.length === group.blocks.length) {
+    if (group.blocks.every((block, index) => block === last.blocks[index])) return last
+  }
+  lastGroups.set(first, group)
+  return group
+}
+
 /** Joins neighbouring texts, so that one selection can span them, and cuts what is too long for one native text. */
 export function groupMobileMarkdownSelectableBlocks(
   blocks: readonly MobileMarkdownBlock[],
@@ -59,7 +72,7 @@ export function groupMobileMarkdownSelectableBlocks(
     const [first] = run
     if (first) {
       const continuation = first.textRunContinuation ? { textRunContinuation: true as const } : {}
-      groups.push({ type: 'text_run', key: `run:${first.key}`, blocks: run, ...continuation })
+      groups.push(kept(first, { type: 'text_run', key: `run:${first.key}`, blocks: run, ...continuation }))
     }
     run = []
     length = 0
@@ -68,7 +81,7 @@ export function groupMobileMarkdownSelectableBlocks(
   for (const block of blocks) {
     if (!isTextRunBlock(block, rendersPreview)) {
       close()
-      groups.push({ type: 'single', key: block.key, block })
+      groups.push(kept(block, { type: 'single', key: block.key, block }))
       continue
     }
     for (const piece of splitOversizedTextRunBlock(block, maxLength, maxFragments)) {
@@ -96,8 +109,19 @@ function isTextRunBlock(
   return !block.inlines.some((inline) => inline.type === 'image' && rendersPreview(inline))
 }
 
+const splits = new WeakMap<TextRunBlock, { limits: string; pieces: TextRunBlock[] }>()
+
 function splitOversizedTextRunBlock(block: TextRunBlock, maxLength: number, maxFragments: number): TextRunBlock[] {
   if (blockLength(block) <= maxLength && block.inlines.length <= maxFragments) return [block]
+  const limits = `${maxLength}/${maxFragments}`
+  const known = splits.get(block)
+  if (known?.limits === limits) return known.pieces
+  const pieces = split(block, maxLength, maxFragments)
+  splits.set(block, { limits, pieces })
+  return pieces
+}
+
+function split(block: TextRunBlock, maxLength: number, maxFragments: number): TextRunBlock[] {
   const pieces: MobileMarkdownInline[][] = []
   let piece: MobileMarkdownInline[] = []
   let length = 0

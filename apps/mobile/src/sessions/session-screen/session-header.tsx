@@ -23,6 +23,15 @@ export function SessionHeader({ title, subtitle, onBack, onOpenTaskList }: Sessi
   return (
     <View style={styles.header}>
       <ScreenBackButton onPress={onBack} testID="session.backButton" />
+      {onOpenTaskList ? (
+        <HomeHeaderGlassButton
+          accessibilityLabel={t('home.drawer.openA11y')}
+          onPress={onOpenTaskList}
+          testID="session.openTaskList"
+        >
+          <PanelLeft size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+        </HomeHeaderGlassButton>
+      ) : null}
       <View style={styles.texts}>
         <Text accessibilityRole="header" numberOfLines={1} style={styles.title} testID="session.title">
           {title}
@@ -33,17 +42,7 @@ export function SessionHeader({ title, subtitle, onBack, onOpenTaskList }: Sessi
           </Text>
         ) : null}
       </View>
-      {onOpenTaskList ? (
-        <HomeHeaderGlassButton
-          accessibilityLabel={t('home.drawer.openA11y')}
-          onPress={onOpenTaskList}
-          testID="session.openTaskList"
-        >
-          <PanelLeft size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
-        </HomeHeaderGlassButton>
-      ) : (
-        <View style={styles.slot} />
-      )}
+      <View style={onOpenTaskList ? styles.wideSlot : styles.slot} />
     </View>
   )
 }
@@ -63,4 +62,5 @@ const createStyles = (colors: Palette) =>
     title: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary },
     subtitle: { ...textStyles.caption, color: colors.textSecondary },
     slot: { width: 44 },
+    wideSlot: { width: 88 + spacing.xs },
   }) as const

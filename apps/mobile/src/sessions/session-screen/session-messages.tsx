@@ -7,6 +7,9 @@ import { MessageRenderer } from '../conversation-view/message-renderer'
 import { MessagePayloadModal } from '../conversation-view/payload/message-payload-modal'
 import type { MessageRowActions } from '../conversation-view/row-actions'
 import { buildMobileReadableViewportLayout } from '../conversation-view/view-layouts'
+import type { PendingSendItem } from '../outbox/pending-send-item'
+import { appendPendingSendItems } from '../outbox/pending-send-items'
+import type { PendingSendActions } from '../outbox/use-pending-send-actions'
 import type { MessagePayload } from '../presentation/message-payload'
 import { useRemoteSessionMessages, useSessionRunStatus } from '../store/use-session-store'
 import { useOlderMessages } from './use-older-messages'
@@ -14,10 +17,13 @@ import { useOlderMessages } from './use-older-messages'
 interface SessionMessagesProps {
   deviceId: string
   sessionId: string
+  /** What was sent and is not in the history yet. */
+  pending: readonly PendingSendItem[]
+  pendingActions: PendingSendActions
 }
 
 /** What was said and done in a task. */
-export function SessionMessages({ deviceId, sessionId }: SessionMessagesProps) {
+export function SessionMessages({ deviceId, sessionId, pending, pendingActions }: SessionMessagesProps) {
   const { messageClientId } = useLocalSearchParams<{ messageClientId?: string }>()
   const messages = useRemoteSessionMessages(sessionId)
   const { isRunning } = useSessionRunStatus(sessionId)
@@ -27,10 +33,11 @@ export function SessionMessages({ deviceId, sessionId }: SessionMessagesProps) {
   const window = useWindowDimensions()
   const screenWidth = width || window.width
   const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth, screenHeight: window.height })
-  const items = useMemo(
+  const said = useMemo(
     () => buildMobileMessageRenderItems(messages, { isSessionStreaming: isRunning, sessionId }),
     [messages, isRunning, sessionId],
   )
+  const items = useMemo(() => appendPendingSendItems(said, pending), [said, pending])
   const actions = useMemo<MessageRowActions>(
     () => ({
       screenWidth: contentWidth,
@@ -38,8 +45,9 @@ export function SessionMessages({ deviceId, sessionId }: SessionMessagesProps) {
       isSessionStreaming: isRunning,
       tamberTurnRunning: isRunning,
       onOpenPayload: setPayload,
+      pendingSend: pendingActions,
     }),
-    [contentWidth, deviceId, isRunning],
+    [contentWidth, deviceId, isRunning, pendingActions],
   )
   return (
     <View style={{ flex: 1 }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>

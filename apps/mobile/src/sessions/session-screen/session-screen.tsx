@@ -3,13 +3,13 @@ import { useCallback } from 'react'
 import { KeyboardAvoidingView, StyleSheet, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useAuth } from '@/auth/auth-context'
-import { awaitComputer } from '@/device-link/provider/await-computer'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { ConversationPaneLayout, useOpenTaskList } from '@/home/panes/conversation-pane-layout'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
+import { ErrorNotice } from '@/ui/error-notice'
 import { drawerConversationTarget, switchDrawerSessionInPlace } from '@/ui/navigation/drawer-conversation'
 import type { ScreenNavigation } from '@/ui/navigation/front-screen'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
@@ -19,10 +19,8 @@ import { RecentMessageHistories } from '@/ui/panes/recent-message-histories'
 import { Spinner } from '@/ui/spinner'
 import { Text } from '@/ui/text'
 import { ComposerBar } from '../composer/composer-bar'
-import { buildQueuedTextMessage } from '../composer/queued-text-message'
 import { PermissionCard } from '../conversation-view/permission-card'
 import { rememberRecentTask } from '../store/recent-tasks'
-import { remoteSessionStore } from '../store/remote-session-store'
 import {
   useRemoteSessionDetail,
   useRemoteSessionMessages,
@@ -32,6 +30,7 @@ import {
 import { useSessionDetailSync } from './session-detail-sync'
 import { SessionHeader } from './session-header'
 import { SessionMessages } from './session-messages'
+import { useSessionSends } from './use-session-sends'
 
 /** One task, which the list beside it can turn into another one. */
 export function SessionScreen() {
@@ -83,23 +82,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionProps)
   const openTaskList = useOpenTaskList()
   const ready = messages.length > 0 || sync === 'ready'
 
-  const send = useCallback(
-    async (text: string) => {
-      if (!session) return false
-      const message = buildQueuedTextMessage(session, text)
-      remoteSessionStore.mergeMessages(sessionId, [{ ...message.chatMessage, sessionId }])
-      try {
-        const sendAtMs = Date.now()
-        // The host takes each client id once, so asking again after a break never sends twice.
-        await awaitComputer(() => transport.input.enqueue(sessionId, message, { sendAtMs }))
-        return true
-      } catch {
-        remoteSessionStore.removeMessages(sessionId, [message.clientId])
-        return false
-      }
-    },
-    [session, sessionId, transport],
-  )
+  const sends = useSessionSends({ deviceId, deviceName, sessionId, session, transport })
   const place = [projectOf(session?.workingDir), session?.deviceLinkDeviceName ?? deviceName]
     .filter(Boolean)
     .join(' · ')
@@ -117,7 +100,12 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionProps)
       />
       <View style={styles.conversation}>
         <RecentMessageHistories activeKey={recentTaskKey({ deviceId, sessionId })} ready={ready}>
-          <SessionMessages deviceId={deviceId} sessionId={sessionId} />
+          <SessionMessages
+            deviceId={deviceId}
+            sessionId={sessionId}
+            pending={sends.items}
+            pendingActions={sends.actions}
+          />
         </RecentMessageHistories>
         {ready ? null : (
           <View style={[StyleSheet.absoluteFill, styles.waiting]}>
@@ -128,6 +116,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionProps)
           </View>
         )}
       </View>
+      {sends.error ? <ErrorNotice message={sends.error} style={styles.notice} /> : null}
       {interaction ? (
         <PermissionCard
           key={interaction.request.requestId}
@@ -141,7 +130,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionProps)
           placeholder={t(interaction ? 'composer.placeholder.instead' : 'composer.placeholder.add')}
           disabled={!session}
           running={isRunning}
-          onSend={send}
+          onSend={sends.send}
           onStop={() => void transport.input.stop(sessionId).catch(() => undefined)}
         />
       </View>
@@ -157,6 +146,7 @@ const createStyles = (colors: Palette) =>
   ({
     screen: { flex: 1, backgroundColor: colors.surface },
     conversation: { flex: 1 },
+    notice: { marginHorizontal: spacing.lg, marginBottom: spacing.sm },
     waiting: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: spacing.md },
     waitingText: { ...textStyles.body, color: colors.textSecondary },
   }) as const

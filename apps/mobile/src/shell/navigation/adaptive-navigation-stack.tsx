@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import { useTheme } from '@/theme/theme-provider'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 import { taskListScreenAnimation } from '@/ui/navigation/task-list-destinations'
-import { TaskListTransitionContext, useTaskListTransition } from './task-list-transition'
+import { TaskListTransitionContext, useTaskListTransition } from '@/ui/navigation/task-list-transition'
 
 /** The screens of one account; another account starts with a stack of its own. */
 export function AdaptiveNavigationStack({ accountGeneration }: { accountGeneration: number }) {

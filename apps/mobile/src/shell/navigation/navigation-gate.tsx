@@ -10,6 +10,7 @@ import { useEffect, useMemo } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from '@/auth/login/first-launch-gate'
 import { loginText } from '@/auth/login-texts'
+import { HomeSync } from '@/home/data/home-sync'
 import { showAlert } from '@/platform/alerts'
 import { StatusBar } from '@/platform/status-bar'
 import { createNavigationTheme } from '@/theme/navigation-theme'
@@ -19,7 +20,9 @@ import { usePendingRelayJoinIntent } from '../incoming-links/relay-join'
 import { usePendingSharedTaskInvitationIntent } from '../incoming-links/shared-task-invitation'
 import { useHomeStartupSplashRelease, useStartupSplash } from '../startup/startup-splash'
 import { AdaptiveNavigationStack } from './adaptive-navigation-stack'
+import { RecentMessageHistoriesProvider } from './recent-message-histories-provider'
 import { resolveGateRedirect } from './redirect-rules'
+import { ResidentHomeListProvider } from './resident-home-list-provider'
 
 const keepSplash = () => undefined
 
@@ -42,7 +45,12 @@ export function NavigationGate() {
   return (
     <NavigationThemeProvider value={navigationTheme}>
       <StatusBar style={shownMode === 'dark' ? 'light' : 'dark'} />
-      <AdaptiveNavigationStack accountGeneration={accountGeneration} />
+      <RecentMessageHistoriesProvider key={accountGeneration}>
+        <ResidentHomeListProvider>
+          <HomeSync />
+          <AdaptiveNavigationStack accountGeneration={accountGeneration} />
+        </ResidentHomeListProvider>
+      </RecentMessageHistoriesProvider>
       <TaskArchiveUndoHost />
     </NavigationThemeProvider>
   )

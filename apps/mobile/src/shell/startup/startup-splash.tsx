@@ -4,11 +4,11 @@ import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-na
 import { scheduleOnRN } from 'react-native-worklets'
 import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from '@/auth/login/first-launch-gate'
 import { useLoginHandoffOptional } from '@/auth/login/login-handoff-provider'
-import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
 import { QuenmarLogo } from '@/auth/login/quenmar-brand'
 import { DISPLAY_BRAND_NAME } from '@/theme/brand'
 import { useTheme } from '@/theme/theme-provider'
 import { motionDuration } from '@/theme/tokens'
+import { CenteredScreen } from './centered-screen'
 
 const OVERLAY_FADE_MS = 220
 
@@ -78,7 +78,7 @@ export function StartupSplashOverlay({ hidden = false, children }: { hidden?: bo
           pointerEvents={fading ? 'none' : 'auto'}
           style={[StyleSheet.absoluteFill, styles.overlay, overlay]}
         >
-          <MobileLoginHandoffStage accessibilityLabel={DISPLAY_BRAND_NAME} testID="startup.splash" />
+          <CenteredScreen title={DISPLAY_BRAND_NAME} variant="splash" />
           {bridgeVisible ? <NativeBridge opacity={bridgeOpacity} /> : null}
         </Animated.View>
       ) : null}

@@ -4,10 +4,10 @@ import { gzipSync } from 'node:zlib'
 import { HOST } from 'tamber-shared/channels'
 import { FILE_BROWSER_REMOTE_OP_CHANNEL } from 'tamber-shared/event-topics'
 import type { TextFilePreview } from 'tamber-shared/records'
+import { mimeTypeOf } from '../media-files.ts'
 import { Refusal } from '../refusal.ts'
 import { type Fields, fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
-import { mimeTypeOf } from './media.ts'
 
 const MAX_TEXT_BYTES = 10_485_760
 const INLINE_TEXT_BYTES = 524_288

@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto'
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
+import type { DirectPath } from 'tamber-shared/direct-link/types'
 import {
   type DeviceLinkEnvelope,
+  DIRECT_LINK_CAPABILITY,
   type InvokePayload,
   type InvokeResultPayload,
   isValidInboundEnvelope,
@@ -55,6 +57,8 @@ export interface PhoneLinkOptions {
   clock: Clock
   write: (envelope: DeviceLinkEnvelope) => void
   invoke: (link: PhoneLink, channel: string, args: unknown[]) => unknown
+  /** Ways past the relay, which each link may have and which end with it. */
+  direct: { ready(phoneId: string): void; forget(phoneId: string): void }
 }
 
 /** One phone, from its first link on: what it can read, what it follows, and the two streams between us. */
@@ -77,6 +81,7 @@ export class PhoneLink {
   /** Runs while the phone is away. */
   private patience: Timer | null = null
   private closedStreamId: string | null = null
+  private path: Pick<DirectPath, 'send'> | null = null
   private staleNoticeAt = Number.NEGATIVE_INFINITY
 
   constructor(options: PhoneLinkOptions) {
@@ -92,6 +97,17 @@ export class PhoneLink {
   }
   learn(capabilities: readonly string[]): void {
     for (const capability of capabilities) this.capabilities.add(capability)
+  }
+
+  /** The streams that a direct path would carry; null where there may be none. */
+  get directStreams(): { local: string; remote: string } | null {
+    const mayHavePath = this.isOpen && this.isReliable && !this.guest && this.understands(DIRECT_LINK_CAPABILITY)
+    return mayHavePath && this.receive ? { local: this.send.streamId, remote: this.receive.streamId } : null
+  }
+  /** From now on frames go this way; null leads them back to the relay. What was not acknowledged goes out again. */
+  usePath(path: Pick<DirectPath, 'send'> | null): void {
+    this.path = path
+    this.send.resend()
   }
 
   /** Called once, when this link and all that hangs on it is over. */
@@ -117,7 +133,7 @@ export class PhoneLink {
 
   /** The way to the phone is gone. What it did not acknowledge waits for its next link, for a while. */
   interrupt(): void {
-    if (!this.isOpen || this.patience) return
+    if (!this.isOpen || this.patience || this.path) return
     this.batches.flush()
     this.send.pause()
     this.clearConfirmation()
@@ -134,20 +150,37 @@ export class PhoneLink {
     this.batches.clear()
     this.send.pause()
     this.send = this.newSendStream()
+    if (!this.guest) this.options.direct.forget(this.phoneId)
     const listeners = [...this.endListeners]
     this.endListeners.clear()
     for (const listener of listeners) listener()
   }
 
   private newSendStream(): SendStream {
-    return new SendStream(this.options.write, this.options.clock, () => this.handleSilence())
+    return new SendStream(
+      (frame) => this.writeFrame(frame),
+      this.options.clock,
+      () => this.handleSilence(),
+    )
+  }
+
+  private writeFrame(frame: DeviceLinkEnvelope): void {
+    try {
+      if (this.path) {
+        this.path.send(JSON.stringify(frame))
+        return
+      }
+    } catch {
+      // The path is on its way out; the relay is there.
+    }
+    this.options.write(frame)
   }
 
   private handleFrame(envelope: DeviceLinkEnvelope, frame: TransportFrame): void {
     const { streamId } = frame.meta
     if (!this.isOpen || this.receive?.streamId !== streamId) this.reportStaleLink(streamId)
     else if (this.receive.accept(envelope, frame))
-      this.options.write(makeTransportAck(this.phoneId, streamId, this.receive.ackSeq))
+      this.writeFrame(makeTransportAck(this.phoneId, streamId, this.receive.ackSeq))
   }
 
   /** The phone speaks on a link that a program before this one accepted: it should open a new one, not wait. */
@@ -209,6 +242,7 @@ export class PhoneLink {
           DEVICE_LINK_CAPABILITY_HISTORY_VIEW_V1,
           ...(this.isReliable ? [DEVICE_LINK_CAPABILITY_RELIABLE_TRANSPORT] : []),
           ...(mustConfirm ? [DEVICE_LINK_CAPABILITY_RELIABLE_LINK_CONFIRM] : []),
+          ...(this.directStreams ? [DIRECT_LINK_CAPABILITY] : []),
         ],
         ...(this.isReliable && { transportStreamId: this.send.streamId, transportBaseSeq: this.send.baseSeq }),
       },
@@ -221,6 +255,7 @@ export class PhoneLink {
 
   private startSending(): void {
     this.send.open()
+    if (!this.guest) this.options.direct.ready(this.phoneId)
     if (!this.send.hasLost) return
     this.send.hasLost = false
     for (const topic of this.topics) {

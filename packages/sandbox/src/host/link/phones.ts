@@ -8,6 +8,7 @@ import { SESSIONS_TOPIC, topicForPush } from 'tamber-shared/event-topics'
 import { isListMessagePush } from 'tamber-shared/message-bodies'
 import { CONTROLLER_CAPABILITY_SESSION_LIST_MESSAGES_V1, PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import type { Clock, Timer } from '../../clock.ts'
+import { DirectPaths } from '../direct/direct-paths.ts'
 import type { HostConnection, HostRelayLink } from '../types.ts'
 import { APP_VERSION, type Guest, PhoneLink } from './phone-link.ts'
 
@@ -33,9 +34,16 @@ export class Phones {
   private connection: HostConnection | null = null
   private reconnection: Timer | null = null
   private isRunning = false
+  private readonly direct: DirectPaths
 
   constructor(options: PhonesOptions) {
     this.options = options
+    this.direct = new DirectPaths({
+      clock: options.clock,
+      deviceId: () => this.connection?.deviceId ?? null,
+      linkOf: (phoneId) => this.links.get(keyOf(phoneId)),
+      write: (envelope) => this.write(envelope),
+    })
     this.presence = options.presence
   }
 
@@ -48,7 +56,15 @@ export class Phones {
     this.isRunning = false
     this.options.clock.clearTimeout(this.reconnection)
     for (const link of this.links.values()) link.end()
+    this.direct.clear()
     this.connection?.close()
+  }
+
+  get directPaths(): number {
+    return this.direct.count
+  }
+  failDirectPaths(muteMs: number): Promise<number> {
+    return this.direct.fail(muteMs)
   }
 
   setPresence(change: Partial<Presence>): void {
@@ -98,7 +114,7 @@ export class Phones {
     } else if (kind === 'presence-changed') {
       const { deviceId, online } = payload as PresenceChangedPayload
       if (!online) this.links.get(keyOf(deviceId))?.interrupt()
-    } else if (src) this.linkOf(src, sharedTask).handle(envelope)
+    } else if (src && (sharedTask || !this.direct.receive(envelope))) this.linkOf(src, sharedTask).handle(envelope)
   }
 
   private linkOf(phoneId: string, scope: SharedTaskScope | undefined): PhoneLink {
@@ -116,6 +132,7 @@ export class Phones {
         clock: this.options.clock,
         write: (answer) => this.write({ ...answer, ...answerScope }),
         invoke: this.options.invoke,
+        direct: this.direct,
       })
       this.links.set(key, link)
     }

@@ -79,6 +79,11 @@ export class SendStream {
     this.pump()
   }
 
+  /** The way has changed: what the last one may have lost goes out again. */
+  resend(): void {
+    if (this.isOpen) this.open()
+  }
+
   pause(): void {
     this.isOpen = false
     this.clock.clearTimeout(this.timer)

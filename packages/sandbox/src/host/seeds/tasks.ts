@@ -19,8 +19,9 @@ export interface SeedTask {
   schedule?: string
 }
 
-/** Long enough to be read in many pages, with work between the words as in real ones. */
-const longHistory = Array.from({ length: 90 }, (_, at) => {
+/** Long enough to be read in many pages, with work between the words as in real ones; longer for measurements. */
+const BEDS = Number(process.env.SANDBOX_BEDS) || 90
+const longHistory = Array.from({ length: BEDS }, (_, at) => {
   const bed = at + 1
   const isDry = at % 3 === 0
   return [

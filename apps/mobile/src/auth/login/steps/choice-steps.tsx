@@ -3,7 +3,13 @@ import type { Membership } from '../../auth-schemas'
 import type { LoginFlowStep } from '../../login-flow'
 import { loginText } from '../../login-texts'
 import type { LoginStepProps } from '../login-step-props'
-import { LoginBackButton, LoginMethodRow, LoginPrimaryButton, LoginTextAction } from '../widgets/login-buttons'
+import {
+  LoginBackButton,
+  LoginMethodList,
+  LoginMethodRow,
+  LoginPrimaryButton,
+  LoginTextAction,
+} from '../widgets/login-buttons'
 import { LoginErrorText, LoginTitleBlock } from '../widgets/login-title-block'
 import { SocialSignIn } from './social-sign-in'
 
@@ -21,23 +27,29 @@ export function MethodChoiceStep({ email, methods, onUsePassword, ...props }: Me
       <LoginBackButton label={loginText('back')} onPress={() => dispatch({ type: 'back' })} testID="login.backButton" />
       <LoginTitleBlock title={loginText('methodTitle')} subtitle={email || undefined} titleTestID="login.title" />
       {error ? <LoginErrorText testID="login.error">{error}</LoginErrorText> : null}
-      {methods.map((method) => (
-        <MethodRow
-          key={method.type === 'sso' ? method.connectionId : method.type}
-          method={method}
-          email={email}
-          onUsePassword={onUsePassword}
-          dispatch={dispatch}
-          disabled={isBusy}
-        />
-      ))}
       <SocialSignIn {...props} methods={methods} />
+      <LoginMethodList>
+        {methods.filter(hasRow).map((method) => (
+          <MethodRow
+            key={method.type === 'sso' ? method.connectionId : method.type}
+            method={method}
+            email={email}
+            onUsePassword={onUsePassword}
+            dispatch={dispatch}
+            disabled={isBusy}
+          />
+        ))}
+      </LoginMethodList>
     </>
   )
 }
 
+type RowMethod = Exclude<LoginMethod, { type: 'phone_code' | 'social' }>
+/** A code by text message needs a number, which the first step asks for; social accounts have round buttons. */
+const hasRow = (method: LoginMethod): method is RowMethod => method.type !== 'phone_code' && method.type !== 'social'
+
 interface MethodRowProps extends Pick<MethodChoiceProps, 'email' | 'onUsePassword' | 'dispatch'> {
-  method: LoginMethod
+  method: RowMethod
   disabled: boolean
 }
 
@@ -74,10 +86,6 @@ function MethodRow({ method, email, onUsePassword, dispatch, disabled }: MethodR
         />
       )
     }
-    // A code by text message needs a number, which the first step asks for.
-    case 'phone_code':
-    case 'social':
-      return null
   }
 }
 
@@ -92,18 +100,20 @@ export function AccountSelectionStep({
       <LoginBackButton label={loginText('back')} onPress={() => dispatch({ type: 'back' })} testID="login.backButton" />
       <LoginTitleBlock title={loginText('accountSelectionTitle')} titleTestID="login.title" />
       {error ? <LoginErrorText testID="login.error">{error}</LoginErrorText> : null}
-      {accounts.map((account) => (
-        <LoginMethodRow
-          key={account.id}
-          icon={account.orgName ? 'enterprise' : 'person'}
-          external={false}
-          title={account.orgName ?? loginText('personalAccount')}
-          subtitle={account.displayName}
-          disabled={isBusy}
-          onPress={() => dispatch({ type: 'select-account', accountId: account.id })}
-          testID={`login.account.${account.id}`}
-        />
-      ))}
+      <LoginMethodList>
+        {accounts.map((account) => (
+          <LoginMethodRow
+            key={account.id}
+            icon={account.orgName ? 'enterprise' : 'person'}
+            external={false}
+            title={account.orgName ?? loginText('personalAccount')}
+            subtitle={account.displayName}
+            disabled={isBusy}
+            onPress={() => dispatch({ type: 'select-account', accountId: account.id })}
+            testID={`login.account.${account.id}`}
+          />
+        ))}
+      </LoginMethodList>
     </>
   )
 }

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { CN_PHONE_PREFIX, isCompleteCnPhone, sanitizeCnPhoneInput, toCnE164 } from '../../login-input-rules'
 import { loginText } from '../../login-texts'
 import { isValidEmail } from '../../organization-discovery'
+import { groupCnPhoneInput } from '../group-phone-input'
 import type { LoginStepProps } from '../login-step-props'
 import { LoginBackButton, LoginPrimaryButton } from '../widgets/login-buttons'
 import { LoginSkinInput, LoginSkinPhoneInput } from '../widgets/login-field'
@@ -13,9 +14,10 @@ export function ContactStep({ kind, dispatch, isBusy, error }: LoginStepProps & 
   const [invalid, setInvalid] = useState(false)
   const isPhone = kind === 'phone'
   const submit = () => {
-    const isComplete = isPhone ? isCompleteCnPhone(text) : isValidEmail(text)
+    const isComplete = isPhone ? isCompleteCnPhone(sanitizeCnPhoneInput(text)) : isValidEmail(text)
     setInvalid(!isComplete)
-    if (isComplete) dispatch({ type: 'request-binding-code', contact: isPhone ? toCnE164(text) : text.trim() })
+    if (isComplete)
+      dispatch({ type: 'request-binding-code', contact: isPhone ? toCnE164(sanitizeCnPhoneInput(text)) : text.trim() })
   }
   const field = { value: text, onSubmitEditing: submit, editable: !isBusy, error: invalid, autoFocus: true }
   const message = invalid ? loginText(isPhone ? 'phoneInvalid' : 'emailInvalid') : error
@@ -31,7 +33,7 @@ export function ContactStep({ kind, dispatch, isBusy, error }: LoginStepProps & 
         <LoginSkinPhoneInput
           {...field}
           prefix={CN_PHONE_PREFIX}
-          onChangeText={(value) => setText(sanitizeCnPhoneInput(value))}
+          onChangeText={(value) => setText(groupCnPhoneInput(text, value))}
           placeholder={loginText('phonePlaceholder')}
           testID="login.contactInput"
         />

@@ -1,14 +1,16 @@
+import { Mail, Phone } from 'lucide-react-native'
 import { useState } from 'react'
-import { View } from 'react-native'
 import type { AuthProviders } from 'tamber-shared/auth'
 import { useTheme } from '@/theme/theme-provider'
+import { iconSize, iconStroke } from '@/theme/tokens'
 import { BUILD_AUTH_REGION } from '../../build-config'
 import { CN_PHONE_PREFIX, isCompleteCnPhone, sanitizeCnPhoneInput, toCnE164 } from '../../login-input-rules'
 import { loginText } from '../../login-texts'
 import { isValidEmail } from '../../organization-discovery'
+import { groupCnPhoneInput } from '../group-phone-input'
 import { type IdentifierMethod, resolveIdentifierMethod } from '../identifier-method'
 import type { LoginStepProps } from '../login-step-props'
-import { LoginMethodRow, LoginPrimaryButton } from '../widgets/login-buttons'
+import { LoginMethodList, LoginMethodRow, LoginPrimaryButton, LoginSocialButton } from '../widgets/login-buttons'
 import { LoginConsentRow } from '../widgets/login-consent'
 import { LoginSkinInput, LoginSkinPhoneInput } from '../widgets/login-field'
 import { LoginErrorText, LoginTitleBlock } from '../widgets/login-title-block'
@@ -29,7 +31,16 @@ export function IdentifierStep(props: IdentifierStepProps) {
   const [method, setMethod] = useState<IdentifierMethod>(() => resolveIdentifierMethod(BUILD_AUTH_REGION, offered))
   const [text, setText] = useState('')
   const [invalid, setInvalid] = useState(false)
+  const { colors } = useTheme()
   const other = method === 'phone' ? 'email' : 'phone'
+  const OtherIcon = other === 'email' ? Mail : Phone
+  const changeMethod = () => {
+    if (isBusy) return
+    clearError()
+    setInvalid(false)
+    setText('')
+    setMethod(other)
+  }
 
   const refuse = () => {
     clearError()
@@ -43,13 +54,15 @@ export function IdentifierStep(props: IdentifierStepProps) {
       setInvalid(false)
       return consent.run(() => dispatch({ type: 'discover', email }))
     }
-    if (!isCompleteCnPhone(text)) return refuse()
+    if (!isCompleteCnPhone(sanitizeCnPhoneInput(text))) return refuse()
     setInvalid(false)
-    consent.run(() => dispatch({ type: 'request-code', kind: 'phone', identifier: toCnE164(text) }))
+    consent.run(() =>
+      dispatch({ type: 'request-code', kind: 'phone', identifier: toCnE164(sanitizeCnPhoneInput(text)) }),
+    )
   }
   const change = (value: string) => {
     setInvalid(false)
-    setText(method === 'phone' ? sanitizeCnPhoneInput(value) : value)
+    setText(method === 'phone' ? groupCnPhoneInput(text, value) : value)
   }
   const field = {
     value: text,
@@ -93,49 +106,35 @@ export function IdentifierStep(props: IdentifierStepProps) {
         testID="login.submitButton"
       />
       <LoginConsentRow checked={consent.checked} onToggle={consent.toggle} />
-      <SocialSignIn {...props} methods={providers.methods} />
-      <View>
+      <SocialSignIn {...props} methods={providers.methods}>
         {offered[other] ? (
-          <OtherWay>
-            <LoginMethodRow
-              icon={other}
-              title={loginText(other === 'email' ? 'useEmail' : 'usePhone')}
-              disabled={isBusy}
-              onPress={() => {
-                clearError()
-                setInvalid(false)
-                setText('')
-                setMethod(other)
-              }}
-              testID="login.switchIdentifier"
-            />
-          </OtherWay>
+          <LoginSocialButton
+            label={loginText(other === 'email' ? 'useEmail' : 'usePhone')}
+            busy={isBusy}
+            onPress={changeMethod}
+            testID="login.switchIdentifier"
+          >
+            <OtherIcon size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.login.controlText} />
+          </LoginSocialButton>
         ) : null}
+      </SocialSignIn>
+      <LoginMethodList topLine>
         {offers('password') ? (
-          <OtherWay>
-            <LoginMethodRow
-              icon="person"
-              title={loginText('usePassword')}
-              disabled={isBusy}
-              onPress={props.onUsePassword}
-              testID="login.usePassword"
-            />
-          </OtherWay>
-        ) : null}
-        <OtherWay>
           <LoginMethodRow
-            title={loginText('useOrganization')}
+            icon="person"
+            title={loginText('usePassword')}
             disabled={isBusy}
-            onPress={props.onUseOrganization}
-            testID="login.useOrganization"
+            onPress={props.onUsePassword}
+            testID="login.usePassword"
           />
-        </OtherWay>
-      </View>
+        ) : null}
+        <LoginMethodRow
+          title={loginText('useOrganization')}
+          disabled={isBusy}
+          onPress={props.onUseOrganization}
+          testID="login.useOrganization"
+        />
+      </LoginMethodList>
     </>
   )
-}
-
-function OtherWay({ children }: { children: React.ReactNode }) {
-  const { colors } = useTheme()
-  return <View style={{ borderTopWidth: 1, borderTopColor: colors.login.panelBorder }}>{children}</View>
 }

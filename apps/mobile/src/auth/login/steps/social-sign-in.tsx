@@ -1,25 +1,24 @@
+import type { ReactNode } from 'react'
 import type { LoginMethod } from 'tamber-shared/auth'
-import { useTheme } from '@/theme/theme-provider'
-import { fontWeight, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
 import { BUILD_AUTH_REGION } from '../../build-config'
 import { type LoginTextKey, loginText } from '../../login-texts'
 import { useMobileSocialProviderModes } from '../../social-login-modes'
 import type { LoginStepProps } from '../login-step-props'
 import { LoginSocialButton, LoginSocialRow } from '../widgets/login-buttons'
+import { SocialMark } from '../widgets/social-mark'
 
 const NAMES: Record<string, LoginTextKey> = { apple: 'apple', google: 'google', wechat: 'wechat' }
 
 /** The accounts of others with which one can sign in on this phone. */
-export function SocialSignIn({ methods, dispatch, consent, isBusy }: LoginStepProps & { methods: LoginMethod[] }) {
-  const { colors } = useTheme()
+export function SocialSignIn(props: LoginStepProps & { methods: LoginMethod[]; children?: ReactNode }) {
+  const { methods, dispatch, consent, isBusy, children } = props
   const providers = methods.flatMap((method) => (method.type === 'social' ? [method.provider] : []))
   const modes = useMobileSocialProviderModes(providers, BUILD_AUTH_REGION)
   const shown = providers.flatMap((provider) => {
     const name = NAMES[provider]
     return modes[provider] && name ? [{ provider, label: loginText(name) }] : []
   })
-  if (shown.length === 0) return null
+  if (shown.length === 0 && !children) return null
   const signIn = (provider: string, label: string) => {
     if (isBusy) return
     consent.run(() =>
@@ -32,6 +31,7 @@ export function SocialSignIn({ methods, dispatch, consent, isBusy }: LoginStepPr
   }
   return (
     <LoginSocialRow>
+      {children}
       {shown.map(({ provider, label }) => (
         <LoginSocialButton
           key={provider}
@@ -41,15 +41,7 @@ export function SocialSignIn({ methods, dispatch, consent, isBusy }: LoginStepPr
           onPress={() => signIn(provider, label)}
           testID={`login.social.${provider}`}
         >
-          <Text
-            style={{
-              ...textStyles.body,
-              fontWeight: fontWeight.semibold,
-              color: provider === 'apple' ? '#FFFFFF' : colors.login.controlText,
-            }}
-          >
-            {label.slice(0, 1)}
-          </Text>
+          <SocialMark provider={provider} />
         </LoginSocialButton>
       ))}
     </LoginSocialRow>

@@ -1,5 +1,5 @@
 import { Building2, ChevronLeft, ChevronRight, ExternalLink, Mail, Phone, User } from 'lucide-react-native'
-import { type ReactNode, useEffect, useState } from 'react'
+import { Children, isValidElement, type ReactNode, useEffect, useState } from 'react'
 import { Pressable, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -169,6 +169,20 @@ export function LoginMethodRow(props: MethodRowProps) {
   )
 }
 
+/** Ways to sign in, with lines between them; they end the panel. */
+export function LoginMethodList({ topLine = false, children }: { topLine?: boolean; children: ReactNode }) {
+  const styles = useThemedStyles(createStyles)
+  return (
+    <View style={styles.methodList}>
+      {Children.toArray(children).map((row, index) => (
+        <View key={isValidElement(row) ? row.key : index} style={(topLine || index > 0) && styles.methodLine}>
+          {row}
+        </View>
+      ))}
+    </View>
+  )
+}
+
 export function LoginSocialRow({ children }: { children: ReactNode }) {
   const styles = useThemedStyles(createStyles)
   return (
@@ -228,12 +242,23 @@ const createStyles = ({ login }: Palette) =>
     textAction: { minHeight: 44, alignItems: 'center', justifyContent: 'center', paddingHorizontal: spacing.md },
     textActionLabel: { ...textStyles.bodySmall, fontWeight: fontWeight.medium, color: login.linkText },
     countdown: { ...textStyles.bodySmall, color: login.secondaryText },
-    back: { width: 44, height: 44, marginLeft: -spacing.md, alignItems: 'center', justifyContent: 'center' },
+    // The chevron's tip stands at the panel's margin.
+    back: {
+      width: 44,
+      height: 44,
+      marginLeft: -19,
+      marginTop: -spacing.md,
+      marginBottom: -spacing.sm,
+      alignItems: 'center',
+      justifyContent: 'center',
+    },
     method: { minHeight: 56, flexDirection: 'row', alignItems: 'center', gap: spacing.md },
+    methodList: { marginBottom: -spacing.md },
+    methodLine: { borderTopWidth: 1, borderTopColor: login.panelBorder },
     methodTexts: { flex: 1, minWidth: 0 },
     methodTitle: { ...textStyles.bodySmall, fontWeight: fontWeight.medium, color: login.controlText },
     methodSubtitle: { ...textStyles.caption, color: login.secondaryText },
-    socialRow: { flexDirection: 'row', justifyContent: 'center', gap: spacing.lg },
+    socialRow: { flexDirection: 'row', justifyContent: 'center', gap: spacing.lg, marginBottom: spacing.xs },
     social: {
       width: 48,
       height: 48,

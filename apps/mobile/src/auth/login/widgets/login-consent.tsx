@@ -84,7 +84,15 @@ function DialogButton(props: { label: string; onPress: () => void; primary?: boo
 const createStyles = ({ login }: Palette) =>
   ({
     row: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center' },
-    radioArea: { width: 36, minHeight: 44, alignItems: 'center', justifyContent: 'center' },
+    // Reaches into the margin, so that the words keep the room.
+    radioArea: {
+      width: 44,
+      minHeight: 44,
+      marginLeft: -spacing.lg,
+      paddingRight: spacing.sm,
+      alignItems: 'flex-end',
+      justifyContent: 'center',
+    },
     radio: {
       width: 20,
       height: 20,

@@ -145,9 +145,20 @@ function BubbleContent({ message, actions }: { message: NormalizedMessage; actio
 }
 
 function AgentText({ message, actions }: { message: NormalizedMessage; actions: MessageRowActions }) {
-  const { screenWidth, onOpenSessionLink } = actions
+  const { screenWidth, onOpenPayload, onOpenSessionLink } = actions
   const layout = useMemo(() => buildMessageContentLayout({ screenWidth }), [screenWidth])
-  return <MarkdownBody text={message.body} layout={layout} onOpenSessionLink={onOpenSessionLink} />
+  return (
+    <MarkdownBody
+      layout={layout}
+      markdownImageCacheKey={message.key}
+      onOpenPayload={onOpenPayload}
+      onOpenSessionLink={onOpenSessionLink}
+      renderRichAnswers={message.kind === 'assistant'}
+      richStateKey={clientIdOf(message)}
+      streaming={message.isStreaming === true}
+      text={message.body}
+    />
+  )
 }
 
 /** Long messages are folded: the answer is what people come back for. */

@@ -1,45 +1,81 @@
-import { useRef } from 'react'
+import { useContext, useId, useMemo } from 'react'
 import { View } from 'react-native'
+import { spacing } from '@/theme/tokens'
 import type { MessageContentLayout } from '../../message-content-layout'
-import { parseMobileMarkdownIncremental } from '../../rich-text/markdown-document'
-import type { MobileMarkdownBlock, MobileMarkdownDocument } from '../../rich-text/markdown-model'
-import { MarkdownBlock } from './markdown-block'
+import { ChatFilePathContext } from '../../rich-text/chat-file-path-context'
+import { splitRichAnswer } from '../../rich-text/rich-answer-segments'
+import { extractSessionLinkIds } from '../../rich-text/session-links'
+import { useRemoteSessionTitles } from '../../store/use-session-store'
+import { RichAnswer } from '../rich-answer/rich-answer'
+import { MarkdownBodyBase } from './markdown-body-base'
+import { MarkdownContext, type MarkdownFacts } from './markdown-context'
 
 interface MarkdownBodyProps {
   text: string
   layout: MessageContentLayout
+  streaming?: boolean
   selectable?: boolean
-  onOpenSessionLink?: (url: string) => void
-}
-
-/** Parses on from where the text stood: an answer grows at its end. */
-function useMarkdownBlocks(text: string): readonly MobileMarkdownBlock[] {
-  const last = useRef<{ text: string; document: MobileMarkdownDocument } | null>(null)
-  if (last.current?.text !== text) {
-    last.current = { text, document: parseMobileMarkdownIncremental(text, last.current?.document) }
-  }
-  return last.current.document.blocks
-}
-
-const gapBefore = (
-  block: MobileMarkdownBlock,
-  previous: MobileMarkdownBlock | undefined,
-  layout: MessageContentLayout,
-) => {
-  if (!previous || ('textRunContinuation' in block && block.textRunContinuation)) return 0
-  return block.type === 'list_item' && previous.type === 'list_item' ? layout.markdownListGap : layout.markdownBodyGap
+  /** Draws interactive answers; only for what an agent wrote. */
+  renderRichAnswers?: boolean
+  /** What the values chosen in such answers are remembered by. */
+  richStateKey?: string
+  markdownImageCacheKey?: string
+  publicMediaOnly?: boolean
+  onOpenPayload?: MarkdownFacts['onOpenPayload']
+  onOpenSessionLink?: MarkdownFacts['onOpenSessionLink']
 }
 
 /** The text of a message, as its writer meant it. */
-export function MarkdownBody({ text, layout, selectable = true, onOpenSessionLink }: MarkdownBodyProps) {
-  const blocks = useMarkdownBlocks(text)
-  return (
-    <View>
-      {blocks.map((block, index) => (
-        <View key={block.key} style={{ marginTop: gapBefore(block, blocks[index - 1], layout) }}>
-          <MarkdownBlock block={block} layout={layout} selectable={selectable} onOpenSessionLink={onOpenSessionLink} />
-        </View>
-      ))}
-    </View>
+export function MarkdownBody(props: MarkdownBodyProps) {
+  const { text, layout, streaming = false, selectable = true, publicMediaOnly = false } = props
+  const { renderRichAnswers, onOpenPayload, onOpenSessionLink, markdownImageCacheKey: imageCacheKey } = props
+  const ownId = useId()
+  const files = useContext(ChatFilePathContext)
+  const segments = useMemo(() => (renderRichAnswers ? splitRichAnswer(text) : []), [renderRichAnswers, text])
+  const sessionLinkTitles = useMarkdownSessionLinkTitles(text)
+  const facts = useMemo<MarkdownFacts>(
+    () => ({
+      ...{ layout, streaming, selectable, publicMediaOnly, imageCacheKey, sessionLinkTitles },
+      ...{ onOpenPayload, onOpenSessionLink },
+    }),
+    [
+      layout,
+      streaming,
+      selectable,
+      publicMediaOnly,
+      imageCacheKey,
+      sessionLinkTitles,
+      onOpenPayload,
+      onOpenSessionLink,
+    ],
   )
+  const place = [files?.deviceId ?? '', files?.sessionId ?? '', props.richStateKey ?? imageCacheKey ?? ownId]
+  return (
+    <MarkdownContext value={facts}>
+      {segments.some(({ kind }) => kind === 'rich') ? (
+        <View style={{ gap: spacing.lg }}>
+          {segments.map(({ kind, key, source, complete }) =>
+            kind === 'rich' ? (
+              <RichAnswer
+                key={key}
+                source={source}
+                complete={complete || !streaming}
+                stateKey={[...place, key].join(':')}
+              />
+            ) : (
+              <MarkdownBodyBase key={key} text={source} />
+            ),
+          )}
+        </View>
+      ) : (
+        <MarkdownBodyBase text={text} />
+      )}
+    </MarkdownContext>
+  )
+}
+
+/** The present titles of the tasks that a text links to. */
+function useMarkdownSessionLinkTitles(text: string) {
+  const ids = JSON.stringify(extractSessionLinkIds(text))
+  return useRemoteSessionTitles(useMemo<string[]>(() => JSON.parse(ids), [ids]))
 }

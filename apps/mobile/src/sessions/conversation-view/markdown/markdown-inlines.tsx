@@ -1,59 +1,93 @@
+import { useContext } from 'react'
 import { withKeys } from '@/lib/with-keys'
 import { openUrl } from '@/platform/links'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, monoFont } from '@/theme/tokens'
 import { Text } from '@/ui/text'
-import { type MobileMarkdownInline, mobileMarkdownInlineHasMark } from '../../rich-text/markdown-model'
+import {
+  chatPathLabelReadsAsFileReference,
+  classifyChatPathLinkTarget,
+  classifyInlineCodePathCandidate,
+} from '../../rich-text/chat-path-links'
+import { latexToUnicodeApproximation } from '../../rich-text/latex-approximation'
+import { mobileMarkdownImageAltChipText } from '../../rich-text/markdown-images'
+import {
+  type MobileMarkdownInline,
+  type MobileMarkdownLink,
+  mobileMarkdownInlineHasMark,
+} from '../../rich-text/markdown-model'
 import { parseSessionDeepLinkUrl } from '../../rich-text/session-links'
-
-interface MarkdownInlinesProps {
-  inlines: readonly MobileMarkdownInline[]
-  onOpenSessionLink?: (url: string) => void
-}
+import { ChatPathChipSpan } from './chat-path-chip-span'
+import { MarkdownContext } from './markdown-context'
+import { MarkdownSessionLinkSpan } from './session-link-span'
 
 const isWebUrl = (url: string) => /^(https?|mailto):/i.test(url)
 
 /** The words of a block with their emphasis, code and links. Stands inside a text. */
-export function MarkdownInlines({ inlines, onOpenSessionLink }: MarkdownInlinesProps) {
+export function MarkdownInlines({ inlines }: { inlines: readonly MobileMarkdownInline[] }) {
+  return withKeys(inlines, ({ type }) => type).map(({ key, item }) =>
+    item.type === 'text' && !item.marks?.length ? item.text : <MarkdownInline key={key} inline={item} />,
+  )
+}
+
+function MarkdownInline({ inline }: { inline: MobileMarkdownInline }) {
   const styles = useThemedStyles(createStyles)
-  return withKeys(inlines, ({ type }) => type).map(({ key, item: inline }) => {
-    const isStruck = mobileMarkdownInlineHasMark(inline, 'strikethrough')
-    const marks = [
-      mobileMarkdownInlineHasMark(inline, 'strong') && styles.strong,
-      mobileMarkdownInlineHasMark(inline, 'emphasis') && styles.emphasis,
-      isStruck && styles.struck,
-    ]
-    if (inline.type === 'image') {
-      return (
-        <Text key={key} style={marks}>
-          {inline.alt}
-        </Text>
-      )
-    }
-    if (inline.type === 'link') {
-      const isSession = parseSessionDeepLinkUrl(inline.url) !== null
-      const open = isSession ? onOpenSessionLink : isWebUrl(inline.url) ? openUrl : undefined
-      return (
-        <Text
-          key={key}
-          accessibilityRole={open ? 'link' : undefined}
-          onPress={open ? () => void open(inline.url) : undefined}
-          style={[marks, open && (isStruck ? styles.struckLink : styles.link)]}
-        >
-          {isSession ? `↳ ${inline.text}` : inline.text}
-        </Text>
-      )
-    }
-    const isPlain = inline.type === 'text' && !inline.marks?.length
-    if (isPlain) return inline.text
-    const isCode = inline.type === 'code' || inline.type === 'math'
+  const streaming = useContext(MarkdownContext)?.streaming
+  const isStruck = mobileMarkdownInlineHasMark(inline, 'strikethrough')
+  const base = [
+    mobileMarkdownInlineHasMark(inline, 'strong') && styles.strong,
+    mobileMarkdownInlineHasMark(inline, 'emphasis') && styles.emphasis,
+    isStruck && styles.struck,
+  ]
+  const linked = isStruck ? styles.struckLink : styles.link
+  if (inline.type === 'link') return <MarkdownLink base={base} inline={inline} linked={linked} />
+  if (inline.type === 'code') {
     return (
-      <Text key={key} style={[marks, isCode && styles.code]}>
-        {inline.text}
+      <ChatPathChipSpan
+        candidate={classifyInlineCodePathCandidate(inline.text)}
+        chipStyle={[base, styles.code, linked]}
+        display={inline.text}
+        plainStyle={[base, styles.code]}
+        streaming={streaming}
+      />
+    )
+  }
+  if (inline.type === 'image') return <Text style={base}>{mobileMarkdownImageAltChipText(inline.alt)}</Text>
+  return <Text style={base}>{inline.type === 'math' ? latexToUnicodeApproximation(inline.text) : inline.text}</Text>
+}
+
+type SpanStyle = Parameters<typeof Text>[0]['style']
+
+function MarkdownLink({ base, inline, linked }: { base: SpanStyle; inline: MobileMarkdownLink; linked: SpanStyle }) {
+  const styles = useThemedStyles(createStyles)
+  const streaming = useContext(MarkdownContext)?.streaming
+  const { url, text, bare } = inline
+  const session = parseSessionDeepLinkUrl(url)
+  if (session) return <MarkdownSessionLinkSpan base={base} inline={inline} linked={linked} session={session} />
+  if (isWebUrl(url)) {
+    return (
+      <Text
+        accessibilityRole="link"
+        onPress={() => void Promise.resolve(openUrl(url)).catch(() => undefined)}
+        style={[base, linked]}
+      >
+        {text}
       </Text>
     )
-  })
+  }
+  const candidate = classifyChatPathLinkTarget(url)
+  const readsAsFile = candidate && !bare && chatPathLabelReadsAsFileReference(text, candidate, url)
+  return (
+    <ChatPathChipSpan
+      candidate={candidate}
+      chipStyle={[base, readsAsFile && styles.code, linked]}
+      display={text}
+      explicitLink={!bare}
+      plainStyle={base}
+      streaming={streaming}
+    />
+  )
 }
 
 const createStyles = (colors: Palette) =>

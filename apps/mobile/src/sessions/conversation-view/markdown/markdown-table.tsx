@@ -12,10 +12,9 @@ import { MarkdownInlines } from './markdown-inlines'
 interface MarkdownTableProps {
   block: MobileMarkdownTable
   layout: MessageContentLayout
-  onOpenSessionLink?: (url: string) => void
 }
 
-export function MarkdownTable({ block, layout, onOpenSessionLink }: MarkdownTableProps) {
+export function MarkdownTable({ block, layout }: MarkdownTableProps) {
   const styles = useThemedStyles(createStyles)
   const rows = block.rows.map(({ cells }) => cells)
   const widths = buildMobileMarkdownTableColumnWidths({
@@ -28,7 +27,7 @@ export function MarkdownTable({ block, layout, onOpenSessionLink }: MarkdownTabl
     withKeys(widths, () => 'column').map(({ key, item: width }, column) => (
       <View key={key} style={[styles.cell, { width }]}>
         <Text selectable style={[styles.text, isHeader && styles.heading]}>
-          <MarkdownInlines inlines={cells[column] ?? []} onOpenSessionLink={onOpenSessionLink} />
+          <MarkdownInlines inlines={cells[column] ?? []} />
         </Text>
       </View>
     ))

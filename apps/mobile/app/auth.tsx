@@ -1,0 +1,1 @@
+export { AuthReturnScreen as default } from '@/auth/accounts/auth-return-screen'

@@ -1,0 +1,1 @@
+export { LegacyAutomationsRedirect as default } from '@/shell/navigation/legacy-automations-redirect'

@@ -1,0 +1,338 @@
+import { encodeBase64 } from 'tamber-shared/base64'
+import { canUsePeerInvoke } from 'tamber-shared/file-peer/peer-invokes'
+import {
+  FILE_PEER_CHANNEL,
+  type FilePeerFile,
+  type FilePeerRange,
+  parseFilePeerFile,
+} from 'tamber-shared/file-peer-messages'
+import { createFileReadQueue } from '@/files/file-read-queue'
+import { newStagedPath, type PeerFileCache, stageFile } from '@/files/peer-file-cache'
+import {
+  type FileProgress,
+  installPeerFileDownload,
+  installPeerInvoke,
+  installPeerReset,
+  installPeerUpload,
+  installPeerUploadProbe,
+  type PeerFileDownload,
+  type PeerInvoke,
+  type PeerUpload,
+} from '@/files/peer-hooks'
+import { canStagePeerMedia, peerMediaUri, releasePeerMedia } from '@/files/peer-media'
+import type { RemoteMediaResult } from '@/files/remote-media'
+import { type Clock, systemClock } from '@/lib/clock'
+import { CodedError, errorCode } from '@/lib/coded-error'
+import { log } from '@/lib/log'
+import { asRecord, parseJson } from '@/lib/read-record'
+import { randomUuid } from '@/platform/crypto'
+import { files } from '@/platform/files'
+import { type ComputerConnection, type ComputerConnectionsOptions, CurrentConnection } from './computer-connection'
+import { PageCommands } from './page-commands'
+import type { PeerFileWriteReply } from './page-messages'
+import { canSendPeerAttachment, uploadPeerAttachment } from './peer-attachment-upload'
+import { ReceivedFiles } from './received-files'
+import { createPeerTransferCooldown } from './transfer-guards'
+import { watchTransfer } from './transfer-watch'
+
+const LANE = 'connection'
+const MEDIA_FETCH_CHANNEL = 'device-link:media:fetch'
+const cancelled = () => new CodedError('FILE_PEER_CANCELLED')
+
+export interface PeerFilesOptions extends Omit<ComputerConnectionsOptions, 'clock'> {
+  openCache: () => Promise<PeerFileCache | null>
+  isForeground: () => boolean
+  clock?: Clock
+}
+
+/** An operation that stops by itself once the page, the account or the computer's link has changed. */
+interface Operation {
+  page: PageCommands
+  device: string
+  signal?: AbortSignal
+  isCurrent: () => boolean
+  /** Gives the result on, or frees what it holds and throws. */
+  check: <Result extends RemoteMediaResult | null | undefined>(result?: Result) => Result
+}
+
+/** Files between the phone and a computer past the relay. Where that fails, callers have another road. */
+export class PeerFiles {
+  /** A page belongs to the one that it was attached to. */
+  readonly name = randomUuid()
+  private readonly options: PeerFilesOptions
+  private readonly clock: Clock
+  private readonly connection: CurrentConnection
+  private readonly received = new ReceivedFiles()
+  private readonly queue = createFileReadQueue()
+  private readonly cooldown = createPeerTransferCooldown()
+  private readonly resets = new Map<string, number>()
+  private page: PageCommands | null = null
+  private post: (text: string) => void = () => {}
+  private isBusy = false
+
+  constructor(options: PeerFilesOptions) {
+    this.options = options
+    this.clock = options.clock ?? systemClock
+    this.connection = new CurrentConnection({ ...options, clock: this.clock })
+  }
+
+  /** The page runs. Returns what is to be done when it goes. */
+  attach(post: (text: string) => void): () => void {
+    const page = new PageCommands(post, this.clock)
+    this.page = page
+    this.post = post
+    const uninstall = [
+      installPeerFileDownload(this.download),
+      installPeerUpload(this.upload),
+      installPeerUploadProbe(async (device) => this.mayTry(device)),
+      installPeerInvoke(this.invoke),
+      installPeerReset(this.reset),
+    ]
+    return () => {
+      for (const end of uninstall) end()
+      if (this.page !== page) return
+      this.page = null
+      this.connection.forget()
+      page.rejectAll('FILE_PEER_CANCELLED')
+    }
+  }
+
+  receive(message: Record<string, unknown>): void {
+    const { type, id, args, connection } = message
+    if (type === 'reply') this.page?.takeReply(id, message.ok, message.result)
+    // Its commands are answered all the same: a file that had come to its end is still being written.
+    else if (type === 'closed' && typeof connection === 'string') this.connection.forget(connection)
+    else if (type === 'write' && typeof id === 'string') void this.takeWrite(id, Array.isArray(args) ? args : [])
+  }
+
+  private async takeWrite(id: string, args: unknown[]): Promise<void> {
+    const { page, post } = this
+    const ok = await this.received.write(args).then(
+      () => true,
+      () => false,
+    )
+    if (this.page !== page) return
+    if (ok) page?.noteWrite()
+    const reply: PeerFileWriteReply = { type: 'writeReply', id, ok }
+    try {
+      post(JSON.stringify(reply))
+    } catch {
+      // The page is going.
+    }
+  }
+
+  private mayTry(device: string): boolean {
+    return this.page !== null && this.options.isForeground() && this.cooldown.remaining(device) === 0
+  }
+
+  private begin(device: string, signal?: AbortSignal): Operation | null {
+    const { page } = this
+    const reset = this.resets.get(device)
+    if (!page) return null
+    const isCurrent = () =>
+      this.page === page && this.options.isForeground() && this.resets.get(device) === reset && !signal?.aborted
+    return {
+      page,
+      device,
+      signal,
+      isCurrent,
+      check(result) {
+        if (isCurrent()) return result as never
+        if (result) releasePeerMedia(peerMediaUri(result))
+        throw cancelled()
+      },
+    }
+  }
+
+  private readonly reset = (device: string): void => {
+    this.resets.set(device, (this.resets.get(device) ?? 0) + 1)
+    const connection = this.connection.to(device)
+    if (!connection) return
+    this.page?.rejectReceive(connection.id, 'FILE_PEER_CANCELLED')
+    void this.connection.close(false)
+  }
+
+  private readonly download: PeerFileDownload = async (device, url, signal, trace, file, onProgress, range) => {
+    const operation = this.begin(device, signal)
+    if (!operation || this.cooldown.remaining(device) > 0) return null
+    const { check, isCurrent } = operation
+    return this.queue(
+      LANE,
+      async () => {
+        check()
+        if (range) return check(await this.transfer(operation, url, { trace, range }))
+        const cache = await this.options.openCache().catch(() => null)
+        if (file?.skipCache) await cache?.invalidate(device, url).catch(() => undefined)
+        else {
+          const hit = check(await cache?.read(device, url, file, isCurrent).catch(() => null))
+          if (hit) {
+            reportProgress(onProgress, hit.size ?? 0)
+            log('debug', 'files', 'file cache hit', { trace, size: hit.size })
+            return hit
+          }
+        }
+        if (file) await cache?.prune(device, url, file.size).catch(() => undefined)
+        check()
+        const result = await this.transfer(operation, url, { trace, onProgress })
+        if (result && isCurrent()) await cache?.store(device, url, result).catch(() => undefined)
+        return check(result)
+      },
+      signal,
+    )
+  }
+
+  /** A connection to the computer, or null when there is no way to it now. */
+  private async connect({ page, device, check }: Operation): Promise<ComputerConnection | null> {
+    try {
+      return await this.connection.open(page, device, check)
+    } catch (error) {
+      check()
+      log('debug', 'files', 'no direct way to the computer', { reason: errorCode(error) ?? 'failed' })
+      this.cooldown.fail(device)
+      return null
+    }
+  }
+
+  private async transfer(
+    operation: Operation,
+    url: string,
+    { trace, onProgress, range }: { trace?: number; onProgress?: FileProgress; range?: FilePeerRange },
+  ): Promise<RemoteMediaResult | null> {
+    const { page, device, signal, check } = operation
+    const connection = await this.connect(operation)
+    if (!connection) return null
+    const { id, remote } = connection
+    const path = newStagedPath()
+    const cancel = () => {
+      page.rejectReceive(id, 'FILE_PEER_CANCELLED')
+      void this.connection.close()
+    }
+    signal?.addEventListener('abort', cancel, { once: true })
+    let stopWatching = () => {}
+    let file: FilePeerFile | null = null
+    try {
+      const request = { action: 'open', connection: remote, url, ...(range && { range }) }
+      file = parseFilePeerFile(await this.options.invoke(device, FILE_PEER_CHANNEL, [request]))
+      check()
+      const { ticket, size, mimeType, version } = file
+      if (!canStagePeerMedia(size, await files.freeBytes())) return null
+      this.received.open(id, await files.openWriter(path), size, onProgress)
+      const { received, clock } = this
+      stopWatching = watchTransfer({ page, connection, received, size, trace, clock })
+      await page.send('receive', [id, ticket, size])
+      const written = this.received.written(id)
+      await this.received.close(id)
+      check()
+      // The file became shorter on the way: half of it must not pass for the whole.
+      if (written !== size) throw new CodedError('FILE_PEER_CHANGED')
+      this.cooldown.success(device)
+      const result = { size, mimeType, ...(version && { version }), ossKey: '' }
+      return await stageFile(path, result)
+    } catch (error) {
+      await this.received.close(id).catch(() => undefined)
+      await files.remove(path).catch(() => undefined)
+      check()
+      if (errorCode(error) === 'FILE_PEER_CHANGED') throw error
+      await this.connection.close()
+      if (file && !range && (await this.hasChanged(device, url, file))) throw new CodedError('FILE_PEER_CHANGED')
+      check()
+      this.cooldown.fail(device)
+      throw error
+    } finally {
+      stopWatching()
+      signal?.removeEventListener('abort', cancel)
+      if (!this.isBusy) this.connection.scheduleIdle()
+    }
+  }
+
+  /** A computer whose file ended early takes the credit for its rest as a fault, and hangs up before it can say so. */
+  private async hasChanged(device: string, url: string, { size, version }: FilePeerFile): Promise<boolean> {
+    const request = { url, prepareOnly: true, metadataOnly: true }
+    const now = asRecord(await this.options.invoke(device, MEDIA_FETCH_CHANNEL, [request]).catch(() => null))
+    return now !== null && (now.size !== size || (version !== undefined && now.version !== version))
+  }
+
+  private readonly upload: PeerUpload = async (device, uri, metadata, signal) => {
+    const operation = this.begin(device, signal)
+    if (!operation) return null
+    const { check, isCurrent, page } = operation
+    return this.queue(
+      LANE,
+      async () => {
+        check()
+        if (this.cooldown.remaining(device) > 0) return null
+        try {
+          const connection = await this.connect(operation)
+          check()
+          if (!connection || !canSendPeerAttachment(connection, metadata.size)) return null
+          this.connection.stopIdle()
+          this.isBusy = true
+          const startedAt = this.clock.monotonic()
+          const reference = await uploadPeerAttachment(
+            metadata,
+            async (offset, length) => {
+              const chunk = await files.readBytes(uri, { offset, length })
+              if (chunk.length < length) throw new CodedError('FILE_PEER_CHANGED')
+              return encodeBase64(chunk)
+            },
+            async (request, timeoutMs) => {
+              if (request.op !== 'cancel') check()
+              const args = [{ action: 'attachment', connection: connection.remote, request }]
+              const answer = await this.call(page, connection, FILE_PEER_CHANNEL, args, timeoutMs)
+              if (request.op !== 'cancel') check()
+              if (answer?.ok !== true) throw new CodedError('FILE_PEER_UPLOAD')
+              return answer.result
+            },
+            () => void check(),
+          )
+          const transferMs = Math.round(this.clock.monotonic() - startedAt)
+          const bytesPerSecond = Math.round((metadata.size * 1_000) / Math.max(1, transferMs))
+          log('debug', 'files', 'peer attachment uploaded', { bytes: metadata.size, transferMs, bytesPerSecond })
+          return reference
+        } catch {
+          check()
+          this.cooldown.fail(device)
+          return null
+        } finally {
+          this.isBusy = false
+          if (isCurrent()) this.connection.scheduleIdle()
+        }
+      },
+      signal,
+    )
+  }
+
+  /** Small reads take the way that a file opened; none is opened for them. */
+  private readonly invoke: PeerInvoke = async (device, channel, args) => {
+    const { page } = this
+    const connection = this.connection.to(device)
+    if (!page || !connection || this.isBusy || !canUsePeerInvoke(channel, args)) return null
+    try {
+      const answer = await this.call(page, connection, channel, args)
+      if (!this.isBusy && this.connection.get() === connection) this.connection.scheduleIdle()
+      return answer?.ok === true ? { ok: true, result: answer.result } : null
+    } catch {
+      return null
+    }
+  }
+
+  private async call(
+    page: PageCommands,
+    { id }: ComputerConnection,
+    channel: string,
+    args: unknown[],
+    timeoutMs?: number,
+  ): Promise<Record<string, unknown> | null> {
+    const request = JSON.stringify({ channel, args })
+    const answer = await page.send('invoke', [id, request, timeoutMs ?? null], timeoutMs)
+    return typeof answer === 'string' ? asRecord(parseJson(answer)) : null
+  }
+}
+
+function reportProgress(onProgress: FileProgress | undefined, size: number): void {
+  try {
+    onProgress?.(size, size)
+  } catch {
+    // The file does not depend on who watches it.
+  }
+}

@@ -1,0 +1,103 @@
+import { connect, createServer } from 'node:net'
+import { parseRelayJoinLink, type RelayJoinLink } from 'tamber-shared/relay-join-link'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { httpRequest } from '@/platform/http'
+import { remoteSessionStore } from '@/sessions/store/remote-session-store'
+import { mobileRelayAuthCrypto } from '@/skein/relay-auth-crypto'
+import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
+import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
+import { startSelfHostedRelay } from '../../../../../packages/sandbox/src/self-hosted/self-hosted-relay.ts'
+import {
+  acceptRelayDeviceCert,
+  createRelayJoinIdentity,
+  fetchRelayInfo,
+  submitRelayPairRequest,
+  waitForRelayApproval,
+} from '../client/relay-pairing'
+import { setActiveSelfHostedRelay } from '../client/self-hosted-relay'
+import { connectSessionMirror } from './session-mirror'
+import { startPhone } from './testing/start-phone'
+
+const ACCOUNT_TOKEN = 'the-account-s-own-token'
+
+/** Whoever runs the relay's machine: hears every byte, and may change what goes to the phone. */
+async function listenIn(origin: string) {
+  const operator = { heard: '', alter: (text: string) => text }
+  const server = createServer((phone) => {
+    const relay = connect(Number(new URL(origin).port), '127.0.0.1')
+    phone.on('data', (data) => {
+      operator.heard += data.toString('latin1')
+      relay.write(data)
+    })
+    relay.on('data', (data) => void phone.write(Buffer.from(operator.alter(data.toString('latin1')), 'latin1')))
+    for (const [one, other] of [
+      [phone, relay],
+      [relay, phone],
+    ] as const) {
+      one.on('close', () => other.destroy())
+      one.on('error', () => other.destroy())
+    }
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  return { operator, origin: `http://127.0.0.1:${(server.address() as { port: number }).port}` }
+}
+
+async function join(link: RelayJoinLink, deviceId: string, decide: () => Promise<void>) {
+  const { relayId, name } = await fetchRelayInfo(httpRequest, link.baseUrl)
+  const { seed, publicKey, proof } = createRelayJoinIdentity(mobileRelayAuthCrypto, link, relayId, deviceId)
+  const device = { deviceId, deviceName: 'Phone', platform: 'android', appVersion: '1.0.0' }
+  const fields = { ...device, accountUserId: 'ada', publicKey, proof }
+  const ticket = await submitRelayPairRequest(httpRequest, link, fields)
+  expect(ticket.verifyCode).toMatch(/^\d{4}$/)
+  const [{ credential, cert }] = await Promise.all([waitForRelayApproval(httpRequest, link, ticket), decide()])
+  acceptRelayDeviceCert(mobileRelayAuthCrypto, link, { relayId, deviceId, publicKey, cert })
+  const signing = { deviceId, ownerPublicKey: link.ownerPublicKey, seed }
+  return { relayId, name, baseUrl: link.baseUrl, credential, signing }
+}
+
+test('works over a relay whose operator can neither speak for a computer nor learn the account', async () => {
+  const relay = await startSelfHostedRelay({ port: 0, accountId: 'ada', computers: ['Desk'], createHost })
+  onTestFinished(() => relay.close())
+  const { operator, origin } = await listenIn(relay.origin)
+  const owner = createSandboxControl(origin)
+  const link = parseRelayJoinLink(await owner.createJoinLink()) as RelayJoinLink
+  const phoneId = crypto.randomUUID()
+  const route = await join(link, phoneId, async () => {
+    const [request] = await owner.pairings()
+    await owner.decidePairing(request?.id as string, true)
+  })
+
+  setActiveSelfHostedRelay(route)
+  onTestFinished(() => setActiveSelfHostedRelay(null))
+  connectSessionMirror(remoteSessionStore)
+  const runtime = await startPhone({ accountId: 'ada', accessToken: ACCOUNT_TOKEN, deviceId: phoneId })
+  onTestFinished(() => runtime.stop())
+  const { invoke, openLink, subscribe, readDeviceList } = runtime.operations
+  const { devices } = await readDeviceList()
+  const computer = devices.find(({ isSelf }) => !isSelf)?.deviceId as string
+  await openLink(computer)
+
+  const sessions = await invoke<{ id: string; title: string }[]>(computer, 'local-db:sessions:list', [50, 'all'])
+  const sessionId = sessions.find(({ title }) => title === 'Explain the watering rules')?.id as string
+  remoteSessionStore.enterSessionMessageDetail(sessionId)
+  await subscribe('test', computer, ['sessions', `session:${sessionId}`])
+  const shown = () => JSON.stringify(remoteSessionStore.getMessages(sessionId))
+
+  let altered = 0
+  operator.alter = (text) =>
+    text.replaceAll('Water the basil', () => {
+      altered++
+      return 'Water the bazil'
+    })
+  const request = [sessionId, { clientId: 'c1', text: 'Water the basil' }, {}]
+  const answer = invoke(computer, 'tamber:input:enqueue', request)
+  await vi.waitFor(() => expect(altered).toBeGreaterThan(1), { timeout: 10_000 })
+  expect(shown()).not.toContain('Water the ba')
+  operator.alter = (text) => text
+  await answer
+  await vi.waitFor(() => expect(shown()).toContain('Water the basil'), { timeout: 15_000 })
+  expect(shown()).not.toContain('bazil')
+  expect(operator.heard).toContain('ZephynRelay ')
+  expect(operator.heard).not.toContain(ACCOUNT_TOKEN)
+})

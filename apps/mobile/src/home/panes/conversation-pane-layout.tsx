@@ -1,0 +1,100 @@
+import { Stack } from 'expo-router'
+import { createContext, type ReactNode, useContext, useMemo } from 'react'
+import { StyleSheet, View } from 'react-native'
+import { useAsFrontScreen } from '@/ui/navigation/front-screen'
+import { DrawerPullArea, DrawerPullContext } from '@/ui/panes/drawer/drawer-pull'
+import { useConversationTaskDrawer } from '@/ui/panes/drawer/use-conversation-task-drawer'
+import { buildWideSessionNavLayout } from '@/ui/panes/pane-layout'
+import { useSessionPaneLayout, useSessionSidebarWidthPreference } from '@/ui/panes/panes-context'
+import { MessageHistoryOverlay } from '@/ui/panes/recent-message-histories'
+import { useResidentHomeList } from '@/ui/panes/resident-home-list'
+import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
+import { PaneViewportProvider } from '@/ui/window/pane-viewport'
+import { sharedStatusRowDrawerTop, sharedStatusRowTrailingReserve } from '@/ui/window/window-geometry'
+import { SessionListDrawer } from './session-list-drawer'
+
+interface LayoutProps {
+  children: ReactNode
+  currentSessionId?: string
+  /** False where the list must not come over the conversation, as on a thread of one. */
+  drawerAllowed?: boolean
+  /** The height of the navigator's own header, where the screen shows that. */
+  headerHeight?: number
+  /** The conversation keeps its messages above the stack, so the drawer must stand above them. */
+  aboveMessages?: boolean
+  /** Turns the screen to what was chosen in the list; true when it could. */
+  turnTo?: Parameters<typeof useAsFrontScreen>[0]
+}
+
+const OpenTaskList = createContext<(() => void) | undefined>(undefined)
+/** Opens the list of tasks over the conversation; undefined where it stands beside it, or has no room. */
+export const useOpenTaskList = (): (() => void) | undefined => useContext(OpenTaskList)
+
+/** Shares the window between a conversation and the task list: two panes, or a drawer that the finger pulls in. */
+export function ConversationPaneLayout(props: LayoutProps) {
+  const { children, currentSessionId = '', drawerAllowed = true, headerHeight = 0, aboveMessages = false } = props
+  useAsFrontScreen(props.turnTo)
+  const { persistent, sidebarWidth, detail } = useSessionPaneLayout()
+  const preference = useSessionSidebarWidthPreference()
+  const window = useAdaptiveWindow()
+  const resident = useResidentHomeList(true)
+  const wide = buildWideSessionNavLayout({
+    windowWidth: window.width,
+    preferredWidth: preference.width,
+    trailingReserve: sharedStatusRowTrailingReserve(window, headerHeight),
+  })
+  const drawer = useConversationTaskDrawer({
+    enabled: wide.enabled && drawerAllowed,
+    persistent,
+    width: wide.drawerWidth,
+  })
+  const { sessionListDrawerOverlayMounted: mounted, sessionListDrawerFloating: floating } = drawer
+  const viewport = useMemo(
+    () => ({ x: detail.x, y: detail.y, width: detail.width, height: window.height }),
+    [detail.x, detail.y, detail.width, window.height],
+  )
+  const margins = persistent && {
+    marginLeft: detail.x,
+    marginRight: Math.max(0, window.width - detail.x - detail.width),
+  }
+  // Two lists in one place: the home list stays where it is, and only where there is none a column of its own stands in.
+  const column = persistent && !(resident.enabled && resident.mounted)
+  const list = {
+    currentSessionId,
+    motion: drawer.sessionListDrawerMotion,
+    onClose: drawer.closeSessionListDrawer,
+    onClosed: drawer.handleSessionListDrawerClosed,
+    runNavigation: drawer.queueDrawerNavigation,
+  }
+  return (
+    <View style={styles.fill}>
+      {drawerAllowed ? <Stack.Screen options={{ gestureEnabled: !floating && !mounted }} /> : null}
+      <DrawerPullArea pull={drawer.sessionListDrawerPull}>
+        <View style={[styles.fill, margins]}>
+          <PaneViewportProvider viewport={viewport}>
+            <DrawerPullContext.Provider value={drawer.sessionListDrawerPull}>
+              <OpenTaskList.Provider value={floating ? drawer.openSessionListDrawer : undefined}>
+                {children}
+              </OpenTaskList.Provider>
+            </DrawerPullContext.Provider>
+          </PaneViewportProvider>
+        </View>
+      </DrawerPullArea>
+      {column ? <SessionListDrawer {...list} persistent open width={sidebarWidth} /> : null}
+      {mounted ? (
+        <MessageHistoryOverlay enabled={aboveMessages}>
+          <SessionListDrawer
+            {...list}
+            persistent={false}
+            open={drawer.sessionListDrawerOpen}
+            width={drawer.sessionListDrawerWidth}
+            topInset={sharedStatusRowDrawerTop(headerHeight, window.insets.top)}
+            resize={wide.resizeBounds ? { bounds: wide.resizeBounds, onResize: preference.setWidth } : undefined}
+          />
+        </MessageHistoryOverlay>
+      ) : null}
+    </View>
+  )
+}
+
+const styles = StyleSheet.create({ fill: { flex: 1 } })

@@ -1,0 +1,60 @@
+import { type ReactNode, useEffect, useMemo } from 'react'
+import { View } from 'react-native'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import type { SessionListDrawerMotion } from '@/ui/panes/drawer/drawer-motion'
+import { SessionListDrawerSurface } from '@/ui/panes/drawer/session-list-drawer-surface'
+import type { WidthBounds } from '@/ui/panes/pane-layout'
+import { useSessionPaneLayout } from '@/ui/panes/panes-context'
+import { TaskListPlaceContext } from '@/ui/panes/task-list-place'
+import { HomeTaskList } from '../screens/home-task-list'
+
+interface DrawerProps {
+  currentSessionId: string
+  /** A fixed column instead of a drawer. */
+  persistent: boolean
+  open: boolean
+  width: number
+  topInset?: number
+  motion: SessionListDrawerMotion
+  resize?: { bounds: WidthBounds; onResize(width: number): void }
+  runNavigation(navigate: () => void): void
+  onClose(): void
+  onClosed(): void
+  onColumnReady?(): void
+}
+
+/** The task list beside or over a conversation. */
+export function SessionListDrawer(props: DrawerProps) {
+  const { currentSessionId, persistent, runNavigation, onColumnReady, ...surface } = props
+  const place = useMemo(() => ({ sidebar: true, currentSessionId, runNavigation }), [currentSessionId, runNavigation])
+  const list = (
+    <TaskListPlaceContext.Provider value={place}>
+      <HomeTaskList />
+    </TaskListPlaceContext.Provider>
+  )
+  if (persistent) return <Column onReady={onColumnReady}>{list}</Column>
+  return <SessionListDrawerSurface {...surface}>{list}</SessionListDrawerSurface>
+}
+
+function Column({ children, onReady }: { children: ReactNode; onReady?: () => void }) {
+  const styles = useThemedStyles(createStyles)
+  const { sidebarWidth, sidebarGap, detail } = useSessionPaneLayout()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when it stands
+  useEffect(() => onReady?.(), [])
+  return (
+    <View style={[styles.column, { left: detail.x - sidebarGap - sidebarWidth, width: sidebarWidth }]}>{children}</View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    column: {
+      position: 'absolute',
+      top: 0,
+      bottom: 0,
+      borderRightWidth: 1,
+      borderRightColor: colors.border,
+      backgroundColor: colors.surface,
+    },
+  }) as const

@@ -1,0 +1,17 @@
+import { ImageManipulator, SaveFormat } from 'expo-image-manipulator'
+import type { ManipulateImage } from './image-manipulator-types'
+
+export const manipulateImage: ManipulateImage = async (path, { resize, format, compress }) => {
+  const context = ImageManipulator.manipulate(path)
+  try {
+    if (resize) context.resize(resize)
+    const image = await context.renderAsync()
+    try {
+      return await image.saveAsync({ format: format === 'png' ? SaveFormat.PNG : SaveFormat.JPEG, compress })
+    } finally {
+      image.release()
+    }
+  } finally {
+    context.release()
+  }
+}

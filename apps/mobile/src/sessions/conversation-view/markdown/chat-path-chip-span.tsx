@@ -1,0 +1,77 @@
+import { useContext, useEffect, useReducer, useRef } from 'react'
+import type { StyleProp, TextStyle } from 'react-native'
+import { Text } from '@/ui/text'
+import { ChatFilePathContext, type ChatPathTarget } from '../../rich-text/chat-file-path-context'
+import { type ChatPathCandidate, canOpenChatPathChip } from '../../rich-text/chat-path-links'
+import { type RemotePathVerdict, remotePathVerdictKey, remotePathVerdicts } from '../../rich-text/path-verdicts'
+import { resolveChatAbsPath, toWorkdirRel } from '../../rich-text/workdir-paths'
+
+interface ChatPathChipSpanProps {
+  candidate: ChatPathCandidate | null
+  display: string
+  chipStyle: StyleProp<TextStyle>
+  plainStyle?: StyleProp<TextStyle>
+  streaming?: boolean
+  /** Written as a link: shown as one before the computer has said what is there. */
+  explicitLink?: boolean
+}
+
+function allowsChip(verdict: RemotePathVerdict | undefined, isAmbiguous: boolean): boolean {
+  if (isAmbiguous) return verdict === 'file' || verdict === 'directory'
+  return verdict !== undefined && verdict !== 'nonfile'
+}
+
+/** A path in a text: a way to the file once the computer has found one there, else only words. */
+export function ChatPathChipSpan(props: ChatPathChipSpanProps) {
+  const { candidate, display, chipStyle, plainStyle, streaming = false, explicitLink = false } = props
+  const files = useContext(ChatFilePathContext)
+  const [, refresh] = useReducer((count: number) => count + 1, 0)
+  const absPath = files && candidate ? resolveChatAbsPath(candidate.href, files.workdir) : null
+  const key = files && absPath !== null ? remotePathVerdictKey(files.deviceId, files.workdir, absPath) : null
+  const shownKey = useRef(key)
+  useEffect(() => {
+    shownKey.current = key
+    return () => {
+      shownKey.current = null
+    }
+  }, [key])
+  useEffect(() => (key ? remotePathVerdicts.subscribe((changed) => changed === key && refresh()) : undefined), [key])
+  const verdict = key ? remotePathVerdicts.peekForRender(key) : undefined
+  const statPath = files?.statPath
+  useEffect(() => {
+    if (!key || absPath === null || !statPath || streaming || verdict !== undefined) return
+    void remotePathVerdicts.verify(key, absPath, statPath)
+  }, [key, absPath, statPath, streaming, verdict])
+
+  if (!files || !candidate || absPath === null) return <Text style={plainStyle}>{display}</Text>
+  const relPath = toWorkdirRel(files.workdir, absPath)
+  const isDirectory = verdict === 'directory' || (verdict !== 'file' && candidate.directoryShape)
+  const kind = isDirectory ? 'directory' : 'file'
+  const isChip = explicitLink || allowsChip(verdict, candidate.ambiguousShape)
+  if (!isChip || !canOpenChatPathChip(kind, relPath)) return <Text style={plainStyle}>{display}</Text>
+
+  const activate = async (act: (target: ChatPathTarget) => void) => {
+    let found: ChatPathTarget['kind'] = kind
+    if (explicitLink) {
+      const now = await files.statPath(absPath).catch(() => null)
+      if (shownKey.current !== key) return
+      if (now?.kind === 'dir') found = 'directory'
+      if (now?.kind === 'file') found = 'file'
+    }
+    if (!canOpenChatPathChip(found, relPath)) return
+    const line = found === 'file' ? candidate.line : undefined
+    act({ kind: found, relPath, absPath, ...(line !== undefined && { line }) })
+  }
+  const { onOpenPath, onLongPressPath } = files
+  return (
+    <Text
+      accessibilityRole="link"
+      onLongPress={onLongPressPath && (() => void activate(onLongPressPath))}
+      onPress={() => void activate(onOpenPath)}
+      style={chipStyle}
+      testID="message.markdownPathChip"
+    >
+      {display}
+    </Text>
+  )
+}

@@ -1,0 +1,63 @@
+import { memo } from 'react'
+import { TextParagraph } from '@/platform/text-paragraph'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, textStyles } from '@/theme/tokens'
+import type { MessageContentLayout } from '../../message-content-layout'
+import { listItemMarkerText, type TextRunBlock } from '../../rich-text/text-runs'
+import { MarkdownInlines } from './markdown-inlines'
+import { SelectionMenuText } from './selection-menu-text'
+
+interface MarkdownTextRunProps {
+  blocks: readonly TextRunBlock[]
+  layout: MessageContentLayout
+  selectable: boolean
+}
+
+const HEADINGS = ['large', 'large', 'medium', 'small'] as const
+
+/** Paragraphs, headings and lists in one text, so that a selection can go across them. */
+export const MarkdownTextRun = memo(function MarkdownTextRun({ blocks, layout, selectable }: MarkdownTextRunProps) {
+  const styles = useThemedStyles(createStyles)
+  return (
+    <SelectionMenuText selectable={selectable} style={styles.text} testID="message.markdownTextRun">
+      {blocks.map((block, index) => {
+        const isItem = block.type === 'list_item'
+        const isHeading = block.type === 'heading'
+        const followsItem = isItem && blocks[index - 1]?.type === 'list_item'
+        const gap = followsItem ? layout.markdownListGap : layout.markdownBodyGap
+        return (
+          <TextParagraph
+            key={block.key}
+            accessibilityRole={isHeading ? 'header' : undefined}
+            first={index === 0}
+            gapBefore={block.textRunContinuation ? 0 : gap}
+            marker={isItem && !block.textRunContinuation ? listItemMarkerText(block) : undefined}
+            markerWidth={layout.markdownListMarkerWidth}
+            style={isHeading ? styles[HEADINGS[block.level] ?? 'small'] : null}
+          >
+            <MarkdownInlines inlines={block.inlines} />
+          </TextParagraph>
+        )
+      })}
+    </SelectionMenuText>
+  )
+}, isSameRun)
+
+/** Finished blocks keep their identity while an answer streams, but the list around them is always a new one. */
+function isSameRun(before: MarkdownTextRunProps, after: MarkdownTextRunProps): boolean {
+  return (
+    before.layout === after.layout &&
+    before.selectable === after.selectable &&
+    before.blocks.length === after.blocks.length &&
+    before.blocks.every((block, index) => block === after.blocks[index])
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    text: { ...textStyles.bodyRelaxed, color: colors.textPrimary },
+    large: { ...textStyles.title, fontWeight: fontWeight.semibold },
+    medium: { fontSize: 18, lineHeight: 26, fontWeight: fontWeight.semibold },
+    small: { fontWeight: fontWeight.semibold },
+  }) as const

@@ -1,0 +1,84 @@
+import { useContext, useEffect, useRef, useState } from 'react'
+import { View } from 'react-native'
+import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
+import { EmbeddedPage } from '@/platform/embedded-page'
+import { useTheme } from '@/theme/theme-provider'
+import { radius } from '@/theme/tokens'
+import { buildMathWebViewHtml } from '../../rich-text/math-page'
+import { RichContentContext } from '../../rich-text/rich-content-context'
+import { useDeferredRichContent } from './use-deferred-rich-content'
+
+const FIRST_HEIGHT = 60
+const MIN_HEIGHT = 44
+const MAX_HEIGHT = 320
+const WORTH_MOVING = 3
+const MAX_REMEMBERED = 200
+const MAX_MARKUP_LENGTH = 200_000
+
+/** Final heights by formula and width: one seen again opens at its size. */
+const heights = new Map<string, number>()
+function rememberHeight(key: string, height: number): void {
+  const [oldest] = heights.keys()
+  if (!heights.has(key) && heights.size >= MAX_REMEMBERED && oldest !== undefined) heights.delete(oldest)
+  heights.set(key, height)
+}
+
+interface MathFormulaWebViewProps {
+  source: string
+  active?: boolean
+  testID?: string
+}
+
+/** A formula on a line of its own, typeset in a small page. */
+export function MathFormulaWebView({ source, active = true, testID }: MathFormulaWebViewProps) {
+  const { colors } = useTheme()
+  const runtime = useContext(RichContentContext)
+  const [width, setWidth] = useState(0)
+  const heightKey = JSON.stringify([source, width])
+  const look = { background: colors.surface, textPrimary: colors.textPrimary, textSecondary: colors.textSecondary }
+  const cacheKey = JSON.stringify(['math', source, ...Object.values(look), width])
+  const granted = useDeferredRichContent(cacheKey, active && (!runtime || width > 0))
+  const [height, setHeight] = useState(() => heights.get(heightKey) ?? FIRST_HEIGHT)
+  const isFinal = useRef(false)
+  useEffect(() => {
+    const known = heights.get(heightKey)
+    isFinal.current = known !== undefined
+    setHeight(known ?? FIRST_HEIGHT)
+  }, [heightKey])
+
+  const receive = (text: string) => {
+    const message = asRecord(parseJson(text))
+    if (message?.kind === 'math-rendered') {
+      const markup = readText(message.markup)
+      if (markup && markup.length <= MAX_MARKUP_LENGTH) runtime?.set(cacheKey, markup)
+      return
+    }
+    const reported = readNumber(message?.height)
+    if (message?.kind !== 'math-height' || reported === null || reported <= 0) return
+    if (message.stage === 'source' && isFinal.current) return
+    const next = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, Math.ceil(reported)))
+    if (message.stage === 'katex') {
+      isFinal.current = true
+      rememberHeight(heightKey, next)
+    }
+    setHeight((current) => (Math.abs(next - current) >= WORTH_MOVING ? next : current))
+  }
+  return (
+    <View
+      accessibilityLabel={source}
+      onLayout={({ nativeEvent }) => runtime && setWidth(Math.round(nativeEvent.layout.width))}
+      style={{ height, overflow: 'hidden', borderRadius: radius.container, backgroundColor: colors.surface }}
+      testID={testID}
+    >
+      {granted ? (
+        <EmbeddedPage
+          key={cacheKey}
+          onMessage={receive}
+          source={{ html: buildMathWebViewHtml(source, look, runtime?.get(cacheKey), runtime !== null) }}
+          style={{ width: '100%', height }}
+          title={source}
+        />
+      ) : null}
+    </View>
+  )
+}

@@ -1,0 +1,119 @@
+import { RotateCcw } from 'lucide-react-native'
+import { useEffect, useState } from 'react'
+import { Image, View } from 'react-native'
+import { isDesktopLocalMediaUrl } from '@/files/media-urls'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { iconSize, iconStroke, radius, spacing } from '@/theme/tokens'
+import { Spinner } from '@/ui/spinner'
+import { Touchable } from '@/ui/touchable'
+import { pendingSendGalleryImage } from '../../conversation/gallery-images'
+import type { PendingSendThumb } from '../../outbox/pending-send-item'
+import { getSentAttachmentThumbUri, useSentAttachmentThumbsVersion } from '../../outbox/sent-attachment-thumbs'
+import type { MessageRowActions } from '../row-actions'
+
+interface ThumbHandlers {
+  resolveRemoteMedia?: MessageRowActions['onResolveRemoteMedia']
+  onOpenImage?: MessageRowActions['onOpenPayload']
+  onRetry?: () => void
+}
+
+/** The pictures of an input on its way. */
+export function AttachmentThumbStrip({ thumbs, ...handlers }: ThumbHandlers & { thumbs: readonly PendingSendThumb[] }) {
+  // A picture that has just been kept is shown from the phone.
+  useSentAttachmentThumbsVersion()
+  if (thumbs.length === 0) return null
+  return (
+    <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm }} testID="pendingSend.thumbStrip">
+      {thumbs.map((thumb, slot) => (
+        <ThumbCell key={thumb.key} thumb={thumb} slot={slot} {...handlers} />
+      ))}
+    </View>
+  )
+}
+
+function ThumbCell({ thumb, slot, ...handlers }: ThumbHandlers & { thumb: PendingSendThumb; slot: number }) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const { shown, noteFailed } = useThumbAddress(thumb, handlers.resolveRemoteMedia)
+  const entry = pendingSendGalleryImage(thumb, shown, slot)
+  const { onOpenImage, onRetry } = handlers
+  return (
+    <View style={styles.cell}>
+      <Touchable
+        accessibilityLabel={entry?.title ?? t('message.renderer.imageFallbackTitle')}
+        disabled={!entry || !onOpenImage}
+        onPress={(event) => {
+          event?.stopPropagation()
+          if (entry) onOpenImage?.(entry.payload)
+        }}
+        testID={`pendingSend.image.${thumb.key}`}
+      >
+        {shown ? (
+          <Image source={{ uri: shown }} style={styles.image} onError={() => noteFailed(shown)} />
+        ) : (
+          <View style={styles.image} />
+        )}
+      </Touchable>
+      {thumb.uploading ? (
+        <View pointerEvents="none" style={styles.cover}>
+          <Spinner />
+        </View>
+      ) : thumb.failed ? (
+        <View pointerEvents="box-none" style={styles.cover}>
+          <Touchable
+            accessibilityLabel={t('message.queue.retryImage')}
+            disabled={!onRetry}
+            hitSlop={6}
+            onPress={(event) => {
+              event?.stopPropagation()
+              onRetry?.()
+            }}
+            testID={`pendingSend.imageRetry.${thumb.key}`}
+          >
+            <RotateCcw size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.errorText} />
+          </Touchable>
+        </View>
+      ) : null}
+    </View>
+  )
+}
+
+/** The first address that was shown stays for as long as it can be drawn: a better one would only blink. */
+function useThumbAddress(thumb: PendingSendThumb, resolve: ThumbHandlers['resolveRemoteMedia']) {
+  const { uri, ossRef, previewRef, key } = thumb
+  const identity = uri ?? ossRef ?? key
+  const [failed, setFailed] = useState<readonly string[]>([])
+  const [resolved, setResolved] = useState<{ identity: string; url: string } | null>(null)
+  const [first, setFirst] = useState<{ identity: string; address: string } | null>(null)
+  const isGood = (address: string | null | undefined): address is string => !!address && !failed.includes(address)
+  const local = [getSentAttachmentThumbUri(previewRef ?? ossRef), uri].find(isGood)
+  const remote = !local && isDesktopLocalMediaUrl(ossRef) ? ossRef : null
+
+  useEffect(() => {
+    if (!remote || !resolve) return
+    const request = new AbortController()
+    resolve({ kind: 'image', url: remote, previewable: false }, { signal: request.signal })
+      .then(({ url }) => {
+        if (!request.signal.aborted) setResolved({ identity, url })
+      })
+      .catch(() => undefined)
+    return () => request.abort()
+  }, [identity, remote, resolve])
+
+  const fetched = resolved?.identity === identity && isGood(resolved.url) ? resolved.url : undefined
+  const kept = first?.identity === identity && isGood(first.address) ? first.address : undefined
+  const shown = kept ?? local ?? fetched ?? null
+  if (shown && shown !== kept) setFirst({ identity, address: shown })
+  return { shown, noteFailed: (address: string) => setFailed((known) => [...known, address]) }
+}
+
+const SIDE = 72
+const createStyles = (colors: Palette) =>
+  ({
+    cell: { width: SIDE, height: SIDE },
+    image: { width: SIDE, height: SIDE, borderRadius: radius.control, backgroundColor: colors.surfaceChip },
+    cover: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center' },
+  }) as const

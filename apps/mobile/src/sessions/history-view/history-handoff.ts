@@ -1,0 +1,103 @@
+import type { MessageRow } from 'tamber-shared/records'
+import { historyViewLeaves } from './history-items'
+import {
+  historyViewEndMs,
+  liveContentWithHistoryOrder,
+  rowName,
+  rowTime,
+  savedBodyIsPrefixOf,
+} from './history-live-rows'
+import { historyCacheReceiptFollows, isHistoryCacheReceipt } from './history-receipts'
+import type { HistoryViewSnapshot } from './history-view-types'
+
+export interface HistoryHandoffResult {
+  messages: readonly MessageRow[]
+  pending: ReadonlySet<string>
+  tail: ReadonlySet<string>
+}
+
+const EMPTY: ReadonlySet<string> = new Set()
+
+/**
+ * Passes rows from the phone's own copy to the history. A streamed answer stays until a read holds all of it, and what
+ * came after the last read stays at the end: nothing that was on screen may vanish and come back.
+ */
+export class HistoryViewHandoff {
+  private readonly isStreaming: (row: MessageRow) => boolean
+  private ready = false
+  private readonly pending = new Set<string>()
+  private readonly tail = new Set<string>()
+
+  constructor(isStreaming: (row: MessageRow) => boolean) {
+    this.isStreaming = isStreaming
+  }
+
+  reconcile(snapshot: HistoryViewSnapshot, messages: readonly MessageRow[]): HistoryHandoffResult {
+    if (this.ready && !snapshot.ready) {
+      this.pending.clear()
+      this.tail.clear()
+    }
+    this.ready = snapshot.ready
+    const history = historyRows(snapshot)
+    const live = new Map(messages.map((row) => [rowName(row), row]))
+    const cameAfterRead = (row: MessageRow) =>
+      historyCacheReceiptFollows(row.cacheReceipt, snapshot.readReceipt, snapshot.stale === true)
+    const readWasEmpty = snapshot.ready && !snapshot.stale && !snapshot.hasMore && snapshot.items.length === 0
+    /** The computer was asked after the row had come, and has no messages. */
+    const isGone = (row: MessageRow) =>
+      readWasEmpty &&
+      isHistoryCacheReceipt(row.cacheReceipt) &&
+      isHistoryCacheReceipt(snapshot.readReceipt) &&
+      !cameAfterRead(row)
+
+    this.updatePending(live, history, isGone)
+    if (!snapshot.ready) return { messages, pending: new Set(this.pending), tail: EMPTY }
+    for (const name of this.pending) {
+      const row = live.get(name)
+      const saved = history.get(name)
+      if (row) history.set(name, saved ? liveContentWithHistoryOrder(row, saved) : row)
+    }
+    for (const name of this.tail) {
+      const row = live.get(name)
+      if (!row || isGone(row) || (history.has(name) && !cameAfterRead(row))) this.tail.delete(name)
+    }
+    const endMs = snapshot.stale ? historyViewEndMs(snapshot) : 0
+    for (const [name, row] of live) {
+      if (row.role !== 'user' && row.role !== 'assistant') continue
+      const saved = history.get(name)
+      const isNewer = cameAfterRead(row)
+      const mayBeNewer = !isHistoryCacheReceipt(row.cacheReceipt) && snapshot.stale === true && rowTime(row) > endMs
+      if (isNewer || (!saved && mayBeNewer)) this.tail.add(name)
+      if (saved ? isNewer : this.tail.has(name))
+        history.set(name, saved ? liveContentWithHistoryOrder(row, saved) : row)
+    }
+    return {
+      messages: [...history.values()].sort((a, b) => rowTime(a) - rowTime(b) || rowNumber(a) - rowNumber(b)),
+      pending: new Set(this.pending),
+      tail: this.tail.size > 0 ? new Set(this.tail) : EMPTY,
+    }
+  }
+
+  private updatePending(
+    live: ReadonlyMap<string, MessageRow>,
+    history: ReadonlyMap<string, MessageRow>,
+    isGone: (row: MessageRow) => boolean,
+  ): void {
+    for (const name of this.pending) if (!live.has(name)) this.pending.delete(name)
+    for (const [name, row] of live) {
+      if (row.role !== 'assistant') continue
+      const saved = history.get(name)
+      if (isGone(row)) this.pending.delete(name)
+      else if (this.isStreaming(row)) this.pending.add(name)
+      else if (saved && !this.isStreaming(saved) && !savedBodyIsPrefixOf(saved, row)) this.pending.delete(name)
+    }
+  }
+}
+
+const rowNumber = (row: MessageRow) => (typeof row.rowid === 'number' ? row.rowid : 0)
+
+function historyRows({ items, details }: HistoryViewSnapshot): Map<string, MessageRow> {
+  const rows = historyViewLeaves(items).flatMap((leaf) => (leaf.type === 'messages' ? leaf.messages : []))
+  for (const detail of details.values()) rows.push(...detail.messages)
+  return new Map(rows.map((row) => [rowName(row), row]))
+}

@@ -1,0 +1,46 @@
+import { useEffect, useRef } from 'react'
+import { useAuth } from '@/auth/auth-context'
+import { getMobileAuthOwner, subscribeMobileAuthOwner } from '@/auth/auth-owner'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useStore } from '@/lib/use-store'
+import { appState } from '@/platform/app-state'
+import type { MediaRequest } from './attachment-objects'
+import { createOutboxService } from './outbox-service'
+
+const authOwner = { get: getMobileAuthOwner, subscribe: subscribeMobileAuthOwner }
+
+/** Delivers what was sent, whichever screen is open. */
+export function MobileOutboxBridge() {
+  const link = useDeviceLink()
+  const auth = useAuth()
+  const owner = useStore(authOwner)
+  const current = useRef({ link, auth })
+  current.current = { link, auth }
+  const service = useRef<ReturnType<typeof createOutboxService> | null>(null)
+
+  useEffect(() => {
+    if (!owner.accountKey) return
+    // The account's own request finds its token by itself, and reaches the peer network's objects too.
+    const mediaRequest: MediaRequest = (path, { token: _, ...options }) => current.current.auth.apiFetch(path, options)
+    const created = createOutboxService({
+      getLink: () => current.current.link,
+      getAccessToken: () => current.current.auth.getAccessToken(),
+      mediaRequest,
+      isForeground: () => appState.get() === 'active',
+    })
+    service.current = created
+    const unsubscribe = appState.subscribe(() => {
+      if (appState.get() === 'active') created.wake()
+    })
+    return () => {
+      unsubscribe()
+      created.stop()
+      service.current = null
+    }
+  }, [owner])
+
+  const { status, connectionEpoch, presenceVersion, sharedTaskConnection } = link
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may have brought a computer within reach
+  useEffect(() => service.current?.wake(), [status, connectionEpoch, presenceVersion, sharedTaskConnection])
+  return null
+}

@@ -1,0 +1,62 @@
+import { afterEach, expect, test } from 'vitest'
+import { withdrawnOutboxInput } from './outbox-decisions'
+import type { OutboxRecord } from './outbox-record'
+import { COMPUTER, createWorld, type World } from './testing/outbox-world'
+
+let world: World
+afterEach(() => world.end())
+
+const isEmpty = (phone: ReturnType<World['startPhone']>) => () => phone.outbox.getSnapshot().length === 0
+
+test('three inputs written while the computer is away go out in order after a restart of the app', async () => {
+  world = createWorld()
+  const session = world.addSession()
+  await world.stopHost()
+  const before = world.startPhone()
+  for (const clientId of ['a', 'b', 'c']) await before.send(session, clientId, `fail ${clientId}`)
+  await world.pass(5_000)
+  expect(before.outbox.getSnapshot().map(({ state }) => state)).toEqual(['queued', 'queued', 'queued'])
+  before.kill()
+
+  const phone = world.startPhone()
+  await world.pass(2_000)
+  await world.restartHost()
+  await world.until(isEmpty(phone))
+  expect(world.said(session)).toEqual(['a', 'b', 'c'])
+  phone.kill()
+})
+
+test('an input whose answer was lost is not called off on the phone alone', async () => {
+  world = createWorld()
+  const session = world.addSession()
+  const phone = world.startPhone()
+  await world.until(() => phone.runtime.operations.getPresenceAvailability(COMPUTER) === true)
+  // The computer takes the input, and nothing that it says arrives.
+  phone.outbox.subscribe(() => {
+    if (phone.find('a')?.state === 'sending') world.faults.add({ do: 'drop', from: COMPUTER })
+  })
+  await phone.send(session, 'a', 'fail')
+  await world.until(() => phone.find('a')?.state === 'confirming', 300_000)
+  expect(world.said(session)).toEqual(['a'])
+
+  const record = phone.find('a') as OutboxRecord
+  await phone.outbox.update(record, withdrawnOutboxInput(record))
+  expect(phone.find('a')).toMatchObject({ cancelRequested: true, state: 'confirming' })
+  world.faults.clear()
+  await world.until(isEmpty(phone))
+  expect(world.cancelled.size).toBe(0)
+  phone.kill()
+})
+
+test('what the computer refuses waits for the user, and keeps what was written behind it', async () => {
+  world = createWorld()
+  const phone = world.startPhone()
+  const session = world.addSession()
+  await phone.send('unknown', 'a', 'fail')
+  await phone.send(session, 'b', 'fail')
+  await world.until(() => phone.find('a')?.state === 'failed')
+  await world.until(() => phone.find('b') === undefined)
+  expect(phone.find('a')?.error).toEqual(expect.stringMatching(/\S/))
+  expect(world.said(session)).toEqual(['b'])
+  phone.kill()
+})

@@ -1,0 +1,48 @@
+import type { ChatReplyQuote } from '../composer/chat-reply-quote'
+import type { SentInlineToken } from '../composer/sent-inline-tokens'
+import type { MessageSourceDevice } from '../presentation/message-source'
+import type { QueueRowPresentation } from './queue-presentation'
+
+export type PendingSendPhase = 'settling' | 'queued' | 'editing' | 'sending' | 'uploading' | 'waiting' | 'failed'
+
+export interface PendingSendThumb {
+  /** Also the picture's name in the viewer. */
+  key: string
+  uri: string | null
+  previewRef?: string
+  ossRef: string | null
+  uploading: boolean
+  failed?: true
+}
+
+export interface PendingSendSource {
+  kind: 'automation' | 'plugin' | 'teammate' | 'session' | 'brume'
+  label: string
+  idText?: string
+}
+
+/** An input on its way, as a row of the conversation, until the history shows its message. */
+export interface PendingSendItem {
+  type: 'pending_send'
+  key: string
+  clientId: string
+  text: string
+  sentInlineTokens: SentInlineToken[]
+  phase: PendingSendPhase
+  waitingFor?: unknown
+  sentAt?: number
+  /** From 1; null for an input that does not wait at the computer. */
+  queueIndex: number | null
+  thumbs: PendingSendThumb[]
+  fileCount: number
+  fileNames: string[]
+  attachmentCount: number
+  uploadedCount: number
+  errorText: string | null
+  canCancel?: boolean
+  actions: QueueRowPresentation['actions'] | null
+  hint: string | null
+  source: PendingSendSource | null
+  sourceDevice?: MessageSourceDevice
+  replyQuote?: ChatReplyQuote
+}

@@ -1,0 +1,15 @@
+import { scriptString } from './escape-html'
+import { KATEX_SCRIPT, KATEX_STYLES, KATEX_VERSION } from './libraries/katex.generated'
+import { addElementJs, loaderJs } from './library-loader'
+
+export const MOBILE_KATEX_VERSION = KATEX_VERSION
+
+const KATEX_LOAD_TIMEOUT_MS = 1_000
+
+/** Adds the styles of formulas to a page. */
+export const katexStylesJs = (): string => addElementJs('style', scriptString(KATEX_STYLES))
+
+export function buildKatexLoaderJs(code: string, failCode = ''): string {
+  const elements = katexStylesJs() + addElementJs('script', scriptString(KATEX_SCRIPT))
+  return loaderJs({ name: 'katex', timeoutMs: KATEX_LOAD_TIMEOUT_MS, elements }, code, failCode)
+}

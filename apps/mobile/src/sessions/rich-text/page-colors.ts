@@ -1,0 +1,10 @@
+const COLOR = /^(?:#[0-9a-f]{3,8}|(?:rgb|hsl)a?\([0-9,.%\s/]*\))$/i
+
+/** A colour that can stand in a page's styles, or the default: anything else could end the rule. */
+export function pageColor(color: string | undefined, fallback: string): string {
+  const trimmed = color?.trim() ?? ''
+  return COLOR.test(trimmed) ? trimmed : fallback
+}
+
+/** What the app builds itself runs its own scripts and loads nothing. */
+export const CLOSED_PAGE_POLICY = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; font-src data:; img-src data: blob:">`

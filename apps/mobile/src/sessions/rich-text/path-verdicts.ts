@@ -1,0 +1,107 @@
+import { type Clock, systemClock, type Timer } from '@/lib/clock'
+import { Listeners } from '@/lib/listeners'
+
+/** What a path on the computer is. "unknown": the computer could not be asked. */
+export type RemotePathVerdict = 'file' | 'directory' | 'nonfile' | 'unknown'
+type FinalVerdict = Exclude<RemotePathVerdict, 'unknown'>
+export type StatPath = (path: string) => Promise<{ kind: string }>
+
+const MAX_KEPT = 1000
+const MAX_RUNNING = 3
+const UNKNOWN_MS = 30_000
+
+/** Sets the newest entry; the oldest goes when there is no room. */
+function remember<Value>(entries: Map<string, Value>, key: string, value: Value): void {
+  const [oldest] = entries.keys()
+  if (!entries.has(key) && entries.size >= MAX_KEPT && oldest !== undefined) entries.delete(oldest)
+  entries.set(key, value)
+}
+
+/** Asks the computer about each path once, a few at a time, and leaves it alone for a while after a failure. */
+export class PathVerdicts {
+  private readonly verdicts = new Map<string, FinalVerdict>()
+  private readonly unknownUntil = new Map<string, number>()
+  private readonly inFlight = new Map<string, Promise<RemotePathVerdict>>()
+  private readonly waiting: (() => void)[] = []
+  private readonly listeners = new Listeners<[key: string]>()
+  private running = 0
+  private sweep: Timer | null = null
+  private readonly clock: Clock
+
+  constructor(clock: Clock = systemClock) {
+    this.clock = clock
+  }
+
+  subscribe(listener: (key: string) => void): () => void {
+    return this.listeners.add(listener)
+  }
+
+  peek(key: string): FinalVerdict | undefined {
+    return this.verdicts.get(key)
+  }
+
+  peekForRender(key: string): RemotePathVerdict | undefined {
+    return this.verdicts.get(key) ?? (this.isUnknown(key) ? 'unknown' : undefined)
+  }
+
+  verify(key: string, path: string, stat: StatPath): Promise<RemotePathVerdict> {
+    const known = this.peekForRender(key)
+    if (known) return Promise.resolve(known)
+    const running = this.inFlight.get(key)
+    if (running) return running
+    const check = this.ask(key, path, stat)
+    this.inFlight.set(key, check)
+    return check
+  }
+
+  clear(): void {
+    this.clock.clearTimeout(this.sweep)
+    this.sweep = null
+    this.verdicts.clear()
+    this.unknownUntil.clear()
+    this.inFlight.clear()
+    this.waiting.length = 0
+    this.running = 0
+    this.listeners.clear()
+  }
+
+  private isUnknown(key: string): boolean {
+    return (this.unknownUntil.get(key) ?? 0) > this.clock.now()
+  }
+
+  private async ask(key: string, path: string, stat: StatPath): Promise<RemotePathVerdict> {
+    if (this.running >= MAX_RUNNING) await new Promise<void>((resolve) => this.waiting.push(resolve))
+    else this.running++
+    const verdict = await stat(path).then(
+      ({ kind }): RemotePathVerdict => (kind === 'dir' ? 'directory' : kind === 'file' ? 'file' : 'nonfile'),
+      (): RemotePathVerdict => 'unknown',
+    )
+    const next = this.waiting.shift()
+    if (next) next()
+    else this.running--
+    if (verdict === 'unknown') {
+      remember(this.unknownUntil, key, this.clock.now() + UNKNOWN_MS)
+      this.sweep ??= this.clock.setTimeout(() => this.forgetFailures(), UNKNOWN_MS)
+    } else remember(this.verdicts, key, verdict)
+    this.inFlight.delete(key)
+    this.listeners.emit(key)
+    return verdict
+  }
+
+  /** What failed may be asked again; those who show it are told. */
+  private forgetFailures(): void {
+    this.sweep = null
+    const now = this.clock.now()
+    const over = [...this.unknownUntil].filter(([, until]) => until <= now).map(([key]) => key)
+    for (const key of over) this.unknownUntil.delete(key)
+    const next = Math.min(...this.unknownUntil.values())
+    if (Number.isFinite(next)) {
+      this.sweep = this.clock.setTimeout(() => this.forgetFailures(), Math.max(1, next - now))
+    }
+    for (const key of over) this.listeners.emit(key)
+  }
+}
+
+export const remotePathVerdicts = new PathVerdicts()
+export const remotePathVerdictKey = (deviceId: string, workdir: string, path: string): string =>
+  [deviceId, workdir, path].join('|')

@@ -1,0 +1,10 @@
+import { initMobileOxbow } from '@/auth/oxbow'
+import { migrateLegacySessionMessageCache } from '@/sessions/store/session-message-cache'
+import { noteRootCommitted } from './script-error-guard'
+
+/** What begins once, when the app first stands, in this order. None of it may hold the app up. */
+export function startWithFirstCommit(): void {
+  noteRootCommitted()
+  migrateLegacySessionMessageCache().catch(() => undefined)
+  initMobileOxbow().catch(() => undefined)
+}

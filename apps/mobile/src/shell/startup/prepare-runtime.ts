@@ -1,0 +1,5 @@
+import { installScriptErrorGuard } from './script-error-guard'
+
+// Libraries ask whether a value is one of these; where the engine has none, no value is.
+globalThis.SharedArrayBuffer ??= ArrayBuffer as unknown as SharedArrayBufferConstructor
+installScriptErrorGuard()

@@ -1,0 +1,140 @@
+import { type ReactNode, useCallback, useMemo, useRef } from 'react'
+import { type AccessibilityActionEvent, StyleSheet, View } from 'react-native'
+import { GestureDetector, usePanGesture } from 'react-native-gesture-handler'
+import { scheduleOnRN } from 'react-native-worklets'
+import { useTranslation } from '@/i18n/use-translation'
+import { spacing } from '@/theme/tokens'
+import { useAdaptiveWindow } from '../window/adaptive-window'
+import { dragPaneWidth, PANE_DIVIDER_BAND, type WidthBounds } from './pane-layout'
+
+const HALF_BAND = PANE_DIVIDER_BAND / 2
+const ACTIVATION = 8
+
+interface DividerOptions {
+  enabled: boolean
+  /** The present width of the pane. */
+  width: number
+  /** Where the divider stands. */
+  left: number
+  top: number
+  bottom: number
+  bounds: WidthBounds | null
+  onResize(width: number): void
+  /** Answers a finger that has gone beyond the bounds. */
+  elastic?: { onStretch(overshoot: number): void; onSettle(): void }
+}
+
+export interface PaneDrag {
+  begin(): void
+  move(dx: number): void
+  end(dx: number): void
+}
+
+/** Resizes the pane left of a divider: by a drag near it, or step by step through accessibility. */
+export function useSessionPaneDivider(options: DividerOptions) {
+  const { t } = useTranslation()
+  const window = useAdaptiveWindow()
+  const { width, bounds } = options
+  const active = options.enabled && bounds !== null
+  const current = useRef(options)
+  current.current = options
+  const start = useRef<number | null>(null)
+  const place = useRef(options)
+  // The touch area must not move under the finger that drags it.
+  if (start.current === null) place.current = options
+  const { left, top, bottom } = place.current
+
+  const drag = useMemo<PaneDrag>(() => {
+    const move = (dx: number) => {
+      const { bounds: limits, elastic, onResize } = current.current
+      if (start.current === null || !limits) return
+      const reached = dragPaneWidth(start.current, dx, limits)
+      onResize(reached.width)
+      elastic?.onStretch(reached.overshoot)
+    }
+    return {
+      begin: () => {
+        start.current = current.current.width
+      },
+      move,
+      end: (dx) => {
+        if (start.current === null) return
+        move(dx)
+        start.current = null
+        current.current.elastic?.onSettle()
+      },
+    }
+  }, [])
+  const hitSlop = { left: HALF_BAND - left, width: PANE_DIVIDER_BAND, top: -top, bottom: -bottom }
+  const gesture = useDividerGesture(drag, active, hitSlop)
+
+  const step = ({ nativeEvent }: AccessibilityActionEvent) => {
+    if (!bounds) return
+    const change = nativeEvent.actionName === 'increment' ? spacing.xl : -spacing.xl
+    options.onResize(Math.max(bounds.min, Math.min(bounds.max, width + change)))
+  }
+  const edge =
+    active && bounds ? (
+      <View
+        accessible
+        accessibilityRole="adjustable"
+        accessibilityLabel={t('session.paneResize.label')}
+        accessibilityHint={t('session.paneResize.hint')}
+        accessibilityValue={{ min: bounds.min, max: bounds.max, now: width, text: String(width) }}
+        accessibilityActions={[{ name: 'increment' }, { name: 'decrement' }]}
+        onAccessibilityAction={step}
+        pointerEvents="none"
+        style={[styles.edge, { left: left - HALF_BAND, top, height: Math.max(0, window.height - top - bottom) }]}
+        testID="session.paneDivider"
+      />
+    ) : null
+  return { gesture, edge, drag: active ? drag : null, rowInset: active ? HALF_BAND : 0 }
+}
+
+interface TouchBand {
+  left: number
+  width: number
+  top?: number
+  bottom?: number
+}
+
+function useDividerGesture(drag: PaneDrag | null, enabled: boolean, hitSlop: TouchBand) {
+  const latest = useRef(drag)
+  if (drag) latest.current = drag
+  const begin = useCallback(() => latest.current?.begin(), [])
+  const move = useCallback((dx: number) => latest.current?.move(dx), [])
+  const end = useCallback((dx: number) => latest.current?.end(dx), [])
+  return usePanGesture({
+    enabled,
+    hitSlop,
+    activeOffsetX: [-ACTIVATION, ACTIVATION],
+    failOffsetY: [-ACTIVATION, ACTIVATION],
+    onActivate: () => {
+      'worklet'
+      scheduleOnRN(begin)
+    },
+    onUpdate: (event) => {
+      'worklet'
+      scheduleOnRN(move, event.translationX)
+    },
+    onDeactivate: (event) => {
+      'worklet'
+      scheduleOnRN(end, event.canceled ? 0 : event.translationX)
+    },
+  })
+}
+
+/** Content that begins at the divider, yet is drawn outside the view that watches it. */
+export function BesideDivider({ drag, children }: { drag: PaneDrag | null; children: ReactNode }) {
+  const gesture = useDividerGesture(drag, drag !== null, { left: 0, width: HALF_BAND })
+  return (
+    <GestureDetector gesture={gesture} touchAction="pan-y" userSelect="auto" enableContextMenu>
+      <View style={styles.content}>{children}</View>
+    </GestureDetector>
+  )
+}
+
+const styles = StyleSheet.create({
+  edge: { position: 'absolute', width: PANE_DIVIDER_BAND, zIndex: 1 },
+  content: { flex: 1 },
+})

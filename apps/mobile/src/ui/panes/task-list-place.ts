@@ -1,0 +1,13 @@
+import { createContext, useContext } from 'react'
+
+export interface TaskListPlace {
+  /** The list stands beside or over a conversation, not alone. */
+  sidebar: boolean
+  currentSessionId: string
+  /** Decides when a choice in the list takes effect. */
+  runNavigation?: (navigate: () => void) => void
+}
+
+/** Where a task list finds itself: the same list is the home screen, a column and a drawer. */
+export const TaskListPlaceContext = createContext<TaskListPlace>({ sidebar: false, currentSessionId: '' })
+export const useTaskListPlace = (): TaskListPlace => useContext(TaskListPlaceContext)

@@ -1,0 +1,92 @@
+import { randomUUID } from 'node:crypto'
+import { DirectLinkNegotiator } from 'tamber-shared/direct-link/negotiator'
+import { createDirectRtcRuntime } from 'tamber-shared/direct-link/rtc-runtime'
+import type { DirectPath } from 'tamber-shared/direct-link/types'
+import { type DeviceLinkEnvelope, DIRECT_LINK_SIGNAL } from 'tamber-shared/envelope'
+import { isRecord } from 'tamber-shared/is-record'
+import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
+import type { Clock } from '../../clock.ts'
+import type { PhoneLink } from '../link/phone-link.ts'
+import { createRtcPeer } from './rtc-peer.ts'
+
+export interface DirectPathsOptions {
+  clock: Clock
+  deviceId: () => string | null
+  linkOf: (phoneId: string) => PhoneLink | undefined
+  write: (envelope: DeviceLinkEnvelope) => void
+}
+
+/** Ways from the computer to its phones past the relay. */
+export class DirectPaths {
+  private readonly options: DirectPathsOptions
+  private readonly negotiator: DirectLinkNegotiator
+  private readonly paths = new Map<string, DirectPath>()
+  private isMute = false
+
+  constructor(options: DirectPathsOptions) {
+    const { clock, deviceId, linkOf, write } = options
+    this.options = options
+    this.negotiator = new DirectLinkNegotiator(
+      {
+        runtime: createDirectRtcRuntime(createRtcPeer),
+        identity: deviceId,
+        streams: (phoneId) => linkOf(phoneId)?.directStreams ?? null,
+        id: randomUUID,
+        signal: (dst, payload) =>
+          write({ v: PROTOCOL_VERSION, kind: 'push', dst, payload: { channel: DIRECT_LINK_SIGNAL, payload } }),
+        attach: (phoneId, path) => this.attach(phoneId, path),
+      },
+      clock,
+    )
+  }
+
+  /** The link to the phone stands, or says something: a path may be due. */
+  ready = (phoneId: string) => this.negotiator.ready(phoneId)
+  forget = (phoneId: string) => this.negotiator.forget(phoneId)
+  clear = () => this.negotiator.clear()
+
+  /** Takes what the phone says about its path; anything else is not for here. */
+  receive({ src, kind, payload }: DeviceLinkEnvelope): boolean {
+    if (!src || kind !== 'push' || !isRecord(payload) || payload.channel !== DIRECT_LINK_SIGNAL) return false
+    this.negotiator.receive(src, payload.payload)
+    return true
+  }
+
+  get count(): number {
+    return this.paths.size
+  }
+
+  /** As a network that fails one way first: the computer still hears its phones, then all paths end. */
+  async fail(muteMs: number): Promise<number> {
+    this.isMute = true
+    await new Promise<void>((resolve) => void this.options.clock.setTimeout(resolve, muteMs))
+    this.isMute = false
+    const paths = [...this.paths.values()]
+    for (const path of paths) path.close('network-failed')
+    return paths.length
+  }
+
+  private attach(phoneId: string, path: DirectPath) {
+    const link = this.options.linkOf(phoneId)
+    this.paths.set(phoneId, path)
+    link?.usePath({
+      send: (text) => {
+        if (!this.isMute) path.send(text)
+      },
+    })
+    const isActive = () => this.paths.get(phoneId) === path
+    return {
+      isActive,
+      drained() {},
+      receive(text: string) {
+        // Who speaks is known from the channel, whatever the frame says.
+        link?.handle({ ...JSON.parse(text), src: phoneId })
+      },
+      closed: () => {
+        if (!isActive()) return
+        this.paths.delete(phoneId)
+        link?.usePath(null)
+      },
+    }
+  }
+}

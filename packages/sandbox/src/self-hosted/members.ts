@@ -1,0 +1,73 @@
+import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import { RELAY_AUTHORIZATION_SCHEME } from 'tamber-shared/relay-auth'
+import {
+  createRelaySigningKey,
+  issueRelayDeviceCert,
+  type RelayDeviceCert,
+  type RelaySigningKey,
+} from 'tamber-shared/relay-certificates'
+import type { Clock } from '../clock.ts'
+import type { Member } from '../relay/relay-link.ts'
+import { Refusal } from '../server/reply.ts'
+import type { State } from '../state.ts'
+import { relayCrypto } from './relay-crypto.ts'
+
+const MIGRATIONS = [
+  'CREATE TABLE own_relay (relay_id TEXT NOT NULL, seed TEXT NOT NULL, public_key TEXT NOT NULL) STRICT',
+  `CREATE TABLE own_relay_members (
+     device_id TEXT PRIMARY KEY, credential_hash TEXT NOT NULL, joined_at INTEGER NOT NULL, cert TEXT NOT NULL) STRICT`,
+]
+
+const hashOf = (credential: string) => createHash('sha256').update(credential).digest('hex')
+
+/** Who may use the relay, by the word of its owner's key. */
+export function createMembers(state: State, clock: Clock, accountId: string) {
+  state.migrate('own_relay', MIGRATIONS)
+  type Relay = { relay_id: string; seed: string; public_key: string }
+  if (!state.get('SELECT * FROM own_relay')) {
+    const { seed, publicKey } = createRelaySigningKey(relayCrypto)
+    state.run('INSERT INTO own_relay VALUES (?, ?, ?)', randomUUID(), seed, publicKey)
+  }
+  const { relay_id: relayId, seed, public_key: ownerPublicKey } = state.get<Relay>('SELECT * FROM own_relay') as Relay
+  const listeners = new Set<() => void>()
+
+  return {
+    relayId,
+    ownerPublicKey,
+    certificates: (): RelayDeviceCert[] =>
+      state.all<{ cert: string }>('SELECT cert FROM own_relay_members').map(({ cert }) => JSON.parse(cert)),
+    /** Called after each change of the certificates. */
+    onChange: (listener: () => void) => void listeners.add(listener),
+
+    /** A device that joins again gets a new credential; the old one ends. */
+    admit(deviceId: string, { publicKey }: Pick<RelaySigningKey, 'publicKey'>, role: 'owner' | 'member') {
+      const fields = { relayId, deviceId, publicKey, role, issuedAt: clock.now() }
+      const cert = issueRelayDeviceCert(relayCrypto, seed, fields)
+      const credential = randomBytes(32).toString('base64url')
+      state.run(
+        'INSERT OR REPLACE INTO own_relay_members VALUES (?, ?, ?, ?)',
+        deviceId,
+        hashOf(credential),
+        clock.now(),
+        JSON.stringify(cert),
+      )
+      for (const listener of listeners) listener()
+      return { credential, cert }
+    },
+
+    /** Only the relay's own credentials count: an account's token means nothing here. */
+    authenticate(authorization: string | undefined): Member {
+      const [scheme, credential = ''] = authorization?.split(' ') ?? []
+      const found =
+        scheme === RELAY_AUTHORIZATION_SCHEME &&
+        state.get<{ device_id: string; joined_at: number }>(
+          'SELECT * FROM own_relay_members WHERE credential_hash = ?',
+          hashOf(credential),
+        )
+      if (!found) throw new Refusal(401, 'INVALID_CREDENTIAL', 'This device has not joined the relay')
+      const { device_id: deviceId, joined_at: signedInAt } = found
+      return { accountId, deviceId, signedInAt, sessionId: `relay ${deviceId}` }
+    },
+  }
+}
+export type Members = ReturnType<typeof createMembers>

@@ -1,0 +1,421 @@
+import { DIRECT_LINK_IDLE_MS, DirectCapacityError, DirectCapacityPool } from './capacity-pool.ts'
+import { DIRECT_LINK_MAX_SDP, type DirectSignal, parseDirectSignal } from './signal.ts'
+import type {
+  DirectLinkNegotiatorDeps,
+  DirectPath,
+  DirectPathHandle,
+  DirectPeerKind,
+  DirectRuntimeConnection,
+  DirectRuntimeEvents,
+  Timers,
+} from './types.ts'
+
+export const DIRECT_LINK_TIMEOUT_MS = 15_000
+const MAX_PEERS = 256
+const REPORT_INTERVAL_MS = 60_000
+const IDLE_CHECK_MS = 60_000
+const SUCCESS_MS = 60_000
+const RETRY_BASE_MS = 5_000
+const RETRY_MAX_MS = 60_000
+const CLIENT_REASONS = ['send-failed', 'ack-timeout', 'buffer-timeout']
+const FAILURE_REASONS: Record<string, string> = {
+  DIRECT_RUNTIME_TIMEOUT: 'runtime-timeout',
+  DIRECT_RUNTIME_UNAVAILABLE: 'runtime-unavailable',
+  DIRECT_RUNTIME_CLOSED: 'runtime-unavailable',
+}
+
+type Timer = ReturnType<Timers['setTimeout']>
+type Offer = DirectSignal & { action: 'offer' }
+
+interface Attempt {
+  id: string
+  localStream: string
+  remoteStream: string
+  session: DirectRuntimeConnection
+  opened: boolean
+  /** Frees the slot, when the runtime keeps no count of its own. */
+  release: (() => void) | null
+  timer: Timer | null
+  idleTimer: Timer | null
+  handle: DirectPathHandle | null
+}
+interface Peer {
+  address: string
+  failures: number
+  touched: number
+  attempt: Attempt | null
+  retry: Timer | null
+  waiting: { cancel: () => void; timer: Timer | null; offer: Offer | null } | null
+  offerExpiresAt: number
+  reportedAt: Map<string, number>
+}
+
+/**
+ * Gets direct paths to stand, one attempt at a time for each peer. The relay carries everything until then and again
+ * afterwards, so nothing that fails here ever reaches a caller.
+ */
+export class DirectLinkNegotiator {
+  private readonly deps: DirectLinkNegotiatorDeps
+  private readonly timers: Timers
+  private readonly random: () => number
+  private readonly peers = new Map<string, Peer>()
+  private readonly ownPool = new DirectCapacityPool()
+
+  constructor(deps: DirectLinkNegotiatorDeps, timers: Timers, random: () => number = Math.random) {
+    this.deps = deps
+    this.timers = timers
+    this.random = random
+  }
+
+  get capacity(): DirectCapacityPool {
+    return this.deps.runtime.capacity ?? this.ownPool
+  }
+  kind(peer: string): DirectPeerKind {
+    return this.deps.kind?.(peer) ?? 'device'
+  }
+
+  /** The peer's link could have a direct path now. */
+  ready(address: string): void {
+    if (!this.deps.streams(address) || !this.maySignal(address) || this.role(address) !== 'offers') return
+    const peer = this.track(address)
+    if (peer && !peer.attempt && !peer.retry && !peer.waiting) this.start(peer)
+  }
+
+  activity(address: string): void {
+    const peer = this.peers.get(address)
+    if (peer) peer.touched = this.timers.now()
+    else this.ready(address)
+  }
+
+  receive(address: string, value: unknown): void {
+    const signal = parseDirectSignal(value)
+    const streams = this.deps.streams(address)
+    if (!signal || !streams || !this.maySignal(address)) return
+    if (signal.stream !== streams.remote || signal.targetStream !== streams.local) return
+    if (signal.action === 'offer') {
+      if (this.role(address) !== 'answers') return
+      const peer = this.track(address)
+      if (!peer || peer.attempt || peer.waiting) return
+      peer.offerExpiresAt = this.timers.now() + DIRECT_LINK_TIMEOUT_MS
+      this.start(peer, signal as Offer)
+      return
+    }
+    const peer = this.peers.get(address)
+    const attempt = peer?.attempt
+    if (peer && attempt?.id === signal.id) {
+      if (signal.action === 'close') this.fail(peer, attempt, 'channel-closed', false)
+      else if (this.role(address) === 'offers')
+        attempt.session.answer(signal.sdp).catch(() => this.fail(peer, attempt, 'runtime-failed'))
+    } else if (signal.action === 'close' && peer?.waiting?.offer?.id === signal.id) this.forget(address)
+  }
+
+  /** Ends all that concerns the peer, without a word to it. */
+  forget(address: string): void {
+    const peer = this.peers.get(address)
+    if (!peer) return
+    this.peers.delete(address)
+    this.timers.clearTimeout(peer.retry)
+    this.endWait(peer)
+    const { attempt } = peer
+    peer.attempt = null
+    if (attempt) this.end(attempt)
+  }
+
+  clear(): void {
+    for (const address of [...this.peers.keys()]) this.forget(address)
+  }
+
+  private maySignal(address: string): boolean {
+    return this.deps.canSignal?.(address) !== false
+  }
+
+  /** Of two devices the one with the lower id offers, so that they never offer at once. */
+  private role(address: string): 'offers' | 'answers' | null {
+    const own = this.deps.identity()
+    const other = this.deps.peerDeviceId ? this.deps.peerDeviceId(address) : address
+    if (!own || !other || own === other) return null
+    return own < other ? 'offers' : 'answers'
+  }
+
+  private track(address: string): Peer | null {
+    const known = this.peers.get(address)
+    if (known) return known
+    const peer: Peer = {
+      address,
+      failures: 0,
+      touched: this.timers.now(),
+      attempt: null,
+      retry: null,
+      waiting: null,
+      offerExpiresAt: 0,
+      reportedAt: new Map(),
+    }
+    if (!this.makeRoom()) {
+      this.report(peer, 'queue-full')
+      return null
+    }
+    this.peers.set(address, peer)
+    return peer
+  }
+
+  private makeRoom(): boolean {
+    if (this.peers.size < MAX_PEERS) return true
+    for (const [address, peer] of this.peers) {
+      if (peer.attempt || !this.isQuiet(peer)) continue
+      this.forget(address)
+      return true
+    }
+    return false
+  }
+
+  private isKnown(peer: Peer): boolean {
+    return this.peers.get(peer.address) === peer
+  }
+  private isQuiet({ touched }: Peer): boolean {
+    return this.timers.now() - touched >= DIRECT_LINK_IDLE_MS
+  }
+  private isIdle(peer: Peer): boolean {
+    return this.isQuiet(peer) && this.deps.isBusy?.(peer.address) !== true
+  }
+  /** A new link of the peer leaves older attempts without effect. */
+  private isCurrent(peer: Peer, attempt: Attempt): boolean {
+    const streams = this.deps.streams(peer.address)
+    return (
+      this.isKnown(peer) &&
+      peer.attempt === attempt &&
+      streams?.local === attempt.localStream &&
+      streams.remote === attempt.remoteStream
+    )
+  }
+
+  private start(peer: Peer, offer: Offer | null = null): void {
+    const { address } = peer
+    const isAllowed = this.isKnown(peer) && this.deps.streams(address) !== null && this.maySignal(address)
+    const isTooLate = offer !== null && this.timers.now() >= peer.offerExpiresAt
+    if (!isAllowed || this.isIdle(peer) || isTooLate) {
+      if (this.isKnown(peer)) this.forget(address)
+      return
+    }
+    if (peer.attempt || peer.waiting) return
+    const attempt = this.createAttempt(peer, offer)
+    if (!attempt) return
+    const description = offer ? attempt.session.accept(offer.sdp) : attempt.session.offer()
+    description
+      .then((sdp) => {
+        if (!this.isCurrent(peer, attempt)) return
+        if (sdp.length > DIRECT_LINK_MAX_SDP) throw new Error('DIRECT_SDP_TOO_LARGE')
+        const { id, localStream: stream, remoteStream: targetStream } = attempt
+        this.deps.signal(address, { action: offer ? 'answer' : 'offer', id, stream, targetStream, sdp })
+      })
+      .catch((error) => this.handleFailedStep(peer, attempt, offer, error))
+  }
+
+  private createAttempt(peer: Peer, offer: Offer | null): Attempt | null {
+    const { address } = peer
+    const { runtime } = this.deps
+    const streams = this.deps.streams(address)
+    if (!streams) return null
+    const id = offer?.id ?? this.deps.id()
+    const kind = this.kind(address)
+    const attempt: Omit<Attempt, 'session'> & { session?: DirectRuntimeConnection } = {
+      id,
+      localStream: streams.local,
+      remoteStream: streams.remote,
+      opened: false,
+      release: null,
+      timer: null,
+      idleTimer: null,
+      handle: null,
+    }
+    try {
+      if (!runtime.capacity) attempt.release = this.ownPool.acquire(id, kind)
+      attempt.session = runtime.create(id, this.eventsOf(peer, attempt as Attempt), { kind })
+    } catch (error) {
+      attempt.release?.()
+      if (error instanceof DirectCapacityError) this.waitForSlot(peer, offer)
+      else {
+        this.report(peer, 'runtime-unavailable')
+        this.retry(peer)
+      }
+      return null
+    }
+    const created = attempt as Attempt
+    peer.attempt = created
+    const timeoutMs = offer ? Math.max(1, peer.offerExpiresAt - this.timers.now()) : DIRECT_LINK_TIMEOUT_MS
+    created.timer = this.timers.setTimeout(() => {
+      if (this.isCurrent(peer, created)) this.fail(peer, created, 'negotiation-timeout')
+    }, timeoutMs)
+    return created
+  }
+
+  private eventsOf(peer: Peer, attempt: Attempt): DirectRuntimeEvents {
+    const whileCurrent =
+      <Args extends unknown[]>(handle: (...args: Args) => void) =>
+      (...args: Args) => {
+        if (this.isCurrent(peer, attempt)) handle(...args)
+      }
+    return {
+      open: whileCurrent(() => {
+        if (!attempt.opened) this.open(peer, attempt)
+      }),
+      message: whileCurrent((text: string) => {
+        peer.touched = this.timers.now()
+        attempt.handle?.receive(text)
+      }),
+      drained: whileCurrent(() => attempt.handle?.drained()),
+      closed: whileCurrent((reason?: string) => this.fail(peer, attempt, reason ?? 'channel-closed')),
+    }
+  }
+
+  private open(peer: Peer, attempt: Attempt): void {
+    const { session } = attempt
+    this.timers.clearTimeout(attempt.timer)
+    attempt.opened = true
+    this.report(peer, 'connected')
+    attempt.timer = this.timers.setTimeout(() => {
+      if (this.isCurrent(peer, attempt)) peer.failures = 0
+    }, SUCCESS_MS)
+    const path: DirectPath = {
+      send: (text) => {
+        peer.touched = this.timers.now()
+        session.send(text)
+      },
+      get bufferedAmount() {
+        return session.bufferedAmount
+      },
+      close: (reason) => this.fail(peer, attempt, CLIENT_REASONS.includes(reason) ? reason : 'channel-closed'),
+    }
+    attempt.handle = this.deps.attach(peer.address, path)
+    if (peer.attempt === attempt) this.watchIdleness(peer, attempt)
+  }
+
+  /** A quiet path costs nothing until somebody else needs its slot. */
+  private watchIdleness(peer: Peer, attempt: Attempt): void {
+    attempt.idleTimer = this.timers.setTimeout(() => {
+      if (!this.isCurrent(peer, attempt)) return
+      const isWanted = this.capacity.needsSlotFrom(this.kind(peer.address))
+      if (!isWanted || !this.isIdle(peer) || attempt.session.bufferedAmount > 0) {
+        this.watchIdleness(peer, attempt)
+        return
+      }
+      this.report(peer, 'idle-retired')
+      this.forget(peer.address)
+      this.sendClose(peer, attempt)
+    }, IDLE_CHECK_MS)
+  }
+
+  private handleFailedStep(peer: Peer, attempt: Attempt, offer: Offer | null, error: unknown): void {
+    if (error instanceof DirectCapacityError && this.isCurrent(peer, attempt)) {
+      peer.attempt = null
+      this.end(attempt)
+      this.waitForSlot(peer, offer)
+      return
+    }
+    const message = error instanceof Error ? error.message : ''
+    this.fail(peer, attempt, FAILURE_REASONS[message] ?? 'runtime-failed')
+  }
+
+  private fail(peer: Peer, attempt: Attempt, reason: string, tellPeer = true): void {
+    if (!this.isKnown(peer) || peer.attempt !== attempt) return
+    peer.attempt = null
+    this.report(peer, reason)
+    this.end(attempt)
+    if (tellPeer) this.sendClose(peer, attempt)
+    this.retry(peer)
+  }
+
+  /** The attempt is no longer anybody's: what closing it sets off finds nothing to fail. */
+  private end(attempt: Attempt): void {
+    this.timers.clearTimeout(attempt.timer)
+    this.timers.clearTimeout(attempt.idleTimer)
+    attempt.release?.()
+    attempt.handle?.closed()
+    attempt.session.close()
+  }
+
+  private sendClose({ address }: Peer, { id, localStream: stream, remoteStream: targetStream }: Attempt): void {
+    try {
+      this.deps.signal(address, { action: 'close', id, stream, targetStream })
+    } catch {
+      // The peer finds its channel closed.
+    }
+  }
+
+  private retry(peer: Peer): void {
+    if (!this.isKnown(peer) || peer.retry) return
+    const { address } = peer
+    if (this.isIdle(peer) || !this.deps.streams(address) || this.role(address) !== 'offers') {
+      this.forget(address)
+      return
+    }
+    const delay = Math.min(RETRY_MAX_MS, RETRY_BASE_MS * 2 ** Math.min(peer.failures, 4))
+    peer.failures++
+    peer.retry = this.timers.setTimeout(
+      () => {
+        peer.retry = null
+        if (this.isKnown(peer)) this.start(peer)
+      },
+      Math.floor(delay * (0.8 + 0.2 * this.random())),
+    )
+  }
+
+  private waitForSlot(peer: Peer, offer: Offer | null): void {
+    if (!this.isKnown(peer) || peer.waiting) return
+    const { address } = peer
+    const waiting: NonNullable<Peer['waiting']> = { cancel: () => {}, timer: null, offer }
+    try {
+      waiting.cancel = this.capacity.wait(this.kind(address), () => {
+        if (!this.isKnown(peer) || peer.waiting !== waiting) return
+        this.endWait(peer)
+        const streams = this.deps.streams(address)
+        const isForThisLink = !offer || (offer.targetStream === streams?.local && offer.stream === streams.remote)
+        if (isForThisLink) this.start(peer, offer)
+        else this.forget(address)
+      })
+    } catch {
+      this.report(peer, 'queue-full')
+      this.forget(address)
+      return
+    }
+    peer.waiting = waiting
+    this.limitWait(peer, offer ? peer.offerExpiresAt - this.timers.now() : this.msUntilQuiet(peer))
+    this.report(peer, 'capacity-full')
+  }
+
+  private msUntilQuiet({ touched }: Peer): number {
+    return touched + DIRECT_LINK_IDLE_MS - this.timers.now()
+  }
+
+  private limitWait(peer: Peer, ms: number): void {
+    const { waiting } = peer
+    if (!waiting) return
+    waiting.timer = this.timers.setTimeout(
+      () => {
+        if (!this.isKnown(peer) || peer.waiting !== waiting) return
+        const isBusy = this.deps.isBusy?.(peer.address) === true
+        if (waiting.offer || (!isBusy && this.isQuiet(peer))) this.forget(peer.address)
+        else this.limitWait(peer, isBusy ? IDLE_CHECK_MS : this.msUntilQuiet(peer))
+      },
+      Math.max(1, ms),
+    )
+  }
+
+  private endWait(peer: Peer): void {
+    const { waiting } = peer
+    peer.waiting = null
+    this.timers.clearTimeout(waiting?.timer)
+    waiting?.cancel()
+  }
+
+  private report(peer: Peer, reason: string): void {
+    const now = this.timers.now()
+    const last = peer.reportedAt.get(reason)
+    if (last !== undefined && now - last < REPORT_INTERVAL_MS) return
+    peer.reportedAt.set(reason, now)
+    try {
+      this.deps.diagnostic?.(peer.address, { reason, kind: this.kind(peer.address), ...this.capacity.snapshot() })
+    } catch {
+      // Nobody's path depends on who listens.
+    }
+  }
+}
