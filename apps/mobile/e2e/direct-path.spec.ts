@@ -20,9 +20,9 @@ test('works past the relay, and loses nothing when that way ends', async ({ page
   await expect(conversation.getByText('All tests pass.')).toBeVisible()
 
   // The computer gets the message, but its answer is lost with the path.
-  const failing = control.failDirectPaths(computer, 500)
+  await control.failDirectPaths(computer)
   await write('And once more')
-  expect(await failing).toBe(1)
+  await expect.poll(() => control.directPaths(computer)).toBe(0)
   await expect(conversation.getByText('And once more')).toBeVisible()
   await page.reload()
   await expect(conversation.getByText('And once more')).toHaveCount(1)

@@ -49,12 +49,13 @@ async function runRelay(accountId: string, options: CommandLine, createHost: Com
     computers: ['Home Computer'],
     createHost,
     print: (line) => console.log(line),
-    ...(options.state && { stateFile: options.state }),
-    ...(options.work && { workFolder: options.work }),
+    // Beside what the cloud keeps at this port: neither knows the other's people and computers.
+    ...(options.state && { stateFile: `${options.state}-relay` }),
+    ...(options.work && { workFolder: `${options.work}-relay` }),
   })
   endWithSignals(relay)
   console.log(`Join with ${await createSandboxControl(relay.origin).createJoinLink()}`)
-  console.log('Then, with the number of the request: npm run -w sandbox steer decidePairing <request> true')
+  console.log(`Then let it in: SANDBOX_ORIGIN=${relay.origin} npm run -w sandbox steer decidePairing <request> true`)
   console.log(`ready ${relay.origin}`)
 }
 

@@ -29,7 +29,7 @@ export interface Computers {
   /** As its owner would in its settings; only a running computer keeps it. */
   setRemoteControl(deviceId: string, isEnabled: boolean): void
   directPaths(deviceId: string): number
-  failDirectPaths(deviceId: string, muteMs: number): Promise<number>
+  failDirectPaths(deviceId: string): void
 }
 
 export interface ComputerOptions {
@@ -123,7 +123,7 @@ export function createComputers(options: ComputerOptions): Computers {
     },
     stopAll: async () => void (await Promise.all([...hosts.keys()].map(end))),
     directPaths: (deviceId) => hosts.get(deviceId)?.directPaths?.() ?? 0,
-    failDirectPaths: async (deviceId, muteMs) => (await hosts.get(deviceId)?.failDirectPaths?.(muteMs)) ?? 0,
+    failDirectPaths: (deviceId) => hosts.get(deviceId)?.failDirectPaths?.(),
     setRemoteControl: (deviceId, isEnabled) => hosts.get(deviceId)?.setRemoteControl?.(isEnabled),
   }
   return computers

@@ -61,8 +61,8 @@ export interface SandboxControl {
   setPresence(deviceId: string, presence: { remoteControlEnabled?: boolean; busy?: boolean }): Promise<void>
   /** How many phones a computer reaches past the relay. */
   directPaths(deviceId: string): Promise<number>
-  /** The computer's answers on direct paths get lost for `muteMs`, then the paths end. Resolves to their number. */
-  failDirectPaths(deviceId: string, muteMs?: number): Promise<number>
+  /** The computer's next answer on a direct path is lost, and all these paths with it. */
+  failDirectPaths(deviceId: string): Promise<void>
 
   /** Only at a relay started with `--relay-for`: invites a phone, and lets in or refuses who used the link. */
   createJoinLink(): Promise<string>
@@ -119,8 +119,7 @@ export function createSandboxControl(origin: string): SandboxControl {
     restartComputer: (deviceId, downMs = 0) => tell(`computers/${deviceId}/restart`, { downMs }),
     setPresence: (deviceId, presence) => tell(`computers/${deviceId}/presence`, presence),
     directPaths: async (deviceId) => (await ask<{ phones: number }>(`computers/${deviceId}/direct-paths`)).phones,
-    failDirectPaths: async (deviceId, muteMs = 0) =>
-      (await ask<{ ended: number }>(`computers/${deviceId}/fail-direct-paths`, { muteMs })).ended,
+    failDirectPaths: (deviceId) => tell(`computers/${deviceId}/fail-direct-paths`),
 
     createJoinLink: async () => (await ask<{ link: string }>('join-links', {})).link,
     pairings: async () => (await ask<{ pairings: PairingRequest[] }>('pairings')).pairings,

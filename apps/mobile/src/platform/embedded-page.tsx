@@ -4,6 +4,10 @@ import { type EmbeddedPageProps, type EmbeddedPageRequest, hiddenPageStyle } fro
 
 const BRIDGE = `window.hostPage = { onmessage: null, post: function (text) { window.ReactNativeWebView.postMessage(String(text)) } }; true`
 
+/** In the page too, since not every system runs what is injected before the page's own scripts. */
+const withBridge = (html: string) =>
+  html.replace(/^(\s*<!doctype[^>]*>)?/i, (start) => `${start}<script>${BRIDGE}</script>`)
+
 /** Nobody can own this name. */
 const ISOLATED_ORIGIN = 'https://runtime.invalid'
 const ISOLATION = {
@@ -33,7 +37,9 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
     <WebView<object>
       ref={view}
       source={
-        'url' in source ? { uri: source.url } : { html: source.html, ...(isolated && { baseUrl: ISOLATED_ORIGIN }) }
+        'url' in source
+          ? { uri: source.url }
+          : { html: withBridge(source.html), ...(isolated && { baseUrl: ISOLATED_ORIGIN }) }
       }
       {...(isolated && ISOLATION)}
       originWhitelist={['*']}

@@ -133,9 +133,7 @@ export function controlRoutes(options: ControlOptions): Routes {
       computers.start(id)
     },
     'GET /__sandbox/computers/:id/direct-paths': ({ params }) => ({ phones: computers.directPaths(params.id ?? '') }),
-    'POST /__sandbox/computers/:id/fail-direct-paths': async (request) => ({
-      ended: await computers.failDirectPaths(request.params.id ?? '', number(request, 'muteMs', 0)),
-    }),
+    'POST /__sandbox/computers/:id/fail-direct-paths': ({ params }) => computers.failDirectPaths(params.id ?? ''),
     'POST /__sandbox/computers/:id/presence': ({ params, body }) => {
       const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined)
       relay.setPresence(computerAccount(params.id ?? ''), params.id ?? '', {

@@ -80,7 +80,7 @@ export function createHost(options: HostOptions): Host {
       await ended
     },
     directPaths: () => phones.directPaths,
-    failDirectPaths: (muteMs) => phones.failDirectPaths(muteMs),
+    failDirectPaths: () => phones.failDirectPaths(),
     setRemoteControl(isEnabled) {
       store.setValue(REMOTE_CONTROL, isEnabled)
       phones.setPresence({ remoteControlEnabled: isEnabled })

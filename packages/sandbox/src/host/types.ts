@@ -69,6 +69,6 @@ export interface Host {
   setRemoteControl?(isEnabled: boolean): void
   /** How many phones are reached past the relay. */
   directPaths?(): number
-  /** For so long phones get no answer on their direct paths, then the paths end. Resolves to their number. */
-  failDirectPaths?(muteMs: number): Promise<number>
+  /** The next answer on a direct path is lost, and all these paths with it. */
+  failDirectPaths?(): void
 }

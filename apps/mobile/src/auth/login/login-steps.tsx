@@ -145,18 +145,7 @@ export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsPro
         </>
       )
     case 'error':
-      return (
-        <>
-          <LoginErrorText testID="login.error">
-            {authErrorText(state.code) ?? loginText('errorFallback')}
-          </LoginErrorText>
-          <LoginPrimaryButton
-            label={loginText('retry')}
-            onPress={() => dispatch({ type: 'back' })}
-            testID="login.retryButton"
-          />
-        </>
-      )
+      return <Failure message={authErrorText(state.code) ?? loginText('errorFallback')} dispatch={dispatch} />
     case 'completed':
       return <Waiting />
   }
@@ -164,10 +153,16 @@ export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsPro
 
 /** The ways to sign in are on their way, or could not be fetched. */
 function FirstStepMissing({ error, dispatch, isBusy }: LoginStepProps) {
-  if (!error || isBusy) return <Waiting />
+  return error && !isBusy ? <Failure message={error} dispatch={dispatch} /> : <Waiting />
+}
+
+function Failure({ message, dispatch }: Pick<LoginStepProps, 'dispatch'> & { message: string }) {
   return (
     <>
-      <LoginErrorText testID="login.error">{error}</LoginErrorText>
+      <LoginTitleBlock title={loginText('signInTitle')} titleTestID="login.title" />
+      <LoginErrorText alone testID="login.error">
+        {message}
+      </LoginErrorText>
       <LoginPrimaryButton
         label={loginText('retry')}
         onPress={() => dispatch({ type: 'back' })}

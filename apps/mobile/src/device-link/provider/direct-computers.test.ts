@@ -31,9 +31,8 @@ test('calls leave the relay for a direct path, and return to it with the one tha
   await control.clearFaults()
 
   // The computer does what it is told, but its answer is lost with the path.
-  const failing = control.failDirectPaths(computer, 300)
+  await control.failDirectPaths(computer)
   await invoke(computer, 'tamber:input:enqueue', [sessionId, { clientId: 'c1', text: 'Water the basil' }, {}])
-  expect(await failing).toBe(1)
   expect(path()).toBe('relay')
   const rows = await invoke<{ content: unknown }[]>(computer, 'local-db:messages:list', [sessionId, { limit: 50 }])
   expect(rows.filter((row) => JSON.stringify(row).includes('Water the basil'))).toHaveLength(1)

@@ -1,3 +1,4 @@
+import { basenameRemotePath } from '@/files/remote-path'
 import { CHAT_QUOTE_MARKER_LINE, CHAT_QUOTE_SOURCE_PREFIX, type ChatQuote } from './chat-quotes'
 
 const isLine = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
@@ -29,4 +30,10 @@ export function stripChatQuoteMarkerLines(text: string): string {
     .split('\n')
     .filter((line) => line.trimStart() !== CHAT_QUOTE_MARKER_LINE)
     .join('\n')
+}
+
+/** Where a quote was taken from: the file and its lines. */
+export function chatQuoteSourceLabel({ sourcePath = '', startLine, endLine }: ChatQuote): string {
+  const lines = startLine === undefined ? '' : `:L${startLine}${endLine && endLine !== startLine ? `-L${endLine}` : ''}`
+  return basenameRemotePath(sourcePath) + lines
 }

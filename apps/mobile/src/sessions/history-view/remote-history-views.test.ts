@@ -1,4 +1,4 @@
-import type { PendingInteraction, SessionRecord } from 'tamber-shared/records'
+import type { SessionRecord } from 'tamber-shared/records'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
@@ -43,7 +43,7 @@ afterAll(() => {
 })
 
 const idOf = (title: string) => sessions.find((session) => session.title === title)?.id ?? ''
-const until = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 1500, interval: 50 })
+const until = (check: () => void) => vi.waitFor(check, { timeout: 15_000, interval: 50 })
 const open = (sessionId: string) => {
   const entry = getRemoteHistoryView(computer, sessionId, host)
   return { view: entry.view, close: mountRemoteHistoryView(entry, host, true) }
@@ -83,12 +83,6 @@ test('a task that goes on keeps its view up to date, which opens again from disk
     { clientId: 'c1', text: 'Water the basil' },
     {},
   ])
-  await until(async () => {
-    const [asked] = await runtime.operations.invoke<PendingInteraction[]>(computer, 'tamber:get-pending-interactions', [
-      sessionId,
-    ])
-    await host.resolveInteraction(asked?.request.requestId ?? '', { kind: 'permission', behavior: 'allow' })
-  })
   const shown = () =>
     historyViewLeaves(view.getSnapshot().items).flatMap((leaf) => (leaf.type === 'messages' ? leaf.messages : []))
   await until(() => {

@@ -30,7 +30,6 @@ test('an input whose answer was lost is not called off on the phone alone', asyn
   world = createWorld()
   const session = world.addSession()
   const phone = world.startPhone()
-  await world.until(() => phone.runtime.operations.getPresenceAvailability(COMPUTER) === true)
   // The computer takes the input, and nothing that it says arrives.
   phone.outbox.subscribe(() => {
     if (phone.find('a')?.state === 'sending') world.faults.add({ do: 'drop', from: COMPUTER })

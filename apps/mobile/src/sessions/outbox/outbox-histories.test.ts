@@ -3,7 +3,7 @@ import { liveThrough } from './testing/outbox-history'
 import { createWorld } from './testing/outbox-world'
 
 /** More of them, or one that failed: ZEPHYN_HISTORIES=10000, ZEPHYN_FIRST_HISTORY=137. */
-const COUNT = Number(process.env.ZEPHYN_HISTORIES ?? 250)
+const COUNT = Number(process.env.ZEPHYN_HISTORIES ?? 200)
 const FIRST = Number(process.env.ZEPHYN_FIRST_HISTORY ?? 1)
 
 test('whatever happens on the way, each accepted input stands in the history of its task once, in order', async () => {

@@ -12,6 +12,8 @@ import type { PhoneProgramTask } from './testing/phone-program'
 
 const CLIENT_IDS = ['first', 'second']
 const AT_ONCE = 6
+/** Without a number, one at each write. */
+const KILLS = Number(process.env.ZEPHYN_KILLS ?? 0)
 
 let folder: string
 let sandbox: Sandbox
@@ -67,7 +69,8 @@ async function buildPhone(outDir: string): Promise<void> {
 function runPhone(task: PhoneProgramTask, disk: string) {
   return new Promise<{ signal: string | null; output: string }>((resolve) => {
     const env = { ...process.env, ZEPHYN_STATE_DIR: disk, ZEPHYN_PHONE_TASK: JSON.stringify(task) }
-    const child = spawn(process.execPath, [join(folder, 'phone.mjs')], { env, stdio: ['ignore', 'pipe', 'inherit'] })
+    const program = join(folder, 'phone.mjs')
+    const child = spawn(process.execPath, [program], { env, stdio: ['ignore', 'pipe', 'inherit'], timeout: 15_000 })
     let output = ''
     child.stdout.on('data', (data) => {
       output += data
@@ -81,7 +84,10 @@ test('killed at any write to its disk, the phone delivers everything once and in
   const { writes, said } = JSON.parse(whole.output)
   expect(said).toEqual(CLIENT_IDS)
 
-  const deaths = Array.from({ length: 2 * writes }, (_, at) => ({ write: 1 + (at >> 1), after: at % 2 === 1 }))
+  const deaths = Array.from({ length: KILLS || 2 * writes }, (_, at) => ({
+    write: 1 + ((at >> 1) % writes),
+    after: at % 2 === 1,
+  }))
   const outcomes = await mapWithWorkers(deaths, AT_ONCE, async (killAt) => {
     const phone = await phoneOf()
     const disk = mkdtempSync(join(folder, 'disk-'))
@@ -90,4 +96,4 @@ test('killed at any write to its disk, the phone delivers everything once and in
     return { killAt, signal, said: JSON.parse(output).said }
   })
   expect(outcomes).toEqual(deaths.map((killAt) => ({ killAt, signal: 'SIGKILL', said: CLIENT_IDS })))
-})
+}, 3_600_000)

@@ -83,9 +83,9 @@ function mayStartAt(text: string, index: number): boolean {
   if (wordEnd === 0 || isBlank(text, wordEnd - 1)) return true
   let wordStart = wordEnd
   while (wordStart > 0 && !isBlank(text, wordStart - 1)) wordStart--
-  // The tail of a path with a blank in it is no path of its own.
+  // The tail of a path with a blank in it is no path of its own. "a/b.ts, c/d.ts" are two.
   const word = text.slice(wordStart, wordEnd)
-  return !/[\\/]/.test(word) || ENDS_IN_EXTENSION.test(word)
+  return !/[\\/]/.test(word) || ENDS_IN_EXTENSION.test(word) || !isPathCharacter(word.charCodeAt(word.length - 1))
 }
 
 function mayEndAt(text: string, end: number): boolean {

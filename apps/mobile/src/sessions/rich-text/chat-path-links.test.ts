@@ -64,6 +64,7 @@ test.each([
 test.each([
   ['see src/app.txt:12, then', 'src/app.txt:12'],
   ['dir/my file/b.txt', undefined],
+  ['a/b, src/a.txt', 'src/a.txt'],
   ['x=src/a.txt', undefined],
   ['(src/a.txt)', 'src/a.txt'],
   ['「src/a.txt」', 'src/a.txt'],

@@ -120,6 +120,13 @@ function imageFromTag(tag: string): MobileMarkdownImage | null {
   return image
 }
 
+/** "[[1]](https://…)" is how sources are cited: the one label that holds brackets. */
+function citationStart(text: string, from: number, close: number): number | null {
+  if (text[close - 1] !== ']') return null
+  const open = text.lastIndexOf('[', close - 1) - 1
+  return open >= from && text[open] === '[' && text.indexOf(']', open) === close - 1 ? open : null
+}
+
 type Reader = (from: number) => InlineCandidate | null
 
 /** Finds the links and pictures of one text in their order. */
@@ -164,7 +171,7 @@ export class InlineCandidates {
         const inline = this.html.isInComment(index) ? null : imageFrom(text.slice(index + 2, close), destination)
         if (inline) return this.withoutLinkAround({ index, end: end + 1, inline }, from)
       }
-      const open = text.indexOf('[', labelFrom)
+      const open = citationStart(text, from, close) ?? text.indexOf('[', labelFrom)
       if (open < 0 || open >= close - 1) continue
       const inline = linkTo(text.slice(open + 1, close), destination)
       const isPicture = text[open - 1] === '!' && inline && !LINK_TARGET.test(inline.url)

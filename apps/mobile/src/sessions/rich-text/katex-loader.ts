@@ -6,10 +6,20 @@ export const MOBILE_KATEX_VERSION = KATEX_VERSION
 
 const KATEX_LOAD_TIMEOUT_MS = 1_000
 
+let styles: string | null = null
+let script: string | null = null
+
 /** Adds the styles of formulas to a page. */
-export const katexStylesJs = (): string => addElementJs('style', scriptString(KATEX_STYLES))
+export function katexStylesJs(): string {
+  styles ??= addElementJs('style', scriptString(KATEX_STYLES))
+  return styles
+}
 
 export function buildKatexLoaderJs(code: string, failCode = ''): string {
-  const elements = katexStylesJs() + addElementJs('script', scriptString(KATEX_SCRIPT))
-  return loaderJs({ name: 'katex', timeoutMs: KATEX_LOAD_TIMEOUT_MS, elements }, code, failCode)
+  script ??= addElementJs('script', scriptString(KATEX_SCRIPT))
+  return loaderJs(
+    { name: 'katex', timeoutMs: KATEX_LOAD_TIMEOUT_MS, elements: katexStylesJs() + script },
+    code,
+    failCode,
+  )
 }

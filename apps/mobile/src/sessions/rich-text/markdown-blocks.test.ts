@@ -20,6 +20,13 @@ test.each([
       { type: 'paragraph', inlines: 'text' },
     ],
   ],
+  [
+    'Title\n===\na\n== b',
+    [
+      { type: 'heading', level: 1, inlines: 'Title' },
+      { type: 'paragraph', inlines: 'a\n== b' },
+    ],
+  ],
   ['#hashtag', [{ type: 'paragraph', inlines: '#hashtag' }]],
   ['in\n2024. It was', [{ type: 'paragraph', inlines: 'in\n2024. It was' }]],
   [

@@ -138,6 +138,8 @@ export class BlockScanner {
         return this.readFenceStart(first, end)
       case '$':
         return text[first + 1] === '$' && this.readFormula(first, end)
+      case '=':
+        return this.readUnderline(first, end)
       case '#':
         return this.readHeading(first, end)
       case '>':
@@ -251,6 +253,19 @@ export class BlockScanner {
       startLine,
       this.line,
     )
+    this.addCheckpoint()
+    return true
+  }
+
+  /** A line of "=" makes the text above it a title. */
+  private readUnderline(first: number, end: number): boolean {
+    const { prose, line: underline } = this
+    if (prose?.kind !== 'paragraph' || !/^={2,}\s*$/.test(this.text.slice(first, end))) return false
+    this.prose = null
+    const inlines = parseMobileMarkdownInlines(this.text.slice(prose.from, this.at - 1).trim(), this.inComment)
+    this.advance(end)
+    const key = `heading:${prose.startLine}:${this.blockIndex}`
+    this.add({ type: 'heading', key, level: 1, inlines }, prose.startLine, underline + 1)
     this.addCheckpoint()
     return true
   }

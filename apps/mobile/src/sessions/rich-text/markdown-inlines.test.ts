@@ -72,6 +72,7 @@ test.each([
   ["![a b](HTTPS://X.org/P 'title')", [image('a b', 'https://X.org/P')]],
   ['![x](<docs/a b.png>) ![n](notes)', [image('x', 'docs/a b.png'), text(' ![n](notes)')]],
   ['[![badge](https://x.org/b.svg)](https://x.org)', [image('badge', 'https://x.org/b.svg')]],
+  ['a [[1]](https://x.y)\\\nb', [text('a '), link('[1]', 'https://x.y'), text('\nb')]],
   ['\\![x](https://x.org/a.png)', [text('!'), link('x', 'https://x.org/a.png')]],
   ['<b>![x](a/b.png)</b>', [text('<b>'), image('x', 'a/b.png'), text('</b>')]],
   ['<div>![x](a/b.png)</div>', [text('<div>![x]('), { ...link('a/b.png'), bare: true }, text(')</div>')]],

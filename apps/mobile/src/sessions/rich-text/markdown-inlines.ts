@@ -60,6 +60,10 @@ class InlineParser {
     const { text, pieces } = this
     switch (text[at]) {
       case '\\':
+        if (text[at + 1] === '\n') {
+          flush(at)
+          return at + 1
+        }
         if (!PUNCTUATION.test(text[at + 1] ?? '')) return -1
         if (text[at + 1] === '(' || text[at + 1] === '[') {
           const formulaEnd = this.readDelimitedFormula(at, flush)

@@ -14,7 +14,8 @@ const linkStart = () => `(?:${allDeepLinkSchemes().join('|')})://session/`
 export const createSessionLinkPattern = (): RegExp => new RegExp(`${linkStart()}[^\\s<>"'\`\\])}]+`, 'gi')
 
 /** Without the punctuation that ends the sentence around the link. */
-export const trimSessionLinkMatch = (match: string): string => match.replace(/[.,;:!?*_~，。；：！？、」』）】]+$/, '')
+export const trimSessionLinkMatch = (match: string): string =>
+  match.replace(/(?<![.,;:!?*_~，。；：！？、」』）】])[.,;:!?*_~，。；：！？、」』）】]+$/, '')
 
 function decoded(part: string | undefined): string | undefined {
   try {

@@ -41,11 +41,16 @@ export function tokenizeThinkingText(text: string): ThinkingTextToken[] {
     plainFrom = next
     return next
   }
+  // A marker that was searched in vain is not searched again: thousands of stray ones stay cheap.
+  const unclosedCode = new Set<number>()
+  let isStrongUnclosed = false
   for (let at = 0; at < text.length; ) {
     if (text[at] === '`' && !isEscaped(text, at)) {
       let open = at
       while (text[open] === '`') open++
-      const end = codeEnd(text, open, open - at)
+      const length = open - at
+      const end: number = unclosedCode.has(length) ? -1 : codeEnd(text, open, length)
+      if (end < 0) unclosedCode.add(length)
       at = end < 0 ? open : emit('code', at, codeValue(text.slice(open, end)), end + open - at)
     } else if (
       text.startsWith('**', at) &&
@@ -53,7 +58,8 @@ export function tokenizeThinkingText(text: string): ThinkingTextToken[] {
       text[at - 1] !== '*' &&
       /[^*\s]/.test(text[at + 2] ?? ' ')
     ) {
-      const end = strongEnd(text, at + 3)
+      const end: number = isStrongUnclosed ? -1 : strongEnd(text, at + 3)
+      isStrongUnclosed = end < 0
       at = end < 0 ? at + 2 : emit('strong', at, text.slice(at + 2, end), end + 2)
     } else at++
   }

@@ -1,17 +1,20 @@
 import { useLocalSearchParams } from 'expo-router'
-import { useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
 import { buildMobileMessageRenderItems } from '../conversation/mobile-render-items'
 import { MessageRenderer } from '../conversation-view/message-renderer'
 import { MessagePayloadModal } from '../conversation-view/payload/message-payload-modal'
+import type { TextFileReader } from '../conversation-view/payload/use-remote-text-file-preview'
 import type { MessageRowActions } from '../conversation-view/row-actions'
 import { buildMobileReadableViewportLayout } from '../conversation-view/view-layouts'
 import type { PendingSendItem } from '../outbox/pending-send-item'
 import { appendPendingSendItems } from '../outbox/pending-send-items'
 import type { PendingSendActions } from '../outbox/use-pending-send-actions'
 import type { MessagePayload } from '../presentation/message-payload'
-import { useRemoteSessionMessages, useSessionRunStatus } from '../store/use-session-store'
+import { ChatFilePathContext } from '../rich-text/chat-file-path-context'
+import { useRemoteSessionDetail, useRemoteSessionMessages, useSessionRunStatus } from '../store/use-session-store'
+import { useConversationFiles } from './use-conversation-files'
 import { useOlderMessages } from './use-older-messages'
 
 interface SessionMessagesProps {
@@ -26,6 +29,7 @@ interface SessionMessagesProps {
 export function SessionMessages({ deviceId, sessionId, pending, pendingActions }: SessionMessagesProps) {
   const { messageClientId } = useLocalSearchParams<{ messageClientId?: string }>()
   const messages = useRemoteSessionMessages(sessionId)
+  const workingDir = useRemoteSessionDetail(deviceId, sessionId)?.workingDir
   const { isRunning } = useSessionRunStatus(sessionId)
   const older = useOlderMessages(deviceId, sessionId)
   const [payload, setPayload] = useState<MessagePayload | null>(null)
@@ -38,6 +42,10 @@ export function SessionMessages({ deviceId, sessionId, pending, pendingActions }
     [messages, isRunning, sessionId],
   )
   const items = useMemo(() => appendPendingSendItems(said, pending), [said, pending])
+  const { paths, readText, onLoadToolInput, onResolveRemoteMedia } = useConversationFiles(
+    { deviceId, sessionId, workdir: typeof workingDir === 'string' ? workingDir : '' },
+    setPayload,
+  )
   const actions = useMemo<MessageRowActions>(
     () => ({
       screenWidth: contentWidth,
@@ -45,27 +53,35 @@ export function SessionMessages({ deviceId, sessionId, pending, pendingActions }
       isSessionStreaming: isRunning,
       tamberTurnRunning: isRunning,
       onOpenPayload: setPayload,
+      onLoadToolInput,
+      onResolveRemoteMedia,
       pendingSend: pendingActions,
     }),
-    [contentWidth, deviceId, isRunning, pendingActions],
+    [contentWidth, deviceId, isRunning, onLoadToolInput, onResolveRemoteMedia, pendingActions],
+  )
+  const readFile = useCallback<TextFileReader>(
+    async (path) => ({ success: false, ...(await readText(path, { allowFileTransfer: true })) }),
+    [readText],
   )
   return (
     <View style={{ flex: 1 }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
-      <MessageRenderer
-        items={items}
-        actions={actions}
-        scrollResetKey={`${deviceId}:${sessionId}`}
-        remoteDeviceId={deviceId}
-        bottomOverlayHeight={0}
-        focusClientId={messageClientId}
-        hasOlderMessages={older.hasOlderMessages}
-        loadingOlder={older.loadingOlder}
-        progressKey={older.progressKey}
-        onLoadEarlier={older.loadEarlier}
-        isActive={useMessageHistoryActive()}
-        mayPosition={useMessageHistoryPositioning()}
-      />
-      <MessagePayloadModal payload={payload} onClose={() => setPayload(null)} />
+      <ChatFilePathContext value={paths}>
+        <MessageRenderer
+          items={items}
+          actions={actions}
+          scrollResetKey={`${deviceId}:${sessionId}`}
+          remoteDeviceId={deviceId}
+          bottomOverlayHeight={0}
+          focusClientId={messageClientId}
+          hasOlderMessages={older.hasOlderMessages}
+          loadingOlder={older.loadingOlder}
+          progressKey={older.progressKey}
+          onLoadEarlier={older.loadEarlier}
+          isActive={useMessageHistoryActive()}
+          mayPosition={useMessageHistoryPositioning()}
+        />
+      </ChatFilePathContext>
+      <MessagePayloadModal payload={payload} onClose={() => setPayload(null)} onReadTextFilePreview={readFile} />
     </View>
   )
 }

@@ -21,7 +21,7 @@ export class DirectPaths {
   private readonly options: DirectPathsOptions
   private readonly negotiator: DirectLinkNegotiator
   private readonly paths = new Map<string, DirectPath>()
-  private isMute = false
+  private isFailing = false
 
   constructor(options: DirectPathsOptions) {
     const { clock, deviceId, linkOf, write } = options
@@ -56,14 +56,15 @@ export class DirectPaths {
     return this.paths.size
   }
 
-  /** As a network that fails one way first: the computer still hears its phones, then all paths end. */
-  async fail(muteMs: number): Promise<number> {
-    this.isMute = true
-    await new Promise<void>((resolve) => void this.options.clock.setTimeout(resolve, muteMs))
-    this.isMute = false
-    const paths = [...this.paths.values()]
-    for (const path of paths) path.close('network-failed')
-    return paths.length
+  /** The computer hears its phones once more, but its answer is lost, and all paths with it. */
+  failWithNextAnswer(): void {
+    this.isFailing = true
+  }
+
+  private fail(): void {
+    if (!this.isFailing) return
+    this.isFailing = false
+    for (const path of [...this.paths.values()]) path.close('network-failed')
   }
 
   private attach(phoneId: string, path: DirectPath) {
@@ -71,7 +72,8 @@ export class DirectPaths {
     this.paths.set(phoneId, path)
     link?.usePath({
       send: (text) => {
-        if (!this.isMute) path.send(text)
+        if (this.isFailing) this.options.clock.setTimeout(() => this.fail(), 0)
+        else path.send(text)
       },
     })
     const isActive = () => this.paths.get(phoneId) === path

@@ -63,8 +63,8 @@ export class Phones {
   get directPaths(): number {
     return this.direct.count
   }
-  failDirectPaths(muteMs: number): Promise<number> {
-    return this.direct.fail(muteMs)
+  failDirectPaths(): void {
+    this.direct.failWithNextAnswer()
   }
 
   setPresence(change: Partial<Presence>): void {

@@ -34,6 +34,38 @@ const longHistory = Array.from({ length: BEDS }, (_, at) => {
   ]
 }).flat()
 
+/** Everything that an answer can hold: text in several scripts, code, a table, a formula, a diagram, a small calculator. */
+const springPlan = [
+  '## The plan',
+  'Sow **early** beds first, ~~not~~ *late* ones last. See `data/plants.json` and [the seed list](https://example.com/seeds).',
+  '1. Loosen the soil\n2. Sow\n3. Water\n\n- [x] Seeds ordered\n- [ ] Fleece mended',
+  '> Frost may come until the middle of May.',
+  '| Bed | Plant | Weeks |\n| --- | --- | --- |\n| 1 | Radish | 4 |\n| 2 | Carrot | 12 |',
+  '```ts\nexport function weeks(sown: Date, now: Date): number {\n  // A week is a week.\n  return Math.floor((now.getTime() - sown.getTime()) / 604_800_000)\n}\n```',
+  '$$\n\\text{water} = \\frac{\\text{area} \\cdot 5}{\\text{rain} + 1}\n$$',
+  '```mermaid\nflowchart LR\n  Soil --> Seed --> Water --> Harvest\n```',
+  '春天先种萝卜，再种胡萝卜。',
+  'ازرع الفجل أولاً ثم الجزر.',
+  [
+    '```zephyn-ui',
+    ...[
+      { kind: 'range', id: 'area', props: { label: 'Bed area (m²)', min: 1, max: 20, default: 6 } },
+      {
+        ...{ kind: 'stat', id: 'water' },
+        props: { label: 'Water a week', value: { op: 'mul', args: [{ ref: 'area' }, 5] }, suffix: ' l' },
+      },
+      {
+        ...{ kind: 'button', id: 'ask' },
+        props: {
+          label: 'Plan for this size',
+          send: { op: 'concat', args: ['Plan for ', { ref: 'area' }, ' square metres'] },
+        },
+      },
+    ].map((part, index) => JSON.stringify({ seq: index + 1, op: 'create', ...part })),
+    '```',
+  ].join('\n'),
+].join('\n\n')
+
 export const MAIN_TASKS: readonly SeedTask[] = [
   {
     title: 'Check the diary before the holidays',
@@ -122,6 +154,12 @@ export const MAIN_TASKS: readonly SeedTask[] = [
       user('What could I call the greenhouse?'),
       answer('Three that are easy to say over the fence:\n\n- The Lantern\n- Winter House\n- Little Tropics'),
     ],
+  },
+  {
+    title: 'Plan the spring beds',
+    project: null,
+    minutesAgo: 60 * 80,
+    rows: [user('Draw me a plan for the spring beds.'), answer(springPlan)],
   },
   {
     title: 'Translate the seed labels',

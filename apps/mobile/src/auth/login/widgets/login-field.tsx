@@ -55,7 +55,8 @@ export function LoginSkinInput({
           setFocused(false)
           input.onBlur?.(event)
         }}
-        style={[styles.input, active && styles.activeInput, center && styles.center]}
+        // The placeholder of an empty field stays light.
+        style={[styles.input, input.value !== '' && styles.filledInput, center && styles.center]}
       />
     </View>
   )
@@ -94,6 +95,6 @@ const createStyles = ({ login }: Palette) =>
       fontSize: textStyles.bodyLarge.fontSize,
       color: login.controlPlaceholder,
     },
-    activeInput: { fontWeight: fontWeight.semibold, color: login.controlText },
+    filledInput: { fontWeight: fontWeight.semibold, color: login.controlText },
     center: { textAlign: 'center', letterSpacing: 2 },
   }) as const

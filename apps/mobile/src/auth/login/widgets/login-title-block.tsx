@@ -24,10 +24,19 @@ export function LoginTitleBlock({
   )
 }
 
-export function LoginErrorText({ children, testID }: { children: string; testID?: string }) {
+/** Under a field, or as the one thing that the panel has to say. */
+export function LoginErrorText({
+  children,
+  alone = false,
+  testID,
+}: {
+  children: string
+  alone?: boolean
+  testID?: string
+}) {
   const styles = useThemedStyles(createStyles)
   return (
-    <Text accessibilityRole="alert" style={styles.error} testID={testID}>
+    <Text accessibilityRole="alert" style={alone ? styles.loneError : styles.error} testID={testID}>
       {children}
     </Text>
   )
@@ -38,5 +47,6 @@ const createStyles = ({ login }: Palette) =>
     block: { gap: spacing.xs, marginBottom: spacing.sm },
     title: { ...textStyles.headline, fontWeight: fontWeight.semibold, color: login.titleText },
     subtitle: { ...textStyles.bodySmall, color: login.secondaryText },
+    loneError: { ...textStyles.bodySmall, color: login.loginError, marginTop: -spacing.md, marginBottom: spacing.xs },
     error: { ...textStyles.footnote, color: login.loginError, textAlign: 'center' },
   }) as const

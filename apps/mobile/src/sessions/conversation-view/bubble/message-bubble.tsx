@@ -12,6 +12,7 @@ import { Touchable } from '@/ui/touchable'
 import { isMobileAutoResumeRowInFlight } from '../../conversation/auto-resume'
 import type { NormalizedMessage } from '../../conversation/normalized-message'
 import { buildMessageContentLayout } from '../../message-content-layout'
+import { pendingSendTokens } from '../../outbox/pending-send-text'
 import {
   buildMessageActionBarPresentation,
   summarizeMessageBubblePresentation,
@@ -26,6 +27,7 @@ import { AgentErrorDetails } from './agent-error-details'
 import { AttachmentStrip } from './attachment-strip'
 import { CopyButton } from './message-control-button'
 import { useCopyText } from './message-copy'
+import { SentInlineAtomBody } from './sent-inline-atoms'
 import { MessageSourceLabels } from './source-labels'
 
 /** A message of the user is folded beyond this many lines, to this many. */
@@ -130,9 +132,9 @@ function BubbleContent({ message, actions }: { message: NormalizedMessage; actio
       ) : null}
       {body ? (
         message.kind === 'user' ? (
-          <UserText message={message} />
+          <UserText message={message} actions={actions} />
         ) : (
-          <AgentText message={message} actions={actions} />
+          <MessageText message={message} actions={actions} />
         )
       ) : null}
       {secondaryBody ? (
@@ -144,7 +146,12 @@ function BubbleContent({ message, actions }: { message: NormalizedMessage; actio
   )
 }
 
-function AgentText({ message, actions }: { message: NormalizedMessage; actions: MessageRowActions }) {
+interface MessageTextProps {
+  message: NormalizedMessage
+  actions: MessageRowActions
+}
+
+function MessageText({ message, actions, text = message.body }: MessageTextProps & { text?: string }) {
   const { screenWidth, onOpenPayload, onOpenSessionLink } = actions
   const layout = useMemo(() => buildMessageContentLayout({ screenWidth }), [screenWidth])
   return (
@@ -156,16 +163,17 @@ function AgentText({ message, actions }: { message: NormalizedMessage; actions: 
       renderRichAnswers={message.kind === 'assistant'}
       richStateKey={clientIdOf(message)}
       streaming={message.isStreaming === true}
-      text={message.body}
+      text={text}
     />
   )
 }
 
 /** Long messages are folded: the answer is what people come back for. */
-function UserText({ message }: { message: NormalizedMessage }) {
+function UserText({ message, actions }: MessageTextProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const { body } = message
+  const tokens = useMemo(() => pendingSendTokens(body, message), [body, message])
   const [threshold, collapsedLines] = message.automationOrigin
     ? [AUTOMATION_USER_MESSAGE_VISUAL_LINE_THRESHOLD, AUTOMATION_USER_MESSAGE_COLLAPSED_LINES]
     : [LONG_USER_MESSAGE_VISUAL_LINE_THRESHOLD, LONG_USER_MESSAGE_COLLAPSED_LINES]
@@ -183,9 +191,17 @@ function UserText({ message }: { message: NormalizedMessage }) {
             if (measured?.body !== body || Math.abs(measured.height - height) > 1) setMeasured({ body, height })
           }}
         >
-          <Text selectable style={styles.userText}>
-            {body}
-          </Text>
+          {tokens.some(({ kind }) => kind !== 'text') ? (
+            <SentInlineAtomBody
+              interactiveAtoms={!isFolded}
+              onOpenPayload={actions.onOpenPayload}
+              renderText={(text) => <MessageText message={message} actions={actions} text={text} />}
+              testID={isFolded ? 'message.collapsedSentInlineAtoms' : undefined}
+              tokens={tokens}
+            />
+          ) : (
+            <MessageText message={message} actions={actions} />
+          )}
         </View>
       </View>
       {isLong ? (
@@ -263,7 +279,6 @@ const createStyles = (colors: Palette) =>
       backgroundColor: colors.ownUserBubble,
     },
     answer: { minWidth: 0, gap: spacing.sm },
-    userText: { ...textStyles.bodyRelaxed, color: colors.textPrimary },
     secondary: { ...textStyles.footnote, color: colors.textSecondary },
     note: { ...textStyles.caption, flexShrink: 1, color: colors.textSecondary },
     mismatch: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },

@@ -12,7 +12,7 @@ import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibi
 import { MarkdownContext } from './markdown-context'
 import { useDeferredRichContent } from './use-deferred-rich-content'
 
-const HEIGHT = 240
+const HEIGHT = 200
 
 /** A diagram as a picture; a touch shows it large. */
 export function Diagram({ source }: { source: string }) {

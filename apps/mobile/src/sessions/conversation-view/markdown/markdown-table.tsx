@@ -49,6 +49,8 @@ const createStyles = (colors: Palette) =>
   ({
     frame: {
       flexGrow: 0,
+      alignSelf: 'flex-start',
+      maxWidth: '100%',
       borderRadius: radius.control,
       borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,

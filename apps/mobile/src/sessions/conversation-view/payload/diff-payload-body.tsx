@@ -1,5 +1,6 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { ScrollView, StyleSheet, View } from 'react-native'
+import { textPreviewStatusText } from '@/files/preview-kinds'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -9,14 +10,28 @@ import { type DiffPayloadLine, formatDiffPayloadView } from '../../presentation/
 import type { ToolDiff } from '../../presentation/tool-diff'
 import type { PayloadBodyLayout } from '../view-layouts'
 import { createDiffColors } from './diff-colors'
-import { PayloadPathActions } from './payload-path-actions'
+import { PayloadActionButton, PayloadPathActions } from './payload-path-actions'
+import { type TextFileReader, useRemoteTextFilePreview } from './use-remote-text-file-preview'
+
+interface DiffPayloadBodyProps {
+  diff: ToolDiff
+  layout: PayloadBodyLayout
+  onReadTextFilePreview?: TextFileReader
+}
 
 /** A file's changes, before and after side by side. */
-export function DiffPayloadBody({ diff, layout }: { diff: ToolDiff; layout: PayloadBodyLayout }) {
+export function DiffPayloadBody({ diff, layout, onReadTextFilePreview }: DiffPayloadBodyProps) {
   const styles = useThemedStyles(createStyles)
   const { t, language } = useTranslation()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the texts follow the language
   const view = useMemo(() => formatDiffPayloadView(diff), [diff, language])
+  const [showsFile, setShowsFile] = useState(false)
+  const { canPreview, loadPreview, previewKind, previewState } = useRemoteTextFilePreview(
+    view.filePath,
+    onReadTextFilePreview,
+  )
+  const { status } = previewState
+  const statusText = textPreviewStatusText(previewState, canPreview, previewKind)
   return (
     <View testID="message.diffPayloadBody">
       <View style={[styles.header, { padding: layout.bodyPadding }]}>
@@ -24,8 +39,37 @@ export function DiffPayloadBody({ diff, layout }: { diff: ToolDiff; layout: Payl
           {view.filePath}
         </Text>
         <Text style={styles.stats}>{view.stats}</Text>
-        <PayloadPathActions path={view.filePath} layout={layout} />
+        <PayloadPathActions path={view.filePath} layout={layout}>
+          {canPreview ? (
+            <PayloadActionButton
+              accessibilityLabel={t('message.renderer.readCurrentRemoteFile')}
+              busy={status === 'loading'}
+              label={t(`message.renderer.${status === 'unavailable' ? 'retryFilePreview' : 'readCurrentFile'}`)}
+              layout={layout}
+              onPress={() => {
+                setShowsFile(true)
+                void loadPreview()
+              }}
+              testID="message.diffFilePreviewLoadButton"
+            />
+          ) : null}
+        </PayloadPathActions>
       </View>
+      {showsFile ? (
+        <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }} testID="message.diffFilePreviewBlock">
+          <Text style={styles.label}>{t('message.renderer.currentFilePreview')}</Text>
+          <Text style={styles.stats} testID={`message.diffFilePreview${status === 'ready' ? 'Ready' : 'Status'}`}>
+            {statusText}
+          </Text>
+          {status === 'ready' ? (
+            <ScrollView style={{ maxHeight: layout.filePreviewMaxHeight }}>
+              <Text selectable style={styles.code} testID="message.diffFilePreviewText">
+                {previewState.data}
+              </Text>
+            </ScrollView>
+          ) : null}
+        </View>
+      ) : null}
       <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }}>
         {view.sections.map((section) => (
           <View key={section.key} style={{ gap: spacing.sm }} testID="message.diffCompareSection">

@@ -21,29 +21,32 @@ import {
   type PayloadBodyLayout,
 } from '../view-layouts'
 import { DiffPayloadBody } from './diff-payload-body'
-import { PayloadPathActions } from './payload-path-actions'
+import { FilePayloadBody } from './file-payload-body'
+import type { TextFileReader } from './use-remote-text-file-preview'
 
 interface MessagePayloadModalProps {
   /** Nothing is shown without one. */
   payload: MessagePayload | null
   onClose: () => void
+  onReadTextFilePreview?: TextFileReader
 }
 
 /** A part of a message, whole. */
-export function MessagePayloadModal({ payload, onClose }: MessagePayloadModalProps) {
+export function MessagePayloadModal({ payload, ...viewer }: MessagePayloadModalProps) {
   // The content stays while the window around it fades away.
   const [shown, setShown] = useState(payload)
   useEffect(() => {
     if (payload) setShown(payload)
   }, [payload])
   return (
-    <Modal animationType="fade" onRequestClose={onClose} statusBarTranslucent visible={payload !== null}>
-      {shown ? <PayloadScreen payload={payload ?? shown} onClose={onClose} /> : null}
+    <Modal animationType="fade" onRequestClose={viewer.onClose} statusBarTranslucent visible={payload !== null}>
+      {shown ? <PayloadScreen payload={payload ?? shown} {...viewer} /> : null}
     </Modal>
   )
 }
 
-function PayloadScreen({ payload, onClose }: { payload: MessagePayload; onClose: () => void }) {
+function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePayload }) {
+  const { payload, onClose } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
@@ -109,28 +112,29 @@ function PayloadScreen({ payload, onClose }: { payload: MessagePayload; onClose:
         </Touchable>
       </View>
       <ScrollView style={{ flex: 1 }}>
-        <PayloadBody payload={payload} layout={layout} />
+        <PayloadBody payload={payload} layout={layout} reader={props.onReadTextFilePreview} />
       </ScrollView>
     </View>
   )
 }
 
-function PayloadBody({ payload, layout }: { payload: MessagePayload; layout: PayloadBodyLayout }) {
+interface PayloadBodyProps {
+  payload: MessagePayload
+  layout: PayloadBodyLayout
+  reader?: TextFileReader
+}
+
+function PayloadBody({ payload, layout, reader }: PayloadBodyProps) {
   const styles = useThemedStyles(createStyles)
   const body = summarizeMessagePayloadBody(payload)
   if (!body) return null
-  if (payload.kind === 'diff') return <DiffPayloadBody diff={payload.diff} layout={layout} />
+  if (payload.kind === 'diff')
+    return <DiffPayloadBody diff={payload.diff} layout={layout} onReadTextFilePreview={reader} />
+  if (payload.kind === 'file')
+    return <FilePayloadBody payload={payload} layout={layout} onReadTextFilePreview={reader} />
   const isPicture = payload.kind === 'media' && payload.media.kind === 'image' && body.media?.canInlineDirectImage
   return (
     <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }}>
-      {body.file ? (
-        <>
-          <Text selectable style={styles.code}>
-            {body.file.displayPath || body.emptyText}
-          </Text>
-          <PayloadPathActions path={body.file.sourcePath} layout={layout} />
-        </>
-      ) : null}
       {isPicture ? (
         <Image
           accessibilityLabel={payload.title}
@@ -140,7 +144,7 @@ function PayloadBody({ payload, layout }: { payload: MessagePayload; layout: Pay
         />
       ) : null}
       {body.media && !isPicture ? <Text style={styles.note}>{body.media.placeholderText}</Text> : null}
-      {body.file || isPicture ? null : (
+      {isPicture ? null : (
         <Text selectable style={body.textMonospace || payload.kind !== 'text' ? styles.code : styles.text}>
           {body.bodyText || body.emptyText}
         </Text>

@@ -1,0 +1,69 @@
+import { ScrollView, View } from 'react-native'
+import { textPreviewStatusText } from '@/files/preview-kinds'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { monoFont, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import type { MessagePayload } from '../../presentation/message-payload'
+import { summarizeMessagePayloadBody } from '../../presentation/payload-summary'
+import type { PayloadBodyLayout } from '../view-layouts'
+import { PayloadActionButton, PayloadPathActions } from './payload-path-actions'
+import { type TextFileReader, useRemoteTextFilePreview } from './use-remote-text-file-preview'
+
+interface FilePayloadBodyProps {
+  payload: Extract<MessagePayload, { kind: 'file' }>
+  layout: PayloadBodyLayout
+  onReadTextFilePreview?: TextFileReader
+}
+
+/** A file of the computer: where it lies and, for those who ask, what it says. */
+export function FilePayloadBody({ payload, layout, onReadTextFilePreview }: FilePayloadBodyProps) {
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const sourcePath = payload.sourcePath ?? ''
+  const { canPreview, loadPreview, previewKind, previewState } = useRemoteTextFilePreview(
+    sourcePath,
+    onReadTextFilePreview,
+  )
+  const body = summarizeMessagePayloadBody(payload)
+  const { status } = previewState
+  return (
+    <View testID="message.filePayloadBody">
+      <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }}>
+        <Text style={styles.note}>{t('message.renderer.fileKind')}</Text>
+        <Text selectable style={styles.code}>
+          {body?.file?.displayPath || body?.emptyText}
+        </Text>
+        <Text style={styles.note} testID="message.filePreviewStatus">
+          {textPreviewStatusText(previewState, canPreview, previewKind)}
+        </Text>
+        <PayloadPathActions path={sourcePath} layout={layout}>
+          {canPreview && status !== 'ready' ? (
+            <PayloadActionButton
+              accessibilityLabel={t('message.renderer.loadRemoteTextPreview')}
+              busy={status === 'loading'}
+              label={t(`message.renderer.${status === 'unavailable' ? 'retryPreview' : 'loadPreview'}`)}
+              layout={layout}
+              onPress={loadPreview}
+              testID="message.filePreviewLoadButton"
+            />
+          ) : null}
+        </PayloadPathActions>
+      </View>
+      {status === 'ready' ? (
+        <ScrollView horizontal contentContainerStyle={{ padding: layout.bodyPadding }}>
+          <Text selectable style={styles.code} testID="message.filePreviewText">
+            {previewState.data}
+          </Text>
+        </ScrollView>
+      ) : null}
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    note: { ...textStyles.footnote, color: colors.textSecondary },
+    code: { ...textStyles.footnote, fontFamily: monoFont, color: colors.textPrimary },
+  }) as const

@@ -1,0 +1,55 @@
+import { useMemo } from 'react'
+import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import type { MessageRowActions } from '../conversation-view/row-actions'
+import { buildFilePayload, buildTextPayload, type MessagePayload } from '../presentation/message-payload'
+import { fetchMobileToolInputDetail } from '../presentation/tool-input-projection'
+import type { ChatFilePaths } from '../rich-text/chat-file-path-context'
+import { pathDisplayName } from '../rich-text/chat-path-links'
+import { toWorkdirRel } from '../rich-text/workdir-paths'
+
+/** What a conversation can show of the computer that it runs on: its files, pictures and long inputs. */
+export function useConversationFiles(
+  place: { deviceId: string; sessionId: string; workdir: string },
+  open: (payload: MessagePayload) => void,
+) {
+  const { deviceId, sessionId, workdir } = place
+  const transport = useMobileTamberTransport(deviceId)
+  const paths = useMemo<ChatFilePaths | null>(
+    () =>
+      workdir
+        ? {
+            ...{ deviceId, sessionId, workdir },
+            statPath: async (path) => {
+              const { kind } = await transport.fs.statPath(path)
+              return { kind: String(kind) }
+            },
+            async onOpenPath({ kind, absPath }) {
+              const name = pathDisplayName(absPath)
+              if (kind === 'file') return open(buildFilePayload(name, absPath))
+              const folder = await transport.fs.listDir(absPath).catch(() => null)
+              const entries = Array.isArray(folder?.entries) ? folder.entries : []
+              open(buildTextPayload(name, entries.map(({ name: entry }: { name: string }) => entry).join('\n')))
+            },
+          }
+        : null,
+    [deviceId, sessionId, workdir, transport, open],
+  )
+  const reads = useMemo(
+    () => ({
+      onLoadToolInput: (projection) =>
+        fetchMobileToolInputDetail(projection, (messageId, range) =>
+          transport.aroundMessagesByClientId(sessionId, messageId, range),
+        ),
+      async onResolveRemoteMedia({ url }, { signal } = {}) {
+        const path = /^zqt-file:/.test(url) ? new URL(url).searchParams.get('path') : null
+        const relPath = path && toWorkdirRel(workdir, path)
+        if (!relPath) throw new Error('The computer does not hand out this file')
+        const { inlineBase64, mimeType } = await transport.fileBrowser.readBytes(workdir, relPath, signal)
+        if (!inlineBase64) throw new Error('The file did not come with the answer')
+        return { url: `data:${mimeType ?? 'application/octet-stream'};base64,${inlineBase64}` }
+      },
+    }),
+    [sessionId, workdir, transport],
+  ) satisfies Pick<MessageRowActions, 'onLoadToolInput' | 'onResolveRemoteMedia'>
+  return { paths, ...reads, readText: transport.fs.readTextFilePreview }
+}
