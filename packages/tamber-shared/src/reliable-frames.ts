@@ -41,6 +41,8 @@ export interface TransportRttEstimate {
 }
 
 const encoder = new TextEncoder()
+const SCRATCH_BYTES = 262_144
+const scratch = new Uint8Array(SCRATCH_BYTES)
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 const isSafeFrom = (value: unknown, least: number): value is number =>
@@ -48,8 +50,9 @@ const isSafeFrom = (value: unknown, least: number): value is number =>
 
 /** UTF-8 bytes of the text; an unpaired surrogate counts three, as encoders write it. */
 export function byteLength(text: string): number {
-  // The native encoder wins on long texts; for short ones the call costs more than the loop.
-  if (text.length > 256) return encoder.encode(text).length
+  // The native encoder wins on long texts, above all where it need not allocate; for short ones the loop is cheaper.
+  if (text.length * 3 > SCRATCH_BYTES || (text.length > 128 && !encoder.encodeInto)) return encoder.encode(text).length
+  if (text.length > 128) return encoder.encodeInto(text, scratch).written
   let bytes = text.length
   for (let at = 0; at < text.length; at++) {
     const unit = text.charCodeAt(at)
@@ -101,6 +104,12 @@ function splitKnown(text: string, maxBytes: number, totalBytes: number): string[
   return pieces
 }
 
+export interface MeasuredFrame {
+  frame: DeviceLinkEnvelope
+  /** UTF-8 bytes of its data beyond one per character: what its text is longer on the wire than in memory. */
+  extraBytes: number
+}
+
 /** The frames of one message, in segment order. Built afresh for every write, so that each carries the current base. */
 export function encodeReliableFrames(
   envelope: DeviceLinkEnvelope,
@@ -108,12 +117,21 @@ export function encodeReliableFrames(
   seq: number,
   baseSeq = 1,
 ): DeviceLinkEnvelope[] {
+  return encodeMeasuredFrames(envelope, streamId, seq, baseSeq).map(({ frame }) => frame)
+}
+
+/** The same with what was measured on the way, for a sender that would else count every text twice. */
+export function encodeMeasuredFrames(
+  envelope: DeviceLinkEnvelope,
+  streamId: string,
+  seq: number,
+  baseSeq: number,
+): MeasuredFrame[] {
   if (typeof streamId !== 'string' || !streamId || !isSafeFrom(seq, 1) || !isSafeFrom(baseSeq, 1) || baseSeq > seq)
     throw new Error('invalid transport stream metadata')
   const text = JSON.stringify(envelope.payload) as string | undefined
   if (text === undefined) throw new Error('transport payload is not JSON serializable')
-  // A text this short fits one frame whatever its characters are.
-  const totalBytes = text.length * 3 <= TRANSPORT_SEGMENT_BYTES ? text.length : byteLength(text)
+  const totalBytes = byteLength(text)
   if (totalBytes > TRANSPORT_MAX_PAYLOAD_BYTES)
     throw new Error(`transport payload exceeds ${TRANSPORT_MAX_PAYLOAD_BYTES} bytes`)
   const pieces = splitKnown(text, TRANSPORT_SEGMENT_BYTES, totalBytes)
@@ -123,7 +141,11 @@ export function encodeReliableFrames(
     const meta: TransportFrameMeta = { version: TRANSPORT_FRAME_VERSION, streamId, seq }
     if (baseSeq > 1) meta.baseSeq = baseSeq
     if (total > 1) meta.segment = { index, total, totalBytes }
-    return { ...envelope, payload: { [TRANSPORT_META_KEY]: meta, data } }
+    const isPlain = totalBytes === text.length
+    return {
+      frame: { ...envelope, payload: { [TRANSPORT_META_KEY]: meta, data } },
+      extraBytes: isPlain ? 0 : (total > 1 ? byteLength(data) : totalBytes) - data.length,
+    }
   })
 }
 

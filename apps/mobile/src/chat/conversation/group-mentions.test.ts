@@ -23,13 +23,20 @@ test('a mention means exactly one member, or nobody', () => {
 })
 
 test('a bot of someone else carries the name of its owner, once', () => {
-  const shown = [fern, { ...fern, isOwned: undefined }, { ...fern, actorKind: 'human' }, { ...fern, name: 'Fern (Ada)' }]
+  const shown = [
+    fern,
+    { ...fern, isOwned: undefined },
+    { ...fern, actorKind: 'human' },
+    { ...fern, name: 'Fern (Ada)' },
+  ]
   expect(shown.map(botGroupMentionDisplayName)).toEqual(['Fern (Ada)', 'Fern', 'Fern', 'Fern (Ada)'])
 })
 
 test('the longest label wins, and an address is no mention', () => {
   const cut = (text: string) =>
-    splitBotGroupMentionSegments(text, ['Fern', 'Fern Green', ' ']).map((part) => (part.isMention ? [part.text] : part.text))
+    splitBotGroupMentionSegments(text, ['Fern', 'Fern Green', ' ']).map((part) =>
+      part.isMention ? [part.text] : part.text,
+    )
   expect(cut('Hi @Fern Green, @Fern!')).toEqual(['Hi ', ['@Fern Green'], ', ', ['@Fern'], '!'])
   expect(cut('ada@Fern.com @Fernando')).toEqual(['ada@Fern.com @Fernando'])
 })

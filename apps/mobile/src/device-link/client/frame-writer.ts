@@ -1,6 +1,6 @@
 import type { DirectPath } from 'tamber-shared/direct-link/types'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
-import { byteLength, encodeReliableFrames, retransmitBaseMs } from 'tamber-shared/reliable-frames'
+import { encodeMeasuredFrames, type MeasuredFrame, retransmitBaseMs } from 'tamber-shared/reliable-frames'
 import { MAX_TRANSPORT_WEBSOCKET_BUFFERED_BYTES } from 'tamber-shared/reliable-transport'
 import type { ClientParts } from './client-parts'
 import { DeviceLinkError } from './device-link-error'
@@ -45,20 +45,21 @@ export class FrameWriter {
 
   prepare(record: PeerTransport, envelope: DeviceLinkEnvelope, seq: number): PreparedFrames {
     const baseSeq = Math.min(seq, transportBaseSeq(record))
-    let frames: DeviceLinkEnvelope[]
+    let measured: MeasuredFrame[]
     try {
-      frames = encodeReliableFrames(envelope, record.streamId, seq, baseSeq)
+      measured = encodeMeasuredFrames(envelope, record.streamId, seq, baseSeq)
     } catch (error) {
       throw new DeviceLinkError('PAYLOAD_TOO_LARGE', (error as Error).message)
     }
     let bytes = 0
-    const wire = frames.map((frame) => {
+    const wire = measured.map(({ frame, extraBytes }) => {
       const text = JSON.stringify(this.parts.relay.toWire(frame))
-      const size = byteLength(text)
+      // Everything around the data is ids and numbers.
+      const size = text.length + extraBytes
       bytes += size
       return { text, bytes: size }
     })
-    return { baseSeq, frames, wire, bytes }
+    return { baseSeq, frames: measured.map(({ frame }) => frame), wire, bytes }
   }
 
   /** Frames written now; 0 leaves the reason in the entry's gate. */
@@ -75,16 +76,18 @@ export class FrameWriter {
     if (entry.envelope.kind === 'invoke' && requests.find(entry.envelope.id as string)?.expireIfOverdue()) return 0
     if (!entry.sent && !isInReceiveWindow(record, entry.seq)) return blocked(entry, 'receive-window')
     const isFresh = known !== undefined && known.baseSeq === Math.min(entry.seq, transportBaseSeq(record))
-    const frames = isFresh ? known : this.prepare(record, entry.envelope, entry.seq)
+    const prepare = () => (isFresh ? known : this.prepare(record, entry.envelope, entry.seq))
     const channel = direct.usableChannel(peer)
     if (channel) {
-      const written = this.writeDirect(peer, record, entry, frames, channel)
+      const written = this.writeDirect(peer, record, entry, prepare(), channel)
       if (written !== null) return written
       // Its entries came back to the relay, which carries them in order.
       const oldest = oldestPending(record)
       if (oldest && oldest !== entry && !oldest.sent) return 0
     }
-    return this.writeRelay(peer, record, entry, frames)
+    // Before the work of encoding: a crowded socket is asked again with every acknowledgement.
+    const gate = this.relayGate(peer, entry)
+    return gate ? blocked(entry, gate) : this.writeRelay(peer, record, entry, prepare())
   }
 
   /** Whether the relay would take this many frames of the peer now. */
@@ -120,25 +123,34 @@ export class FrameWriter {
     this.congestionBudget.reset()
   }
 
+  /** What keeps the relay from taking the entry now; throws when its socket is full. */
+  private relayGate(peer: string, entry: ReliablePendingEntry): SendGate | undefined {
+    const { challenges, clock, connection, health, peers, relay } = this.parts
+    if (!connection.isOnline) return 'socket'
+    if (!challenges.isReadyFor(peer)) return 'link'
+    const now = clock.monotonic()
+    if (health.isCongested && !this.congestionBudget.canTake(peer, entry.frames, peers.readyPeers(), now))
+      return 'relay-budget'
+    relay.assertCapacity(entry.bytes)
+    if (!this.canWrite(entry.bytes)) return 'socket'
+    const isMetered = this.localPressure
+    const units = Math.ceil(entry.bytes / BUDGET_UNIT_BYTES)
+    return isMetered && !this.localBudget.canTake(peer, units, peers.readyPeers(), now) ? 'socket-budget' : undefined
+  }
+
   private writeRelay(
     peer: string,
     record: PeerTransport,
     entry: ReliablePendingEntry,
     { frames, wire, bytes }: PreparedFrames,
   ): number {
-    const { challenges, clock, connection, health, log, peers, relay } = this.parts
+    const { clock, health, log, peers, relay } = this.parts
     const { congestionBudget, localBudget } = this
-    if (!connection.isOnline) return blocked(entry, 'socket')
-    if (!challenges.isReadyFor(peer)) return blocked(entry, 'link')
     const now = clock.monotonic()
     const count = frames.length
     const isCongested = health.isCongested
-    const ready = isCongested || this.localPressure ? peers.readyPeers() : []
-    if (isCongested && !congestionBudget.canTake(peer, count, ready, now)) return blocked(entry, 'relay-budget')
-    relay.assertCapacity(bytes)
-    if (!this.canWrite(bytes)) return blocked(entry, 'socket')
     const units = this.localPressure ? Math.ceil(bytes / BUDGET_UNIT_BYTES) : 0
-    if (units > 0 && !localBudget.canTake(peer, units, ready, now)) return blocked(entry, 'socket-budget')
+    const ready = isCongested || units > 0 ? peers.readyPeers() : []
     if (isCongested) congestionBudget.take(peer, count, ready, now)
     if (units > 0) localBudget.take(peer, units, ready, now)
 

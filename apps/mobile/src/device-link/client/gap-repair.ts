@@ -1,4 +1,3 @@
-import { TRANSPORT_SEGMENT_BYTES } from 'tamber-shared/reliable-transport'
 import type { ClientParts } from './client-parts'
 import { oldestPending, type PeerTransport } from './peer-transport'
 import { passBudgetOf, retryIntervalOf } from './reconnect-policy'
@@ -49,7 +48,7 @@ export class GapRepair {
     record.confirmedGapRepair = null
     const head = oldestPending(record)
     if (!head?.sent || head.seq > throughSeq || head.seq <= record.lastDuplicateOpenRepairSeq) return
-    const frames = Math.max(1, Math.ceil(head.bytes / TRANSPORT_SEGMENT_BYTES))
+    const { frames } = head
     if (head.attempts >= timing.transportMaxRetryAttempts || frames > passBudgetOf(timing)) return
     if (retries.isHeldByRecovery(record, frames)) return
     try {

@@ -22,6 +22,8 @@ export interface ReliablePendingEntry {
   envelope: DeviceLinkEnvelope
   /** Reserved bytes: what its frames take on the wire. */
   bytes: number
+  /** How many frames they are. */
+  frames: number
   /** Writes of the current send round. */
   attempts: number
   /** Wall clock; 0 before the first write. */

@@ -1,5 +1,4 @@
 import { reliableRetryDelayMs, retransmitBaseMs } from 'tamber-shared/reliable-frames'
-import { TRANSPORT_SEGMENT_BYTES } from 'tamber-shared/reliable-transport'
 import { every } from '@/lib/clock'
 import type { ClientParts } from './client-parts'
 import {
@@ -85,7 +84,7 @@ export class RetryPasses {
         exhaustion.handle(peer, entry.seq)
         return
       }
-      const frames = Math.max(1, Math.ceil(entry.bytes / TRANSPORT_SEGMENT_BYTES))
+      const { frames } = entry
       if (!entry.sent && entry !== head && this.isHeldByRecovery(record, frames)) {
         entry.lastBlockedBy = 'recovery-ack'
         return

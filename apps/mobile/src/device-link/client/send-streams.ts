@@ -88,9 +88,10 @@ export class SendStreams {
   skipEntry(peer: string, record: PeerTransport, entry: ReliablePendingEntry): void {
     const { connection, direct, log, writer } = this.parts
     entry.envelope = { ...entry.envelope, payload: makeTransportSkipPayload() }
-    const { bytes } = writer.prepare(record, entry.envelope, entry.seq)
+    const { bytes, frames } = writer.prepare(record, entry.envelope, entry.seq)
     record.pendingBytes += bytes - entry.bytes
     entry.bytes = bytes
+    entry.frames = frames.length
     markUnsent(entry)
     if (!isSendReady(record) || connection.isStopped) return
     if (!connection.isOnline && !direct.hasOfflinePath(peer)) return
@@ -166,6 +167,7 @@ export class SendStreams {
       seq,
       envelope,
       bytes,
+      frames: prepared.frames.length,
       attempts: 0,
       lastSentAt: 0,
       firstSentAt: undefined,

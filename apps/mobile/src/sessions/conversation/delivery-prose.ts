@@ -1,4 +1,4 @@
-import { hasRichAnswer } from './rich-answers'
+import { hasRichAnswer } from '../rich-text/rich-answer-segments'
 
 /** Text of this length is written to be read, wherever it stands in a turn. */
 const MIN_PROSE_LENGTH = 400

@@ -145,3 +145,18 @@ test('a task is shown once: at its call, or at the end when the call is not load
   expect(shown(user(), call('a', 'collab:spawnAgent'))).toEqual(['message-0', 'task-a'])
   expect(shown(user())).toEqual(['message-0', 'task-update-a'])
 })
+
+test('a picture that a finished answer of the turn shows itself is not shown again below the tools', () => {
+  const url = 'https://a.b/c.png'
+  const node = JSON.stringify({ seq: 1, op: 'create', id: 'i', kind: 'image', parent: 'root', props: { src: url } })
+  const shown = (isStreaming?: true) => {
+    const messages = messagesOf(user(), call('a'), said(`\`\`\`zephyn-ui\n${node}\n\`\`\``))
+    Object.assign(messages[1] as object, { media: [{ kind: 'image', url }] })
+    Object.assign(messages[2] as object, { isStreaming })
+    return keys(buildLinearItems(messages))
+  }
+  expect([shown(), shown(true)]).toEqual([
+    ['message-0', 'tools-1', 'message-2'],
+    ['message-0', 'tools-1', 'media-1', 'message-2'],
+  ])
+})

@@ -21,6 +21,8 @@ interface MarkdownBodyProps {
   richStateKey?: string
   markdownImageCacheKey?: string
   publicMediaOnly?: boolean
+  renderPlainText?: MarkdownFacts['renderPlainText']
+  opensLinks?: boolean
   onOpenPayload?: MarkdownFacts['onOpenPayload']
   onOpenSessionLink?: MarkdownFacts['onOpenSessionLink']
 }
@@ -29,6 +31,7 @@ interface MarkdownBodyProps {
 export function MarkdownBody(props: MarkdownBodyProps) {
   const { text, layout, streaming = false, selectable = true, publicMediaOnly = false } = props
   const { renderRichAnswers, onOpenPayload, onOpenSessionLink, markdownImageCacheKey: imageCacheKey } = props
+  const { renderPlainText, opensLinks } = props
   const ownId = useId()
   const files = useContext(ChatFilePathContext)
   const segments = useMemo(() => (renderRichAnswers ? splitRichAnswer(text) : []), [renderRichAnswers, text])
@@ -36,7 +39,7 @@ export function MarkdownBody(props: MarkdownBodyProps) {
   const facts = useMemo<MarkdownFacts>(
     () => ({
       ...{ layout, streaming, selectable, publicMediaOnly, imageCacheKey, sessionLinkTitles },
-      ...{ onOpenPayload, onOpenSessionLink },
+      ...{ onOpenPayload, onOpenSessionLink, renderPlainText, opensLinks },
     }),
     [
       layout,
@@ -47,6 +50,8 @@ export function MarkdownBody(props: MarkdownBodyProps) {
       sessionLinkTitles,
       onOpenPayload,
       onOpenSessionLink,
+      renderPlainText,
+      opensLinks,
     ],
   )
   const place = [files?.deviceId ?? '', files?.sessionId ?? '', props.richStateKey ?? imageCacheKey ?? ownId]

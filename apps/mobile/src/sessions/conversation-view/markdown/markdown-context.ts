@@ -1,4 +1,4 @@
-import { createContext } from 'react'
+import { createContext, type ReactNode } from 'react'
 import type { MessageContentLayout } from '../../message-content-layout'
 import type { MessagePayload } from '../../presentation/message-payload'
 
@@ -11,6 +11,10 @@ export interface MarkdownFacts {
   publicMediaOnly: boolean
   imageCacheKey?: string
   sessionLinkTitles: Readonly<Record<string, string>> | null
+  /** Draws running text in another way, such as with mentions that can be pressed. */
+  renderPlainText?(text: string): ReactNode
+  /** False where links to the web are only words. */
+  opensLinks?: boolean
   onOpenPayload?(payload: MessagePayload): void
   onOpenSessionLink?(url: string): void
 }

@@ -1,4 +1,4 @@
-import { useContext } from 'react'
+import { Fragment, useContext } from 'react'
 import { withKeys } from '@/lib/with-keys'
 import { openUrl } from '@/platform/links'
 import type { Palette } from '@/theme/palettes'
@@ -26,9 +26,11 @@ const isWebUrl = (url: string) => /^(https?|mailto):/i.test(url)
 
 /** The words of a block with their emphasis, code and links. Stands inside a text. */
 export function MarkdownInlines({ inlines }: { inlines: readonly MobileMarkdownInline[] }) {
-  return withKeys(inlines, ({ type }) => type).map(({ key, item }) =>
-    item.type === 'text' && !item.marks?.length ? item.text : <MarkdownInline key={key} inline={item} />,
-  )
+  const renderPlainText = useContext(MarkdownContext)?.renderPlainText
+  return withKeys(inlines, ({ type }) => type).map(({ key, item }) => {
+    if (item.type !== 'text' || item.marks?.length) return <MarkdownInline key={key} inline={item} />
+    return renderPlainText ? <Fragment key={key}>{renderPlainText(item.text)}</Fragment> : item.text
+  })
 }
 
 function MarkdownInline({ inline }: { inline: MobileMarkdownInline }) {
@@ -61,10 +63,11 @@ type SpanStyle = Parameters<typeof Text>[0]['style']
 
 function MarkdownLink({ base, inline, linked }: { base: SpanStyle; inline: MobileMarkdownLink; linked: SpanStyle }) {
   const styles = useThemedStyles(createStyles)
-  const streaming = useContext(MarkdownContext)?.streaming
+  const { streaming, opensLinks = true } = useContext(MarkdownContext) ?? {}
   const { url, text, bare } = inline
   const session = parseSessionDeepLinkUrl(url)
   if (session) return <MarkdownSessionLinkSpan base={base} inline={inline} linked={linked} session={session} />
+  if (!opensLinks) return <Text style={base}>{text}</Text>
   if (isWebUrl(url)) {
     return (
       <Text

@@ -1,4 +1,4 @@
-import { memo, useContext } from 'react'
+import { lazy, memo, Suspense, useContext } from 'react'
 import { View } from 'react-native'
 import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
@@ -18,12 +18,14 @@ import type { MobileMarkdownBlock, MobileMarkdownImage, MobileMarkdownInline } f
 import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibility'
 import { MediaPreview } from '../media/media-preview'
 import { CodeBlock } from './code-block'
-import { Diagram } from './diagram'
 import { MarkdownContext } from './markdown-context'
 import { MarkdownInlines } from './markdown-inlines'
 import { MarkdownTable } from './markdown-table'
-import { MathFormulaWebView } from './math-formula'
 import { SelectionMenuText } from './selection-menu-text'
+
+/** They bring libraries of megabytes, which most conversations never need. */
+const Diagram = lazy(async () => ({ default: (await import('./diagram')).Diagram }))
+const MathFormula = lazy(async () => ({ default: (await import('./math-formula')).MathFormulaWebView }))
 
 interface MarkdownSingleBlockProps {
   block: MobileMarkdownBlock
@@ -46,9 +48,17 @@ export const MarkdownSingleBlock = memo(function MarkdownSingleBlock(props: Mark
         />
       )
     case 'mermaid':
-      return <Diagram source={block.text} />
+      return (
+        <Suspense fallback={<View style={{ height: 200 }} />}>
+          <Diagram source={block.text} />
+        </Suspense>
+      )
     case 'math':
-      return <MathFormulaWebView source={block.text} active={isNear} testID="message.math" />
+      return (
+        <Suspense fallback={<View style={{ height: 60 }} />}>
+          <MathFormula source={block.text} active={isNear} testID="message.math" />
+        </Suspense>
+      )
     case 'table':
       return <MarkdownTable block={block} layout={layout} />
     case 'blockquote':
