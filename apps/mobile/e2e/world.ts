@@ -1,54 +1,7 @@
-import { spawn } from 'node:child_process'
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { test as base } from '@playwright/test'
-import { createSandboxControl, type SandboxControl } from 'sandbox/control'
+import { startWorld, type World } from './start-world'
 
-const main = fileURLToPath(new URL('../../../packages/sandbox/src/main.ts', import.meta.url))
-
-export interface World {
-  origin: string
-  /** Makes the outside misbehave. */
-  control: SandboxControl
-}
-
-async function startWorld(): Promise<World & { end: () => Promise<void> }> {
-  const folder = await mkdtemp(join(tmpdir(), 'zephyn-world-'))
-  const files = ['--state', join(folder, 'state.db'), '--work', join(folder, 'work')]
-  const options = [
-    '--disable-warning=ExperimentalWarning',
-    main,
-    '--port',
-    '0',
-    '--web',
-    process.env.ZEPHYN_WEB ?? '',
-    ...files,
-  ]
-  const child = spawn('node', options, { env: { ...process.env, SANDBOX_AGENT_PACE: '0.3' } })
-  const ended = new Promise<void>((resolve) => child.on('close', () => resolve()))
-  const origin = await new Promise<string>((resolve, reject) => {
-    let output = ''
-    const read = (data: Buffer) => {
-      output += data
-      const ready = /^ready (\S+)$/m.exec(output)
-      if (ready?.[1]) resolve(ready[1])
-    }
-    child.stdout.on('data', read)
-    child.stderr.on('data', read)
-    child.on('close', () => reject(new Error(`The sandbox did not start: ${output}`)))
-  })
-  return {
-    origin,
-    control: createSandboxControl(origin),
-    async end() {
-      child.kill()
-      await ended
-      await rm(folder, { recursive: true, force: true })
-    },
-  }
-}
+export type { World }
 
 /** Every scenario has a sandbox of its own, with the tasks of a first day. */
 export const test = base.extend<{ world: World }>({

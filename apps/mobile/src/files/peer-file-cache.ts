@@ -35,8 +35,15 @@ function readEntry(value: unknown): Entry | null {
   return { key, version: record.version, mimeType, size }
 }
 
-/** Where files lie that a viewer uses for a moment. */
-export const newStagedPath = () => `${files.cacheDirectory}peer-staged/${randomUuid()}`
+const stagedFolder = `${files.cacheDirectory}peer-staged/`
+let leftovers: Promise<void> | null = null
+
+/** Where files lie that a viewer uses for a moment. Those of an app that was killed go first: nobody knows them now. */
+export async function newStagedPath(): Promise<string> {
+  leftovers ??= files.remove(stagedFolder).catch(() => undefined)
+  await leftovers
+  return stagedFolder + randomUuid()
+}
 
 /** Stages the file under the path, or removes it when there is no room. */
 export async function stageFile(path: string, result: RemoteMediaResult): Promise<RemoteMediaResult | null> {
@@ -124,7 +131,7 @@ export class PeerFileCache {
     if (!response.ok || !isCurrent()) return null
     const bytes = new Uint8Array(await response.arrayBuffer())
     if (bytes.length !== result.size || !isCurrent()) return null
-    const path = newStagedPath()
+    const path = await newStagedPath()
     await files.writeBytes(path, bytes)
     const { mimeType, size, version, ossKey } = result
     const staged = await stageFile(path, { mimeType, size, version, ossKey })
@@ -144,7 +151,7 @@ export class PeerFileCache {
         return null
       }
       // A copy of its own: the user of one read may release it while another still shows it.
-      const path = newStagedPath()
+      const path = await newStagedPath()
       await files.copy(this.folder + entry.key, path)
       entries.delete(entry.key)
       entries.set(entry.key, entry)

@@ -1,9 +1,18 @@
 import { DIRECT_LINK_IDLE_MS, DirectCapacityError, DirectCapacityPool } from './capacity-pool.ts'
-import { DIRECT_LINK_MAX_SDP, type DirectSignal, parseDirectSignal } from './signal.ts'
+import {
+  createDirectPeer,
+  type DirectAttempt,
+  type DirectOffer,
+  type DirectPeer,
+  negotiationRole,
+  reasonOfClose,
+  reasonOfError,
+  retryDelayMs,
+} from './negotiation-state.ts'
+import { DIRECT_LINK_MAX_SDP, parseDirectSignal } from './signal.ts'
 import type {
   DirectLinkNegotiatorDeps,
   DirectPath,
-  DirectPathHandle,
   DirectPeerKind,
   DirectRuntimeConnection,
   DirectRuntimeEvents,
@@ -15,40 +24,6 @@ const MAX_PEERS = 256
 const REPORT_INTERVAL_MS = 60_000
 const IDLE_CHECK_MS = 60_000
 const SUCCESS_MS = 60_000
-const RETRY_BASE_MS = 5_000
-const RETRY_MAX_MS = 60_000
-const CLIENT_REASONS = ['send-failed', 'ack-timeout', 'buffer-timeout']
-const FAILURE_REASONS: Record<string, string> = {
-  DIRECT_RUNTIME_TIMEOUT: 'runtime-timeout',
-  DIRECT_RUNTIME_UNAVAILABLE: 'runtime-unavailable',
-  DIRECT_RUNTIME_CLOSED: 'runtime-unavailable',
-}
-
-type Timer = ReturnType<Timers['setTimeout']>
-type Offer = DirectSignal & { action: 'offer' }
-
-interface Attempt {
-  id: string
-  localStream: string
-  remoteStream: string
-  session: DirectRuntimeConnection
-  opened: boolean
-  /** Frees the slot, when the runtime keeps no count of its own. */
-  release: (() => void) | null
-  timer: Timer | null
-  idleTimer: Timer | null
-  handle: DirectPathHandle | null
-}
-interface Peer {
-  address: string
-  failures: number
-  touched: number
-  attempt: Attempt | null
-  retry: Timer | null
-  waiting: { cancel: () => void; timer: Timer | null; offer: Offer | null } | null
-  offerExpiresAt: number
-  reportedAt: Map<string, number>
-}
 
 /**
  * Gets direct paths to stand, one attempt at a time for each peer. The relay carries everything until then and again
@@ -58,7 +33,7 @@ export class DirectLinkNegotiator {
   private readonly deps: DirectLinkNegotiatorDeps
   private readonly timers: Timers
   private readonly random: () => number
-  private readonly peers = new Map<string, Peer>()
+  private readonly peers = new Map<string, DirectPeer>()
   private readonly ownPool = new DirectCapacityPool()
 
   constructor(deps: DirectLinkNegotiatorDeps, timers: Timers, random: () => number = Math.random) {
@@ -97,7 +72,7 @@ export class DirectLinkNegotiator {
       const peer = this.track(address)
       if (!peer || peer.attempt || peer.waiting) return
       peer.offerExpiresAt = this.timers.now() + DIRECT_LINK_TIMEOUT_MS
-      this.start(peer, signal as Offer)
+      this.start(peer, signal as DirectOffer)
       return
     }
     const peer = this.peers.get(address)
@@ -129,27 +104,15 @@ export class DirectLinkNegotiator {
     return this.deps.canSignal?.(address) !== false
   }
 
-  /** Of two devices the one with the lower id offers, so that they never offer at once. */
   private role(address: string): 'offers' | 'answers' | null {
-    const own = this.deps.identity()
-    const other = this.deps.peerDeviceId ? this.deps.peerDeviceId(address) : address
-    if (!own || !other || own === other) return null
-    return own < other ? 'offers' : 'answers'
+    const { identity, peerDeviceId } = this.deps
+    return negotiationRole(identity(), peerDeviceId ? peerDeviceId(address) : address)
   }
 
-  private track(address: string): Peer | null {
+  private track(address: string): DirectPeer | null {
     const known = this.peers.get(address)
     if (known) return known
-    const peer: Peer = {
-      address,
-      failures: 0,
-      touched: this.timers.now(),
-      attempt: null,
-      retry: null,
-      waiting: null,
-      offerExpiresAt: 0,
-      reportedAt: new Map(),
-    }
+    const peer = createDirectPeer(address, this.timers.now())
     if (!this.makeRoom()) {
       this.report(peer, 'queue-full')
       return null
@@ -168,17 +131,17 @@ export class DirectLinkNegotiator {
     return false
   }
 
-  private isKnown(peer: Peer): boolean {
+  private isKnown(peer: DirectPeer): boolean {
     return this.peers.get(peer.address) === peer
   }
-  private isQuiet({ touched }: Peer): boolean {
+  private isQuiet({ touched }: DirectPeer): boolean {
     return this.timers.now() - touched >= DIRECT_LINK_IDLE_MS
   }
-  private isIdle(peer: Peer): boolean {
+  private isIdle(peer: DirectPeer): boolean {
     return this.isQuiet(peer) && this.deps.isBusy?.(peer.address) !== true
   }
   /** A new link of the peer leaves older attempts without effect. */
-  private isCurrent(peer: Peer, attempt: Attempt): boolean {
+  private isCurrent(peer: DirectPeer, attempt: DirectAttempt): boolean {
     const streams = this.deps.streams(peer.address)
     return (
       this.isKnown(peer) &&
@@ -188,7 +151,7 @@ export class DirectLinkNegotiator {
     )
   }
 
-  private start(peer: Peer, offer: Offer | null = null): void {
+  private start(peer: DirectPeer, offer: DirectOffer | null = null): void {
     const { address } = peer
     const isAllowed = this.isKnown(peer) && this.deps.streams(address) !== null && this.maySignal(address)
     const isTooLate = offer !== null && this.timers.now() >= peer.offerExpiresAt
@@ -210,14 +173,14 @@ export class DirectLinkNegotiator {
       .catch((error) => this.handleFailedStep(peer, attempt, offer, error))
   }
 
-  private createAttempt(peer: Peer, offer: Offer | null): Attempt | null {
+  private createAttempt(peer: DirectPeer, offer: DirectOffer | null): DirectAttempt | null {
     const { address } = peer
     const { runtime } = this.deps
     const streams = this.deps.streams(address)
     if (!streams) return null
     const id = offer?.id ?? this.deps.id()
     const kind = this.kind(address)
-    const attempt: Omit<Attempt, 'session'> & { session?: DirectRuntimeConnection } = {
+    const attempt: Omit<DirectAttempt, 'session'> & { session?: DirectRuntimeConnection } = {
       id,
       localStream: streams.local,
       remoteStream: streams.remote,
@@ -229,7 +192,7 @@ export class DirectLinkNegotiator {
     }
     try {
       if (!runtime.capacity) attempt.release = this.ownPool.acquire(id, kind)
-      attempt.session = runtime.create(id, this.eventsOf(peer, attempt as Attempt), { kind })
+      attempt.session = runtime.create(id, this.eventsOf(peer, attempt as DirectAttempt), { kind })
     } catch (error) {
       attempt.release?.()
       if (error instanceof DirectCapacityError) this.waitForSlot(peer, offer)
@@ -239,7 +202,7 @@ export class DirectLinkNegotiator {
       }
       return null
     }
-    const created = attempt as Attempt
+    const created = attempt as DirectAttempt
     peer.attempt = created
     const timeoutMs = offer ? Math.max(1, peer.offerExpiresAt - this.timers.now()) : DIRECT_LINK_TIMEOUT_MS
     created.timer = this.timers.setTimeout(() => {
@@ -248,7 +211,7 @@ export class DirectLinkNegotiator {
     return created
   }
 
-  private eventsOf(peer: Peer, attempt: Attempt): DirectRuntimeEvents {
+  private eventsOf(peer: DirectPeer, attempt: DirectAttempt): DirectRuntimeEvents {
     const whileCurrent =
       <Args extends unknown[]>(handle: (...args: Args) => void) =>
       (...args: Args) => {
@@ -267,7 +230,7 @@ export class DirectLinkNegotiator {
     }
   }
 
-  private open(peer: Peer, attempt: Attempt): void {
+  private open(peer: DirectPeer, attempt: DirectAttempt): void {
     const { session } = attempt
     this.timers.clearTimeout(attempt.timer)
     attempt.opened = true
@@ -283,14 +246,14 @@ export class DirectLinkNegotiator {
       get bufferedAmount() {
         return session.bufferedAmount
       },
-      close: (reason) => this.fail(peer, attempt, CLIENT_REASONS.includes(reason) ? reason : 'channel-closed'),
+      close: (reason) => this.fail(peer, attempt, reasonOfClose(reason)),
     }
     attempt.handle = this.deps.attach(peer.address, path)
     if (peer.attempt === attempt) this.watchIdleness(peer, attempt)
   }
 
   /** A quiet path costs nothing until somebody else needs its slot. */
-  private watchIdleness(peer: Peer, attempt: Attempt): void {
+  private watchIdleness(peer: DirectPeer, attempt: DirectAttempt): void {
     attempt.idleTimer = this.timers.setTimeout(() => {
       if (!this.isCurrent(peer, attempt)) return
       const isWanted = this.capacity.needsSlotFrom(this.kind(peer.address))
@@ -304,18 +267,17 @@ export class DirectLinkNegotiator {
     }, IDLE_CHECK_MS)
   }
 
-  private handleFailedStep(peer: Peer, attempt: Attempt, offer: Offer | null, error: unknown): void {
+  private handleFailedStep(peer: DirectPeer, attempt: DirectAttempt, offer: DirectOffer | null, error: unknown): void {
     if (error instanceof DirectCapacityError && this.isCurrent(peer, attempt)) {
       peer.attempt = null
       this.end(attempt)
       this.waitForSlot(peer, offer)
       return
     }
-    const message = error instanceof Error ? error.message : ''
-    this.fail(peer, attempt, FAILURE_REASONS[message] ?? 'runtime-failed')
+    this.fail(peer, attempt, reasonOfError(error))
   }
 
-  private fail(peer: Peer, attempt: Attempt, reason: string, tellPeer = true): void {
+  private fail(peer: DirectPeer, attempt: DirectAttempt, reason: string, tellPeer = true): void {
     if (!this.isKnown(peer) || peer.attempt !== attempt) return
     peer.attempt = null
     this.report(peer, reason)
@@ -325,7 +287,7 @@ export class DirectLinkNegotiator {
   }
 
   /** The attempt is no longer anybody's: what closing it sets off finds nothing to fail. */
-  private end(attempt: Attempt): void {
+  private end(attempt: DirectAttempt): void {
     this.timers.clearTimeout(attempt.timer)
     this.timers.clearTimeout(attempt.idleTimer)
     attempt.release?.()
@@ -333,7 +295,10 @@ export class DirectLinkNegotiator {
     attempt.session.close()
   }
 
-  private sendClose({ address }: Peer, { id, localStream: stream, remoteStream: targetStream }: Attempt): void {
+  private sendClose(
+    { address }: DirectPeer,
+    { id, localStream: stream, remoteStream: targetStream }: DirectAttempt,
+  ): void {
     try {
       this.deps.signal(address, { action: 'close', id, stream, targetStream })
     } catch {
@@ -341,28 +306,26 @@ export class DirectLinkNegotiator {
     }
   }
 
-  private retry(peer: Peer): void {
+  private retry(peer: DirectPeer): void {
     if (!this.isKnown(peer) || peer.retry) return
     const { address } = peer
     if (this.isIdle(peer) || !this.deps.streams(address) || this.role(address) !== 'offers') {
       this.forget(address)
       return
     }
-    const delay = Math.min(RETRY_MAX_MS, RETRY_BASE_MS * 2 ** Math.min(peer.failures, 4))
-    peer.failures++
     peer.retry = this.timers.setTimeout(
       () => {
         peer.retry = null
         if (this.isKnown(peer)) this.start(peer)
       },
-      Math.floor(delay * (0.8 + 0.2 * this.random())),
+      retryDelayMs(peer.failures++, this.random()),
     )
   }
 
-  private waitForSlot(peer: Peer, offer: Offer | null): void {
+  private waitForSlot(peer: DirectPeer, offer: DirectOffer | null): void {
     if (!this.isKnown(peer) || peer.waiting) return
     const { address } = peer
-    const waiting: NonNullable<Peer['waiting']> = { cancel: () => {}, timer: null, offer }
+    const waiting: NonNullable<DirectPeer['waiting']> = { cancel: () => {}, timer: null, offer }
     try {
       waiting.cancel = this.capacity.wait(this.kind(address), () => {
         if (!this.isKnown(peer) || peer.waiting !== waiting) return
@@ -382,11 +345,11 @@ export class DirectLinkNegotiator {
     this.report(peer, 'capacity-full')
   }
 
-  private msUntilQuiet({ touched }: Peer): number {
+  private msUntilQuiet({ touched }: DirectPeer): number {
     return touched + DIRECT_LINK_IDLE_MS - this.timers.now()
   }
 
-  private limitWait(peer: Peer, ms: number): void {
+  private limitWait(peer: DirectPeer, ms: number): void {
     const { waiting } = peer
     if (!waiting) return
     waiting.timer = this.timers.setTimeout(
@@ -400,14 +363,14 @@ export class DirectLinkNegotiator {
     )
   }
 
-  private endWait(peer: Peer): void {
+  private endWait(peer: DirectPeer): void {
     const { waiting } = peer
     peer.waiting = null
     this.timers.clearTimeout(waiting?.timer)
     waiting?.cancel()
   }
 
-  private report(peer: Peer, reason: string): void {
+  private report(peer: DirectPeer, reason: string): void {
     const now = this.timers.now()
     const last = peer.reportedAt.get(reason)
     if (last !== undefined && now - last < REPORT_INTERVAL_MS) return

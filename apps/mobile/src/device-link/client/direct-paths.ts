@@ -238,7 +238,7 @@ export class DirectPaths {
 
   private unsend(record: PeerTransport, isAffected: (entry: ReliablePendingEntry) => boolean): number {
     const affected = [...record.pending.values()].filter(isAffected)
-    for (const entry of affected) markUnsent(entry)
+    for (const entry of affected) markUnsent(record, entry)
     return affected.length
   }
 

@@ -87,6 +87,8 @@ export interface PeerTransport {
   /** In ascending order of sequence numbers. */
   readonly pending: Map<number, ReliablePendingEntry>
   pendingBytes: number
+  /** Some entry may never have been written. When false, a search for one is spared. */
+  mayHaveUnsent: boolean
   retryTimer: (() => void) | null
   readonly receive: Map<string, ReceiveStream>
   highestAckSeq: number
@@ -131,6 +133,7 @@ export function createPeerTransport(connectionEpoch: number): PeerTransport {
     unlinkedLegacyResponseIds: new Set(),
     pending: new Map(),
     pendingBytes: 0,
+    mayHaveUnsent: false,
     retryTimer: null,
     receive: new Map(),
     highestAckSeq: 0,
@@ -175,7 +178,8 @@ export function startSendRound(entry: ReliablePendingEntry): void {
 }
 
 /** As `startSendRound`, for an entry that changes its path and is as good as never written. */
-export function markUnsent(entry: ReliablePendingEntry): void {
+export function markUnsent(record: PeerTransport, entry: ReliablePendingEntry): void {
+  record.mayHaveUnsent = true
   startSendRound(entry)
   entry.sent = false
   entry.path = undefined

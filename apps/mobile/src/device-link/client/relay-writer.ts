@@ -13,9 +13,13 @@ export interface WireText {
   bytes: number
 }
 
+const MAX_PLAIN_PEERS = 1_024
+
 /** The only place that writes to the relay socket. */
 export class RelayWriter {
   private readonly parts: ClientParts
+  /** Destinations known to need no routing scope: every frame to them stays as it is. */
+  private readonly plainPeers = new Set<string>()
 
   constructor(parts: ClientParts) {
     this.parts = parts
@@ -48,7 +52,12 @@ export class RelayWriter {
 
   /** The frame as the relay gets it, without a signature. */
   toWire(envelope: DeviceLinkEnvelope): DeviceLinkEnvelope {
-    return encodeScopedEnvelope(envelope, this.scopeSupport)
+    const { dst } = envelope
+    const hasScope = envelope.sharedTask !== undefined || envelope.providerShare !== undefined
+    if (dst !== undefined && !hasScope && this.plainPeers.has(dst)) return envelope
+    const wire = encodeScopedEnvelope(envelope, this.scopeSupport)
+    if (dst !== undefined && wire === envelope && this.plainPeers.size < MAX_PLAIN_PEERS) this.plainPeers.add(dst)
+    return wire
   }
 
   /** False when the frame waits for, or needs, a handshake with its receiver first. */

@@ -59,39 +59,51 @@ export class RetryPasses {
   }
 
   run(peer: string, options: RetryPassOptions = {}): void {
-    const { connection, direct, exhaustion, log, peers, timing, writer } = this.parts
+    const { connection, direct, peers } = this.parts
     const record = peers.find(peer)
     if (!isSendReady(record) || connection.isStopped) return
     if (!connection.isOnline && !direct.hasOfflinePath(peer)) return
     const head = oldestPending(record)
-    if (!head) return
+    if (!head || (options.onlyUnsent && !record.mayHaveUnsent)) return
+    const budget = passBudgetOf(t    // While it is off, whatever the pass itself marks as unsent turns it on again.
+    record.mayHaveUnsent = false
+    if (!this.walk(peer, record, head, options)) record.mayHaveUnsent = true
+  }
+
+  /** Whether the walk reached the end of the queue and left nothing unsent behind. */
+  private walk(peer: string, record: PeerTransport, head: ReliablePendingEntry, options: RetryPassOptions): boolean {
+    const { direct, exhaustion, log, timing, writer } = this.parts
     const budget = passBudgetOf(timing)
     const maxAttempts = timing.transportMaxRetryAttempts
     let written = 0
+    let isAnyUnsent = false
     for (const entry of record.pending.values()) {
       if (options.onlyUnsent && entry.sent) continue
-      if (this.isOverdue(entry)) continue
+      if (this.isOverdue(entry)) {
+        if (!entry.sent) isAnyUnsent = true
+        continue
+      }
       if (!options.ignoreInterval && entry.sent) {
         const isHeadAlone = head.bytes > SMALL_ENTRY_BYTES && entry !== head
         if (isHeadAlone && entry.attempts >= Math.min(2, maxAttempts)) continue
         if (!this.isDue(record, entry)) continue
         if (entry.path === 'direct') {
           direct.detach(peer, 'ack-timeout')
-          return
+          return false
         }
       }
       if (entry.attempts >= maxAttempts) {
         exhaustion.handle(peer, entry.seq)
-        return
+        return false
       }
       const { frames } = entry
       if (!entry.sent && entry !== head && this.isHeldByRecovery(record, frames)) {
         entry.lastBlockedBy = 'recovery-ack'
-        return
+        return false
       }
       if (written > 0 && written + frames > budget) {
         entry.lastBlockedBy = 'pass-budget'
-        return
+        return false
       }
       const { sent: wasSent, attempts, lastSentAt } = entry
       let now = 0
@@ -99,20 +111,21 @@ export class RetryPasses {
         now = writer.write(peer, record, entry)
       } catch (error) {
         log.debug(`reliable transport retry failed for ${peer.slice(0, 8)}`, error)
-        return
+        return false
       }
-      if (now === 0) return
+      if (now === 0) return false
       if (entry === head && wasSent && entry.bytes > SMALL_ENTRY_BYTES)
         log.debug(
           `reliable head retry dst=${peer.slice(0, 8)} seq=${entry.seq} request=${entry.envelope.id?.slice(0, 8) ?? 'none'} bytes=${entry.bytes} attempts=${attempts} sinceSendMs=${this.parts.clock.now() - lastSentAt} frames=${now} pending=${record.pending.size} ack=${record.highestAckSeq}`,
         )
       written += now
       if (!wasSent || options.ignoreInterval) this.countRecovery(record, now)
-      if (written >= budget) return
+      if (written >= budget) return false
     }
+    return !isAnyUnsent
   }
 
-  /** A link stands (again): what still waits goes out from the oldest on. */
+ still waits goes out from the oldest on. */
   replay(peer: string, isNewRound: boolean): void {
     const { connection, diagnostics, peers, sends } = this.parts
     const record = peers.find(peer)

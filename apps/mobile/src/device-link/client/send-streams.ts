@@ -92,7 +92,7 @@ export class SendStreams {
     record.pendingBytes += bytes - entry.bytes
     entry.bytes = bytes
     entry.frames = frames.length
-    markUnsent(entry)
+    markUnsent(record, entry)
     if (!isSendReady(record) || connection.isStopped) return
     if (!connection.isOnline && !direct.hasOfflinePath(peer)) return
     try {
@@ -193,6 +193,7 @@ export class SendStreams {
         transport: this.parts.diagnostics.transport(peer),
       })
     if (gate === undefined) this.firstWrite(peer, record, entry, prepared)
+    if (!entry.sent) record.mayHaveUnsent = true
     if (!isSendReady(record)) return
     const isBaseMoved = transportBaseSeq(record) !== baseBefore && baseBefore < seq
     if (isBaseMoved || record.pending.get(seq - 1)?.sent === false) retries.run(peer, { onlyUnsent: true })

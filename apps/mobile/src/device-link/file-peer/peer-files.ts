@@ -31,9 +31,9 @@ import { type ComputerConnection, type ComputerConnectionsOptions, CurrentConnec
 import { PageCommands } from './page-commands'
 import type { PeerFileWriteReply } from './page-messages'
 import { canSendPeerAttachment, uploadPeerAttachment } from './peer-attachment-upload'
+import { receiveFile } from './receive-file'
 import { ReceivedFiles } from './received-files'
 import { createPeerTransferCooldown } from './transfer-guards'
-import { watchTransfer } from './transfer-watch'
 
 const LANE = 'connection'
 const MEDIA_FETCH_CHANNEL = 'device-link:media:fetch'
@@ -202,47 +202,45 @@ export class PeerFiles {
     const connection = await this.connect(operation)
     if (!connection) return null
     const { id, remote } = connection
-    const path = newStagedPath()
     const cancel = () => {
       page.rejectReceive(id, 'FILE_PEER_CANCELLED')
       void this.connection.close()
     }
     signal?.addEventListener('abort', cancel, { once: true })
-    let stopWatching = () => {}
-    let file: FilePeerFile | null = null
     try {
       const request = { action: 'open', connection: remote, url, ...(range && { range }) }
-      file = parseFilePeerFile(await this.options.invoke(device, FILE_PEER_CHANNEL, [request]))
+      const file = parseFilePeerFile(await this.options.invoke(device, FILE_PEER_CHANNEL, [request]))
       check()
-      const { ticket, size, mimeType, version } = file
+      const { size, mimeType, version } = file
       if (!canStagePeerMedia(size, await files.freeBytes())) return null
-      this.received.open(id, await files.openWriter(path), size, onProgress)
+      const path = await newStagedPath()
       const { received, clock } = this
-      stopWatching = watchTransfer({ page, connection, received, size, trace, clock })
-      await page.send('receive', [id, ticket, size])
-      const written = this.received.written(id)
-      await this.received.close(id)
-      check()
-      // The file became shorter on the way: half of it must not pass for the whole.
-      if (written !== size) throw new CodedError('FILE_PEER_CHANGED')
+      await receiveFile({ page, connection, received, file, path, trace, onProgress, clock }).catch((error) =>
+        this.failTransfer(operation, url, range ? null : file, error),
+      )
       this.cooldown.success(device)
-      const result = { size, mimeType, ...(version && { version }), ossKey: '' }
-      return await stageFile(path, result)
-    } catch (error) {
-      await this.received.close(id).catch(() => undefined)
-      await files.remove(path).catch(() => undefined)
-      check()
-      if (errorCode(error) === 'FILE_PEER_CHANGED') throw error
-      await this.connection.close()
-      if (file && !range && (await this.hasChanged(device, url, file))) throw new CodedError('FILE_PEER_CHANGED')
-      check()
-      this.cooldown.fail(device)
-      throw error
+      return await stageFile(path, { size, mimeType, ...(version && { version }), ossKey: '' })
     } finally {
-      stopWatching()
       signal?.removeEventListener('abort', cancel)
       if (!this.isBusy) this.connection.scheduleIdle()
     }
+  }
+
+  /** Finds out what the failure means: a file that changed is no fault of the way to it. */
+  private async failTransfer(
+    { device, check }: Operation,
+    url: string,
+    file: FilePeerFile | null,
+    error: unknown,
+  ): Promise<never> {
+    check()
+    if (errorCode(error) === 'FILE_PEER_CHANGED') throw error
+    await this.connection.close()
+    const hasChanged = file !== null && (await this.hasChanged(device, url, file))
+    check()
+    if (hasChanged) throw new CodedError('FILE_PEER_CHANGED')
+    this.cooldown.fail(device)
+    throw error
   }
 
   /** A computer whose file ended early takes the credit for its rest as a fault, and hangs up before it can say so. */

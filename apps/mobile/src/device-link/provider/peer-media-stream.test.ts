@@ -32,7 +32,7 @@ function serve() {
     if (!range) return null
     const { start, end } = range
     state.ranges.push([start, end])
-    const path = newStagedPath()
+    const path = await newStagedPath()
     await files.writeBytes(path, new Uint8Array(end - start + 1).fill(Math.floor(start / MB)))
     return stageFile(path, { size: end - start + 1, mimeType: 'video/mp4', version: state.version })
   })

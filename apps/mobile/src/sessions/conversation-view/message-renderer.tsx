@@ -12,7 +12,7 @@ import { findLastUserInputClientId, findMobileRenderItemKeyByClientId } from './
 import { MessageScrollToBottomButton } from './list/list-action-button'
 import { MessageList, type MessageListFacts } from './list/message-list'
 import { drawnRows } from './list/row-window'
-import { MessageListVisibilityContext } from './list/use-message-visibility'
+import { MessageListRevealContext, MessageListVisibilityContext } from './list/use-message-visibility'
 import { ProcessDisclosureContext } from './process/process-context'
 import { ItemView, RenderListItemView } from './render-list-item-view'
 import { type MessageRowActions, RowView } from './row-actions'
@@ -79,40 +79,42 @@ function Conversation(props: MessageRendererProps) {
     <RowView value={ItemView}>
       <RichContentContext value={list.richContent}>
         <MessageListVisibilityContext value={list.visibility}>
-          <ProcessDisclosureContext value={list.disclosure.inspect}>
-            <View style={{ flex: 1, minHeight: 0, opacity: revealed || items.length === 0 ? 1 : 0 }}>
-              <ScrollArea
-                ref={(view) => list.attach(view)}
-                accessibilityLabel={t('session.conversation')}
-                onHand={(hand) => list.handMoved(hand)}
-                onResize={(metrics) => list.resized(metrics)}
-                onScroll={(metrics) => list.scrolled(metrics)}
-                testID="session.messages"
-              >
-                <View style={{ height: above, flexShrink: 0 }} />
-                {rows.map((item) => (
-                  <MeasuredRow
-                    key={list.drawnKey(item.key)}
-                    onHeight={(height) => list.heightChanged(item.key, height)}
-                  >
-                    <View style={{ paddingHorizontal: spacing.lg }}>
-                      <RenderListItemView item={item} actions={rowActions} focused={item.key === focusKey} />
-                    </View>
-                  </MeasuredRow>
-                ))}
-                <View style={{ height: below + footerHeight, flexShrink: 0 }} />
-              </ScrollArea>
-              {jump.visible && revealed && overflows ? (
-                <MessageScrollToBottomButton
-                  hasNewMessages={jump.hasNew}
-                  onPress={() => list.toEnd()}
-                  style={{ position: 'absolute', right: spacing.lg, bottom: spacing.md }}
-                  testID="message.jumpToBottom"
-                  dotTestID="message.newMessagesDot"
-                />
-              ) : null}
-            </View>
-          </ProcessDisclosureContext>
+          <MessageListRevealContext value={list.revealArea}>
+            <ProcessDisclosureContext value={list.disclosure.inspect}>
+              <View style={{ flex: 1, minHeight: 0, opacity: revealed || items.length === 0 ? 1 : 0 }}>
+                <ScrollArea
+                  ref={(view) => list.attach(view)}
+                  accessibilityLabel={t('session.conversation')}
+                  onHand={(hand) => list.handMoved(hand)}
+                  onResize={(metrics) => list.resized(metrics)}
+                  onScroll={(metrics) => list.scrolled(metrics)}
+                  testID="session.messages"
+                >
+                  <View style={{ height: above, flexShrink: 0 }} />
+                  {rows.map((item) => (
+                    <MeasuredRow
+                      key={list.drawnKey(item.key)}
+                      onHeight={(height) => list.heightChanged(item.key, height)}
+                    >
+                      <View style={{ paddingHorizontal: spacing.lg }}>
+                        <RenderListItemView item={item} actions={rowActions} focused={item.key === focusKey} />
+                      </View>
+                    </MeasuredRow>
+                  ))}
+                  <View style={{ height: below + footerHeight, flexShrink: 0 }} />
+                </ScrollArea>
+                {jump.visible && revealed && overflows ? (
+                  <MessageScrollToBottomButton
+                    hasNewMessages={jump.hasNew}
+                    onPress={() => list.toEnd()}
+                    style={{ position: 'absolute', right: spacing.lg, bottom: spacing.md }}
+                    testID="message.jumpToBottom"
+                    dotTestID="message.newMessagesDot"
+                  />
+                ) : null}
+              </View>
+            </ProcessDisclosureContext>
+          </MessageListRevealContext>
         </MessageListVisibilityContext>
       </RichContentContext>
     </RowView>

@@ -42,7 +42,7 @@ export function SessionMessages({ deviceId, sessionId, pending, pendingActions }
     [messages, isRunning, sessionId],
   )
   const items = useMemo(() => appendPendingSendItems(said, pending), [said, pending])
-  const { paths, readText, onLoadToolInput, onResolveRemoteMedia } = useConversationFiles(
+  const { paths, readText, share, onLoadToolInput, onResolveRemoteMedia } = useConversationFiles(
     { deviceId, sessionId, workdir: typeof workingDir === 'string' ? workingDir : '' },
     setPayload,
   )
@@ -81,7 +81,12 @@ export function SessionMessages({ deviceId, sessionId, pending, pendingActions }
           mayPosition={useMessageHistoryPositioning()}
         />
       </ChatFilePathContext>
-      <MessagePayloadModal payload={payload} onClose={() => setPayload(null)} onReadTextFilePreview={readFile} />
+      <MessagePayloadModal
+        payload={payload}
+        onClose={() => setPayload(null)}
+        onReadTextFilePreview={readFile}
+        onShareFile={share}
+      />
     </View>
   )
 }

@@ -80,9 +80,9 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionProps)
   const { isRunning } = useSessionRunStatus(sessionId)
   const [interaction] = useSessionPendingInteractions(sessionId)
   const openTaskList = useOpenTaskList()
-  const ready = messages.length > 0 || sync === 'ready'
 
   const sends = useSessionSends({ deviceId, deviceName, sessionId, session, transport })
+  const ready = messages.length > 0 || sends.items.length > 0 || sync === 'ready'
   const place = [projectOf(session?.workingDir), session?.deviceLinkDeviceName ?? deviceName]
     .filter(Boolean)
     .join(' · ')

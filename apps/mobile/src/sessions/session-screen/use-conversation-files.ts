@@ -1,11 +1,17 @@
-import { useMemo } from 'react'
+import { useCallback, useMemo } from 'react'
+import { decodeBase64 } from 'tamber-shared/base64'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import { shareFileCopy } from '@/files/share-copy'
 import type { MessageRowActions } from '../conversation-view/row-actions'
 import { buildFilePayload, buildTextPayload, type MessagePayload } from '../presentation/message-payload'
 import { fetchMobileToolInputDetail } from '../presentation/tool-input-projection'
 import type { ChatFilePaths } from '../rich-text/chat-file-path-context'
 import { pathDisplayName } from '../rich-text/chat-path-links'
 import { toWorkdirRel } from '../rich-text/workdir-paths'
+
+/** The path that an address of a file names, or the path itself. */
+const pathOf = (source: string): string =>
+  /^zqt-file:/.test(source) ? (new URL(source).searchParams.get('path') ?? '') : source
 
 /** What a conversation can show of the computer that it runs on: its files, pictures and long inputs. */
 export function useConversationFiles(
@@ -41,8 +47,7 @@ export function useConversationFiles(
           transport.aroundMessagesByClientId(sessionId, messageId, range),
         ),
       async onResolveRemoteMedia({ url }, { signal } = {}) {
-        const path = /^zqt-file:/.test(url) ? new URL(url).searchParams.get('path') : null
-        const relPath = path && toWorkdirRel(workdir, path)
+        const relPath = /^zqt-file:/.test(url) ? toWorkdirRel(workdir, pathOf(url)) : null
         if (!relPath) throw new Error('The computer does not hand out this file')
         const { inlineBase64, mimeType } = await transport.fileBrowser.readBytes(workdir, relPath, signal)
         if (!inlineBase64) throw new Error('The file did not come with the answer')
@@ -51,5 +56,16 @@ export function useConversationFiles(
     }),
     [sessionId, workdir, transport],
   ) satisfies Pick<MessageRowActions, 'onLoadToolInput' | 'onResolveRemoteMedia'>
-  return { paths, ...reads, readText: transport.fs.readTextFilePreview }
+  const share = useCallback(
+    async (source: string, title: string) => {
+      const path = pathOf(source)
+      const relPath = toWorkdirRel(workdir, path)
+      if (!relPath) throw new Error('The computer does not hand out this file')
+      const { inlineBase64, mimeType } = await transport.fileBrowser.readBytes(workdir, relPath)
+      if (!inlineBase64) throw new Error('The file did not come with the answer')
+      await shareFileCopy(title, decodeBase64(inlineBase64) ?? new Uint8Array(), mimeType)
+    },
+    [workdir, transport],
+  )
+  return { paths, ...reads, share, readText: transport.fs.readTextFilePreview }
 }

@@ -273,6 +273,16 @@ export class MessageList {
     this.requestCorrection()
   }
 
+  /** Scrolls so that an area of the window can be seen, such as the line that is being written in a message. */
+  readonly revealArea = async ({ top, bottom }: { top: number; bottom: number }): Promise<void> => {
+    const frame = await this.view?.measure()
+    if (!frame) return
+    const hiddenBelow = bottom - frame.bottom
+    const hiddenAbove = frame.top - top
+    if (hiddenBelow > 0) this.scrollTo(this.metrics.offsetY + hiddenBelow)
+    else if (hiddenAbove > 0) this.scrollTo(Math.max(0, this.metrics.offsetY - hiddenAbove))
+  }
+
   private layoutOf(places: RowPlaces<MessageRenderItem>) {
     const { offsetY, viewportHeight, contentHeight } = this.metrics
     const layout: MessageListLayoutState & { data: readonly MessageRenderItem[] } = {

@@ -1,6 +1,8 @@
+import { useState } from 'react'
 import { ScrollView, View } from 'react-native'
 import { textPreviewStatusText } from '@/files/preview-kinds'
 import { useTranslation } from '@/i18n/use-translation'
+import { showAlert } from '@/platform/alerts'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { monoFont, textStyles } from '@/theme/tokens'
@@ -15,10 +17,11 @@ interface FilePayloadBodyProps {
   payload: Extract<MessagePayload, { kind: 'file' }>
   layout: PayloadBodyLayout
   onReadTextFilePreview?: TextFileReader
+  onShareFile?: (path: string, title: string) => Promise<void>
 }
 
 /** A file of the computer: where it lies and, for those who ask, what it says. */
-export function FilePayloadBody({ payload, layout, onReadTextFilePreview }: FilePayloadBodyProps) {
+export function FilePayloadBody({ payload, layout, onReadTextFilePreview, onShareFile }: FilePayloadBodyProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const sourcePath = payload.sourcePath ?? ''
@@ -28,6 +31,12 @@ export function FilePayloadBody({ payload, layout, onReadTextFilePreview }: File
   )
   const body = summarizeMessagePayloadBody(payload)
   const { status } = previewState
+  const [isSharing, setIsSharing] = useState(false)
+  const share = async () => {
+    setIsSharing(true)
+    await onShareFile?.(sourcePath, payload.title).catch(() => showAlert({ title: t('files.browser.shareFailed') }))
+    setIsSharing(false)
+  }
   return (
     <View testID="message.filePayloadBody">
       <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }}>
@@ -39,6 +48,15 @@ export function FilePayloadBody({ payload, layout, onReadTextFilePreview }: File
           {textPreviewStatusText(previewState, canPreview, previewKind)}
         </Text>
         <PayloadPathActions path={sourcePath} layout={layout}>
+          {onShareFile && sourcePath ? (
+            <PayloadActionButton
+              busy={isSharing}
+              label={t('files.browser.exportShare')}
+              layout={layout}
+              onPress={share}
+              testID="message.fileExportButton"
+            />
+          ) : null}
           {canPreview && status !== 'ready' ? (
             <PayloadActionButton
               accessibilityLabel={t('message.renderer.loadRemoteTextPreview')}

@@ -29,6 +29,7 @@ interface MessagePayloadModalProps {
   payload: MessagePayload | null
   onClose: () => void
   onReadTextFilePreview?: TextFileReader
+  onShareFile?: (path: string, title: string) => Promise<void>
 }
 
 /** A part of a message, whole. */
@@ -112,26 +113,24 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
         </Touchable>
       </View>
       <ScrollView style={{ flex: 1 }}>
-        <PayloadBody payload={payload} layout={layout} reader={props.onReadTextFilePreview} />
+        <PayloadBody {...props} layout={layout} />
       </ScrollView>
     </View>
   )
 }
 
-interface PayloadBodyProps {
+interface PayloadBodyProps extends Pick<MessagePayloadModalProps, 'onReadTextFilePreview' | 'onShareFile'> {
   payload: MessagePayload
   layout: PayloadBodyLayout
-  reader?: TextFileReader
 }
 
-function PayloadBody({ payload, layout, reader }: PayloadBodyProps) {
+function PayloadBody({ payload, layout, onReadTextFilePreview, onShareFile }: PayloadBodyProps) {
   const styles = useThemedStyles(createStyles)
   const body = summarizeMessagePayloadBody(payload)
   if (!body) return null
   if (payload.kind === 'diff')
-    return <DiffPayloadBody diff={payload.diff} layout={layout} onReadTextFilePreview={reader} />
-  if (payload.kind === 'file')
-    return <FilePayloadBody payload={payload} layout={layout} onReadTextFilePreview={reader} />
+    return <DiffPayloadBody diff={payload.diff} layout={layout} onReadTextFilePreview={onReadTextFilePreview} />
+  if (payload.kind === 'file') return <FilePayloadBody {...{ payload, layout, onReadTextFilePreview, onShareFile }} />
   const isPicture = payload.kind === 'media' && payload.media.kind === 'image' && body.media?.canInlineDirectImage
   return (
     <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }}>

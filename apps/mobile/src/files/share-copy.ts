@@ -1,0 +1,17 @@
+import { files } from '@/platform/files'
+import { shareFile } from '@/platform/share-sheet'
+
+/** Names come from agents and computers: no part of one may lead out of the folder for shared copies. */
+export function shareFileName(title: string): string {
+  const name = title.replace(/[/\\\0]/g, '_').trim()
+  return name === '' || name === '.' || name === '..' ? 'file' : name
+}
+
+/** Hands a copy of a file to another app. */
+export async function shareFileCopy(title: string, bytes: Uint8Array, mimeType?: string): Promise<void> {
+  const folder = `${files.cacheDirectory}shared/`
+  await files.makeDirectory(folder)
+  const path = `${folder}${encodeURIComponent(shareFileName(title))}`
+  await files.writeBytes(path, bytes)
+  await shareFile(path, { mimeType, title })
+}
