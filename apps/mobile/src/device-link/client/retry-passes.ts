@@ -65,7 +65,7 @@ export class RetryPasses {
     if (!connection.isOnline && !direct.hasOfflinePath(peer)) return
     const head = oldestPending(record)
     if (!head || (options.onlyUnsent && !record.mayHaveUnsent)) return
-    const budget = passBudgetOf(t    // While it is off, whatever the pass itself marks as unsent turns it on again.
+    // While it is off, whatever the pass itself marks as unsent turns it on again.
     record.mayHaveUnsent = false
     if (!this.walk(peer, record, head, options)) record.mayHaveUnsent = true
   }
@@ -125,7 +125,7 @@ export class RetryPasses {
     return !isAnyUnsent
   }
 
- still waits goes out from the oldest on. */
+  /** A link stands (again): what still waits goes out from the oldest on. */
   replay(peer: string, isNewRound: boolean): void {
     const { connection, diagnostics, peers, sends } = this.parts
     const record = peers.find(peer)

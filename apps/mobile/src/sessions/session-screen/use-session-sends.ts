@@ -145,7 +145,12 @@ function usePendingItems(deviceId: string, sessionId: string, busy: boolean) {
   const records = useStore(outbox)
   const projection = useSessionInputProjection(sessionId)
   const messages = useRemoteSessionMessages(sessionId)
-  const isWithinReach = canConnectOutboxPeer(useDeviceLink(), deviceId)
+  const link = useDeviceLink(deviceId)
+  const outboxWaitingFor = canConnectOutboxPeer(link, deviceId)
+    ? undefined
+    : link.status === 'online'
+      ? 'computer'
+      : 'connection'
   const hiddenClientIds = useMemo(() => confirmedHistoryUserClientIds(null, messages), [messages])
   const settling = useSettlingInputs(projection, hiddenClientIds)
   return useMemo(() => {
@@ -175,9 +180,9 @@ function usePendingItems(deviceId: string, sessionId: string, busy: boolean) {
           return [item.clientId, { actions: offered, hint }]
         }),
       ),
-      outboxWaitingFor: isWithinReach ? undefined : 'computer',
+      outboxWaitingFor,
     })
-  }, [records, projection, settling, hiddenClientIds, deviceId, sessionId, busy, isWithinReach])
+  }, [records, projection, settling, hiddenClientIds, deviceId, sessionId, busy, outboxWaitingFor])
 }
 
 /** Keeps an input in view between the queue and the history. */

@@ -76,7 +76,7 @@ function PendingSendStatus({ item, pendingSend, isSelected }: PendingSendStatusP
     <View style={styles.status}>
       {pendingSendSpins(phase) ? <Spinner /> : null}
       <Text style={[styles.note, isFailed && styles.failed]} testID={`pendingSend.status.${phase}`}>
-        {errorText ?? t(`message.queue.phase.${phase}`)}
+        {errorText ?? t(`message.queue.phase.${item.waitingFor === 'connection' ? 'offline' : phase}`)}
       </Text>
       {isFailed && pendingSend ? (
         <StatusAction
@@ -98,9 +98,10 @@ function PendingSendStatus({ item, pendingSend, isSelected }: PendingSendStatusP
 }
 
 /** Most inputs arrive within a blink: a state that came and went would only flicker. */
-function useIsPastQuietStart({ key, phase, sentAt }: PendingSendItem): boolean {
+function useIsPastQuietStart({ key, waitingFor, sentAt }: PendingSendItem): boolean {
   const startedAt = localSendStartedAt(key) ?? sentAt
-  const left = startedAt === undefined || phase === 'waiting' ? 0 : startedAt + LOCAL_SEND_STATUS_DELAY_MS - Date.now()
+  const left =
+    startedAt === undefined || waitingFor === 'computer' ? 0 : startedAt + LOCAL_SEND_STATUS_DELAY_MS - Date.now()
   const [, draw] = useState(0)
   useEffect(() => {
     if (left <= 0) return

@@ -69,8 +69,7 @@ const service = createOutboxService({
   intervalMs: 50,
 })
 runtime.state.published.subscribe(() => service.wake())
-while (runtime.state.published.get().status !== 'online')
-  await new Promise((resolve) => void setTimeout(resolve, 5))
+while (runtime.state.published.get().status !== 'online') await new Promise((resolve) => void setTimeout(resolve, 5))
 await runtime.operations.openLink(computer)
 // The same id is the same session, however often it is asked for.
 const session = { id: sessionId, agentKind: 'claude-code', workspaceKind: 'dialogue' }
