@@ -2,7 +2,7 @@ import { openAuthSessionAsync } from 'expo-web-browser'
 import type { AuthBrowserResult } from './auth-browser-types'
 
 /** The sign-in page opens beside the app, which goes on. */
-export const browserEndsApp = false
+export const browserEndsApp: boolean = false
 
 export async function openAuthSession(url: string, returnUrl: string): Promise<AuthBrowserResult> {
   const result = await openAuthSessionAsync(url, returnUrl)

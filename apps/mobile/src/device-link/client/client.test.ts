@@ -30,10 +30,9 @@ describe('sending', () => {
   it('says of a failed request whether any of it may have arrived', async () => {
     const { client, clock, openLink, relay } = await startClient()
     await openLink()
+    const silent = client.invoke(HOST_ID, request(), 5_000)
     relay.socket.bufferedAmount = 600_000
     const unsent = client.invoke(HOST_ID, request())
-    relay.socket.bufferedAmount = 0
-    const silent = client.invoke(HOST_ID, request(), 5_000)
     const outcomes = Promise.allSettled([unsent, silent])
     relay.socket.drop(1006)
     await clock.advance(6_000)

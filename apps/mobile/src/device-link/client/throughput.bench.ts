@@ -17,7 +17,8 @@ import { LINK_OFFER } from './testing/linked-client'
  */
 
 const turn = () => new Promise<void>((resolve) => void setImmediate(resolve))
-const WINDOW = 250
+/** Messages under way at once: half of what a peer holds, so that nobody waits for room. */
+const WINDOW = 128
 const STREAM = 'stream-of-the-computer'
 
 async function listen(): Promise<{ url: string; server: WebSocketServer }> {

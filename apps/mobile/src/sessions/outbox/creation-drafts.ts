@@ -1,3 +1,4 @@
+import { dismissRecoveredPrecreatedSession } from '../new-session/creation-tasks'
 import type { OutboxPatch } from './durable-outbox'
 import { activateCurrentOutbox, getCurrentMobileOutboxRecords, mobileDurableOutbox } from './mobile-outbox'
 import type { OutboxRecord } from './outbox-record'
@@ -64,3 +65,9 @@ export function holdDurableOutboxCreation(sessionId: string): () => void {
   }
 }
 export const isDurableOutboxCreationHeld = (sessionId: string): boolean => holds.has(sessionId)
+
+/** The place that was made for a session on the computer is gone: its first message can be written anew. */
+export async function completePrecreatedWorktreeRecovery(session: CreatedSession): Promise<void> {
+  await persistCancelledCreationDraft(session)
+  dismissRecoveredPrecreatedSession(session)
+}

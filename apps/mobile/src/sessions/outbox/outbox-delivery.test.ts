@@ -59,3 +59,23 @@ test('what the computer refuses waits for the user, and keeps what was written b
   expect(world.said(session)).toEqual(['b'])
   phone.kill()
 })
+
+test('a link to another task brings along what was said there', async () => {
+  world = createWorld()
+  const [session, linked] = [world.addSession(), world.addSession()]
+  for (const [role, content] of [
+    ['user', 'Which plants are thirsty?'],
+    ['assistant', 'The basil.'],
+  ] as const)
+    world.record.saveMessage(linked, { role, content })
+  const phone = world.startPhone()
+  let prepared: OutboxRecord['prepared']
+  phone.outbox.subscribe(() => {
+    prepared ??= phone.find('a')?.prepared
+  })
+  await phone.send(session, 'a', `fail like zephyn://session/${linked}?device=${COMPUTER}`)
+  await world.until(isEmpty(phone))
+  const messages = [{ content: 'Which plants are thirsty?' }, { content: 'The basil.' }]
+  expect(prepared?.trustedSessionReferenceContexts).toMatchObject([{ sessionId: linked, range: 'recent', messages }])
+  phone.kill()
+})

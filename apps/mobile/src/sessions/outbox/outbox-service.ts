@@ -6,7 +6,7 @@ import { createMobileTamberTransport } from '@/device-link/provider/host-transpo
 import { type Clock, every, systemClock } from '@/lib/clock'
 import { CodedError, errorCode, errorMessage } from '@/lib/coded-error'
 import { log } from '@/lib/log'
-import { getNewSessionCreationTask } from '../new-session/creation-tasks'
+import { dismissRecoveredPrecreatedSession, getNewSessionCreationTask } from '../new-session/creation-tasks'
 import { isExplicitRemoteNotFoundError } from '../new-session/remote-not-found'
 import { humanizeRemoteError } from '../presentation/remote-error-copy'
 import type { RemoteSession } from '../store/remote-session'
@@ -239,7 +239,7 @@ export function createOutboxService(options: OutboxServiceOptions) {
     getRecords: outbox.getSnapshot,
     hidden: access.hidden,
     restoreEditable: isDurableCreationDraft,
-    dismissCancelled: () => undefined,
+    dismissCancelled: dismissRecoveredPrecreatedSession,
     sessionOfCreation: () => null,
     store: remoteSessionStore,
     needsReconciliation,

@@ -20,10 +20,12 @@ import { Spinner } from '@/ui/spinner'
 import { Text } from '@/ui/text'
 import { ComposerBar } from '../composer/composer-bar'
 import { PermissionCard } from '../conversation-view/permission-card'
+import { InlineQueueSection } from '../outbox/inline-queue-section'
 import { rememberRecentTask } from '../store/recent-tasks'
 import {
   useRemoteSessionDetail,
   useRemoteSessionMessages,
+  useSessionInputProjection,
   useSessionPendingInteractions,
   useSessionRunStatus,
 } from '../store/use-session-store'
@@ -116,6 +118,15 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionProps)
           </View>
         )}
       </View>
+      <InlineQueueSection
+        projection={useSessionInputProjection(sessionId)}
+        sessionSource={typeof session?.source === 'string' ? session.source : null}
+        busy={sends.isQueueBusy}
+        onResume={sends.queue.resume}
+        onRetryError={sends.queue.retryError}
+        onClearError={sends.queue.clearError}
+        onCancelUsageLimitWait={sends.queue.cancelUsageWait}
+      />
       {sends.error ? <ErrorNotice message={sends.error} style={styles.notice} /> : null}
       {interaction ? (
         <PermissionCard
@@ -131,7 +142,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionProps)
           disabled={!session}
           running={isRunning}
           onSend={sends.send}
-          onStop={() => void transport.input.stop(sessionId).catch(() => undefined)}
+          onStop={() => void sends.queue.stop()}
         />
       </View>
     </KeyboardAvoidingView>

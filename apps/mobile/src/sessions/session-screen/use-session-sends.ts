@@ -16,7 +16,7 @@ import { buildOutboxItem } from '../outbox/outbox-item'
 import { isDurableOutboxSettled } from '../outbox/outbox-record'
 import { canConnectOutboxPeer } from '../outbox/outbox-sessions'
 import { buildPendingSendItems } from '../outbox/pending-send-items'
-import { buildQueueRowPresentation, queueMoveTargetIndex } from '../outbox/queue-presentation'
+import { buildQueueRowPresentation, queueMoveTargetIndex, stopOptionsForProjection } from '../outbox/queue-presentation'
 import { computeVanishedQueueItems, mergeSettlingItems } from '../outbox/settling-inputs'
 import { usePendingOutboxActions } from '../outbox/use-pending-outbox-actions'
 import { usePendingSendActions } from '../outbox/use-pending-send-actions'
@@ -125,6 +125,20 @@ export function useSessionSends({ deviceId, deviceName, sessionId, session, tran
     [change, transport, sessionId],
   )
 
+  const queue = useMemo(
+    () => ({
+      stop: () => {
+        const options = stopOptionsForProjection(remoteSessionStore.getInputProjection(sessionId))
+        return change(() => transport.input.stop(sessionId, options))
+      },
+      resume: () => void change(() => transport.input.resume(sessionId)),
+      retryError: () => void change(() => transport.input.retryError(sessionId)),
+      clearError: () => void change(() => transport.input.clearError(sessionId)),
+      cancelUsageWait: () => void change(() => transport.input.cancelUsageWait(sessionId)),
+    }),
+    [change, transport, sessionId],
+  )
+
   const { retryOutboxItem, removeOutboxItem } = usePendingOutboxActions({
     ...{ deviceId, deviceName, sessionId, router, setError, t },
     outboxSessionAliveRef: shownSession,
@@ -138,7 +152,7 @@ export function useSessionSends({ deviceId, deviceName, sessionId, session, tran
     beginQueueEdit: () => undefined,
   })
   const items = usePendingItems(deviceId, sessionId, busyCalls > 0)
-  return { send, items, actions, error }
+  return { send, items, actions, queue, isQueueBusy: busyCalls > 0, error }
 }
 
 function usePendingItems(deviceId: string, sessionId: string, busy: boolean) {

@@ -39,8 +39,12 @@ export class Agents {
     return this.runs.get(sessionId)?.turn.streaming ?? null
   }
 
-  /** Begins the next input unless a turn is at work. */
+  /** Begins the next input unless a turn is at work. It leaves the queue and enters the history in one step. */
   advance(sessionId: string): void {
+    this.desktop.store.transaction(() => this.beginNext(sessionId))
+  }
+
+  private beginNext(sessionId: string): void {
     const session = this.desktop.store.session(sessionId)
     if (this.isKilled || this.runs.has(sessionId) || !session) return
     const input = this.desktop.inputs.take(sessionId)
