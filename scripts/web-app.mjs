@@ -7,6 +7,7 @@ const SOURCES = [
   'apps/mobile/app',
   'apps/mobile/src',
   'apps/mobile/assets',
+  'apps/mobile/public',
   'apps/mobile/app.config.ts',
   'packages/tamber-shared/src',
   'package-lock.json',

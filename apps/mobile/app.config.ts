@@ -32,8 +32,10 @@ const config: ExpoConfig = {
     },
   },
   web: { bundler: 'metro', output: 'single', favicon: './assets/favicon.png', lang: 'en' },
+  // Where the edition announces its packages; see src/theme/edition.ts.
+  extra: { edition: { androidManifestUrl: process.env.EDITION_ANDROID_MANIFEST_URL ?? '' } },
   plugins: [
-    'expo-router',
+    ['expo-router', { sitemap: false }],
     [
       'expo-font',
       {

@@ -18,7 +18,7 @@ async function signInByPassword(page: Page, username: string, ...passwords: stri
 }
 
 async function chooseInMenu(page: Page, name: string): Promise<void> {
-  await page.getByTestId('home.menuButton').click()
+  await page.getByTestId('home.chromeMenu').click()
   await page.getByTestId(`menu.${name}`).click()
 }
 
@@ -28,7 +28,7 @@ test('a wrong password says so, the right one signs in, also past a captcha', as
   await expect(page.getByRole('button', { name: watering })).toBeVisible()
 
   await chooseInMenu(page, 'sign-out')
-  await page.getByRole('button', { name: 'Sign out' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).last().click()
   await page.getByRole('button', { name: 'Use an email address' }).click()
   await page.getByTestId('login.emailInput').fill('captcha@example.com')
   await page.getByRole('checkbox').click()
@@ -69,6 +69,9 @@ test('signs in through an organisation with a second check, and adds an account 
 
 test('adds an account and changes between both without mixing them', async ({ page, world }) => {
   await world.control.addPerson({ name: 'Mary', email: 'mary@example.com' })
+  // A task is at work on Ada's computer: as soon as the phone knows of it, leaving her account asks first.
+  const leave = page.getByRole('button', { name: 'Leave account' })
+  await page.addLocatorHandler(leave, () => leave.click())
   await signInByEmail(page, world)
   await expect(page.getByRole('button', { name: watering })).toBeVisible()
 
@@ -107,11 +110,29 @@ test('a start without the service shows the user and recovers by itself', async 
   await page.route('**/api/**', (route) => route.abort())
   await page.reload()
   await expect(page.getByTestId('devices.screen')).toBeVisible()
-  await page.getByTestId('home.menuButton').click()
+  await page.getByTestId('home.chromeMenu').click()
   await expect(page.getByText('ada@example.com')).toBeVisible()
   await page.keyboard.press('Escape')
   await page.unroute('**/api/**')
   await expect(page.getByRole('button', { name: watering })).toBeVisible({ timeout: 40_000 })
+})
+
+test('an account that was suspended leads back to the sign-in screen, which says so', async ({ page }) => {
+  await page.goto('/')
+  await signInByPassword(page, 'suspended@example.com', 'sandbox')
+  await expect(page.getByTestId('login.error')).toHaveText('This account is not available at the moment.')
+})
+
+test('a relay that refuses a revoked token is reached again with a new one', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  await expect(page.getByRole('button', { name: watering })).toBeVisible()
+  await world.control.expireAccessTokens()
+  const renewed = page.waitForResponse('**/api/auth/refresh')
+  await world.control.closeConnections({})
+  await renewed
+  await page.getByRole('button', { name: watering }).click()
+  const conversation = page.getByTestId('session.messages').filter({ visible: true })
+  await expect(conversation.getByText('Plants it does not know get three days.')).toBeVisible()
 })
 
 test('deletes the account and follows that on the sign-in screen', async ({ page, world }) => {

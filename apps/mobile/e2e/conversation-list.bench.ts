@@ -1,6 +1,7 @@
 import { chromium, type Locator, type Page } from '@playwright/test'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
+import { composerInput } from './composer-input'
 import { signInByEmail } from './sign-in'
 import { startWorld } from './start-world'
 
@@ -100,7 +101,7 @@ it('never strays from its end while an answer streams in', async () => {
     return { growths, farthest, frames }
   })
   for (let turn = 0; turn < 12; turn++) {
-    await page.getByTestId('composer.input').fill('Tell me more about everything')
+    await composerInput(page).fill('Tell me more about everything')
     await page.getByRole('button', { name: 'Send' }).click()
     await page.waitForTimeout(3_500)
   }

@@ -1,10 +1,11 @@
+import { composerInput } from './composer-input'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
 test('works past the relay, and loses nothing when that way ends', async ({ page, world: { control }, world }) => {
   const conversation = page.getByTestId('session.messages')
   const write = async (text: string) => {
-    await page.getByTestId('composer.input').fill(text)
+    await composerInput(page).fill(text)
     await page.getByRole('button', { name: 'Send' }).click()
   }
   await signInByEmail(page, world)

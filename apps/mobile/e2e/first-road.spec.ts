@@ -1,3 +1,4 @@
+import { composerInput } from './composer-input'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
@@ -7,7 +8,7 @@ test('signs in, opens a task, writes, allows a command and finds everything agai
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(conversation.getByText('Plants it does not know get three days.')).toBeVisible()
 
-  await page.getByTestId('composer.input').fill('Please run the tests')
+  await composerInput(page).fill('Please run the tests')
   await page.getByRole('button', { name: 'Send' }).click()
   await expect(conversation.getByText('Please run the tests')).toBeVisible()
   await expect(conversation.getByRole('button', { name: /^Working/ })).toBeVisible()

@@ -1,3 +1,5 @@
+import type { Page } from '@playwright/test'
+import { composerInput } from './composer-input'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
@@ -15,7 +17,7 @@ test('what is sent while the computer is away arrives in order, also after the a
   const computers = await control.computers()
   for (const { deviceId } of computers) await control.stopComputer(deviceId)
   for (const text of sent) {
-    await page.getByTestId('composer.input').fill(text)
+    await composerInput(page).fill(text)
     await page.getByRole('button', { name: 'Send' }).click()
     await expect(conversation.getByText(text)).toBeVisible()
   }
@@ -26,4 +28,48 @@ test('what is sent while the computer is away arrives in order, also after the a
   for (const { deviceId } of computers) await control.startComputer(deviceId)
   await expect(page.getByTestId('message.pendingSend')).toHaveCount(0)
   await expect(conversation.getByTestId('message.userBubble').filter({ hasText: /^Fail/ })).toHaveText(sent)
+})
+
+/** Every look that a message has from its first frame on: how often it is there, how far below `above`, how high. */
+const watchLooks = (page: Page, sent: string, above: string) =>
+  page.evaluate(
+    ([sent, above]) => {
+      const looks = new Set<string>()
+      const find = (text: string) =>
+        [...document.querySelectorAll('[data-testid="message.userBubble"]')].filter((it) => it.textContent === text)
+      const look = () => {
+        const [anchor] = find(above as string)
+        const bubbles = find(sent as string)
+        const places = bubbles.map((bubble) => {
+          let row = bubble
+          while (row.parentElement && !row.parentElement.contains(anchor as Element)) row = row.parentElement
+          const { top, left } = bubble.getBoundingClientRect()
+          const below = top - (anchor as Element).getBoundingClientRect().top
+          return [left, below, row.getBoundingClientRect().height].map(Math.round).join(' ')
+        })
+        if (looks.size > 0 || bubbles.length > 0) looks.add(places.join(' and '))
+        requestAnimationFrame(look)
+      }
+      look()
+      Object.assign(window, { looks })
+    },
+    [sent, above],
+  )
+
+test('a sent message neither blinks, doubles nor moves when the computer has it', async ({ page, world }) => {
+  const send = async (text: string) => {
+    await composerInput(page).fill(text)
+    await page.getByRole('button', { name: 'Send' }).click()
+  }
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  await send('Fail first')
+  await expect(page.getByTestId('session.tailBanner')).toBeVisible()
+
+  await watchLooks(page, 'Fail second', 'Fail first')
+  await send('Fail second')
+  await expect(page.getByTestId('message.pendingSend')).toBeVisible()
+  await expect(page.getByTestId('message.pendingSend')).toHaveCount(0)
+  await expect(page.getByTestId('session.tailBanner')).toBeVisible()
+  expect(await page.evaluate(() => [...(window as unknown as { looks: Set<string> }).looks])).toHaveLength(1)
 })

@@ -17,9 +17,11 @@ async function scrollAt(page: Page, place: Locator, by: number) {
 /** Scrolls the home list, and tells where a task stands then. */
 async function scrolledHome(page: Page) {
   const row = task(page, 'Sort the labels by name')
+  // The last to come above the list.
+  await expect(page.getByTestId('home.teammatesStrip')).toBeVisible()
   const first = await topOf(row)
-  await scrollAt(page, task(page, 'Add a reminder'), 150)
-  await expect.poll(() => topOf(row)).toBe((first ?? 0) - 150)
+  await scrollAt(page, task(page, 'Add a reminder'), 200)
+  await expect.poll(() => topOf(row)).toBe((first ?? 0) - 200)
   return { row, top: await topOf(row) }
 }
 
@@ -133,8 +135,9 @@ test.describe('where a list has room only over the conversation', () => {
     await expect(title(page)).toHaveText('Sort the labels by name')
     await page.getByRole('button', { name: 'Open session list' }).click()
     await expect.poll(right).toBeGreaterThan(395)
-    await finger.down(300, 400)
-    await finger.moveTo(120, 402)
+    // Rows answer to a drag themselves; beside them it sends the list away.
+    await finger.down(650, 400)
+    await finger.moveTo(470, 402)
     await expect.poll(right).toBeLessThan(260)
     await finger.up()
     await expect(drawer).toHaveCount(0)

@@ -4,9 +4,11 @@ import { startWorld, type World } from './start-world'
 export type { World }
 
 /** Every scenario has a sandbox of its own, with the tasks of a first day. */
-export const test = base.extend<{ world: World }>({
-  world: async ({ browserName: _ }, use) => {
-    const world = await startWorld()
+export const test = base.extend<{ world: World; agentPace: string }>({
+  /** 1 is the speed of a person, for what has to be seen while it goes on. */
+  agentPace: ['0.3', { option: true }],
+  world: async ({ agentPace }, use) => {
+    const world = await startWorld({ SANDBOX_AGENT_PACE: agentPace })
     await use(world)
     await world.end()
   },

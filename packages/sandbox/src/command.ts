@@ -1,6 +1,6 @@
 import type { ComputerOptions } from './computers.ts'
 import { createSandboxControl } from './control-client.ts'
-import { type CommandLine, helpText, howToSignIn, readCommandLine, UsageError } from './options.ts'
+import { type CommandLine, helpText, howToSignIn, readCommandLine, UsageError, welcome } from './options.ts'
 import { type Sandbox, startSandbox } from './sandbox.ts'
 import { startSelfHostedRelay } from './self-hosted/self-hosted-relay.ts'
 import { StateFileError } from './state.ts'
@@ -34,7 +34,7 @@ export async function runCommand(args: string[], createHost: ComputerOptions['cr
     const control = createSandboxControl(sandbox.origin)
     for (const fault of options.faults) await control.faultFrames(fault)
     if (options.tokenLifetime !== undefined) await control.setAccessTokenLifetime(options.tokenLifetime)
-    console.log(howToSignIn(options.password))
+    console.log(options.web ? welcome(sandbox.origin, options.password) : howToSignIn(options.password))
     console.log(`ready ${sandbox.origin}`)
   } catch (error) {
     console.error(sentenceFor(error, port) ?? error)

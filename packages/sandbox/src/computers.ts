@@ -30,6 +30,8 @@ export interface Computers {
   setRemoteControl(deviceId: string, isEnabled: boolean): void
   directPaths(deviceId: string): number
   failDirectPaths(deviceId: string): void
+  refuseNextDecision(deviceId: string): void
+  nameProject(deviceId: string, path: string, alias: string | null): void
 }
 
 export interface ComputerOptions {
@@ -124,6 +126,8 @@ export function createComputers(options: ComputerOptions): Computers {
     stopAll: async () => void (await Promise.all([...hosts.keys()].map(end))),
     directPaths: (deviceId) => hosts.get(deviceId)?.directPaths?.() ?? 0,
     failDirectPaths: (deviceId) => hosts.get(deviceId)?.failDirectPaths?.(),
+    refuseNextDecision: (deviceId) => hosts.get(deviceId)?.refuseNextDecision?.(),
+    nameProject: (deviceId, path, alias) => hosts.get(deviceId)?.nameProject?.(path, alias),
     setRemoteControl: (deviceId, isEnabled) => hosts.get(deviceId)?.setRemoteControl?.(isEnabled),
   }
   return computers

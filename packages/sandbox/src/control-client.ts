@@ -1,3 +1,4 @@
+import type { StoredObject } from './cloud/object-store.ts'
 import type { SentMessage } from './cloud/outbox.ts'
 import type { Behaviour } from './cloud/seeds.ts'
 import type { Computer } from './computers.ts'
@@ -39,6 +40,9 @@ export interface SandboxControl {
     title: string
   }): Promise<{ sharedTaskId: string; invitation: string }>
 
+  /** What lies in the object storage, oldest first. */
+  storedObjects(): Promise<StoredObject[]>
+
   expireAccessTokens(): Promise<void>
   setAccessTokenLifetime(seconds: number): Promise<void>
   /** Every refresh answers this code until `clearFaults`. */
@@ -63,6 +67,10 @@ export interface SandboxControl {
   directPaths(deviceId: string): Promise<number>
   /** The computer's next answer on a direct path is lost, and all these paths with it. */
   failDirectPaths(deviceId: string): Promise<void>
+  /** As the computer's owner does; null gives the project its folder's name again. */
+  nameProject(deviceId: string, path: string, alias: string | null): Promise<void>
+  /** The next answer to an agent's request is not taken. */
+  refuseNextDecision(deviceId: string): Promise<void>
 
   /** Only at a relay started with `--relay-for`: invites a phone, and lets in or refuses who used the link. */
   createJoinLink(): Promise<string>
@@ -100,6 +108,7 @@ export function createSandboxControl(origin: string): SandboxControl {
       (await ask<{ credential: string }>('social-credentials', { provider, email })).credential,
     shareTask: (task) => ask('shared-tasks', task),
 
+    storedObjects: async () => (await ask<{ objects: StoredObject[] }>('objects')).objects,
     expireAccessTokens: () => tell('tokens/expire'),
     setAccessTokenLifetime: (seconds) => tell('tokens/lifetime', { seconds }),
     refuseRefresh: (code) => tell('tokens/refuse-refresh', { code }),
@@ -119,6 +128,9 @@ export function createSandboxControl(origin: string): SandboxControl {
     restartComputer: (deviceId, downMs = 0) => tell(`computers/${deviceId}/restart`, { downMs }),
     setPresence: (deviceId, presence) => tell(`computers/${deviceId}/presence`, presence),
     directPaths: async (deviceId) => (await ask<{ phones: number }>(`computers/${deviceId}/direct-paths`)).phones,
+    nameProject: (deviceId, path, alias) =>
+      tell(`computers/${deviceId}/project-name`, { path, alias: alias ?? undefined }),
+    refuseNextDecision: (deviceId) => tell(`computers/${deviceId}/refuse-decision`),
     failDirectPaths: (deviceId) => tell(`computers/${deviceId}/fail-direct-paths`),
 
     createJoinLink: async () => (await ask<{ link: string }>('join-links', {})).link,

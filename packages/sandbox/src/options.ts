@@ -84,6 +84,15 @@ export const howToSignIn = (password: string) =>
     'Any other e-mail address signs up as someone new.',
   ].join('\n')
 
+/** For somebody who starts this for the first time. */
+export const welcome = (origin: string, password: string) => `Open ${origin} in a browser.
+
+${howToSignIn(password)}
+
+Then open a task and write "Please run the tests": the agent asks before it does.
+What else it understands, and what can go wrong on request: npm start -- --help
+Ctrl-C ends it.`
+
 export const helpText = (password: string) => `A small cloud, a relay and a computer for the app, on this machine only.
 
   --port <number>             where to listen (4780); 0 takes a free port

@@ -166,6 +166,7 @@ async function assemble(
       deletions,
       relay,
       sharedTasks,
+      objects,
       computers,
       frameFaults,
       httpFaults,

@@ -48,8 +48,12 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 const isSafeFrom = (value: unknown, least: number): value is number =>
   Number.isSafeInteger(value) && (value as number) >= least
 
+/** Node counts without writing. */
+const countNatively = (globalThis as { Buffer?: { byteLength(text: string): number } }).Buffer?.byteLength
+
 /** UTF-8 bytes of the text; an unpaired surrogate counts three, as encoders write it. */
 export function byteLength(text: string): number {
+  if (countNatively) return countNatively(text)
   // The native encoder wins on long texts, above all where it need not allocate; for short ones the loop is cheaper.
   if (text.length * 3 > SCRATCH_BYTES || (text.length > 128 && !encoder.encodeInto)) return encoder.encode(text).length
   if (text.length > 128) return encoder.encodeInto(text, scratch).written

@@ -24,7 +24,8 @@ export interface SkeinSwitchAccepted {
   version: number
   switchId: string
   enabled: boolean
-  confirmWithinMs: number
+  /** Null: the device did not say. */
+  confirmWithinMs: number | null
 }
 
 export function parseSkeinSwitchRequest(value: unknown): SkeinSwitchRequest | null {
@@ -58,9 +59,9 @@ export function parseSkeinSwitchStatus(value: unknown): SkeinSwitchStatus | null
 export function parseSkeinSwitchAccepted(value: unknown): SkeinSwitchAccepted | null {
   if (!isRecord(value)) return null
   const { switchId, enabled, confirmWithinMs } = value
+  if (typeof switchId !== 'string' || typeof enabled !== 'boolean') return null
   const isPeriod = typeof confirmWithinMs === 'number' && Number.isFinite(confirmWithinMs) && confirmWithinMs > 0
-  if (typeof switchId !== 'string' || typeof enabled !== 'boolean' || !isPeriod) return null
-  return { version: versionOf(value.version), switchId, enabled, confirmWithinMs }
+  return { version: versionOf(value.version), switchId, enabled, confirmWithinMs: isPeriod ? confirmWithinMs : null }
 }
 
 export function skeinSwitchErrorCode(text: unknown): string | null {

@@ -5,12 +5,17 @@ import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
 import { clearSessionScheduleIndexCache } from '@/device-link/provider/session-schedule-index'
 import { resetTaskTagCatalogCache } from '@/device-link/provider/task-tag-catalog'
 import { resetDeviceResponsivenessTracking } from '@/device-link/provider/unresponsive-devices'
+import { resetHomeViewedPriorityHold } from '@/home/data/list/priority-context'
+import { clearHomeSessionPrCache } from '@/home/data/pull-requests/home-session-pr-cache'
+import { clearCachedHomeListSnapshot } from '@/home/data/sync/home-list-snapshot'
+import { clearRemoteResourceCache } from '@/resources/remote-resource-snapshot'
 import { resetAgentCapabilitiesCache } from '@/sessions/composer/agent-capabilities-cache'
 import { resetComposerPaletteCache } from '@/sessions/composer/palette-cache'
 import { clearMobileChatHistoryStore } from '@/sessions/history-view/chat-history-store'
 import { clearHistoryDisk } from '@/sessions/history-view/history-disk-authority'
 import { clearRemoteHistoryViews } from '@/sessions/history-view/remote-history-views'
 import { clearRateHistoryCache } from '@/sessions/presentation/token-rate-cache'
+import { clearMessageReadingPositions } from '@/sessions/store/reading-positions'
 import { clearCachedSessionMessages } from '@/sessions/store/session-message-cache'
 import { clearAnalyticsConsent } from './analytics-consent'
 import { getMobileAuthOwner, subscribeMobileAuthOwner } from './auth-owner'
@@ -32,6 +37,7 @@ const caches: (() => void)[] = [
   () => revokedDevicesStore.clearAll(),
   resetDeviceResponsivenessTracking,
   () => clearRemoteHistoryViews(),
+  resetHomeViewedPriorityHold,
 ]
 
 /** Until the returned function is called, each change of the account starts with empty caches. */
@@ -55,8 +61,12 @@ const stores: ((accountKey: string) => unknown)[] = [
     await clearAnalyticsConsent()
   },
   () => clearCachedSessionMessages(),
+  () => clearMessageReadingPositions(),
   () => clearHistoryDisk(),
   () => clearMobileChatHistoryStore(),
+  () => clearCachedHomeListSnapshot(),
+  () => clearHomeSessionPrCache(),
+  () => clearRemoteResourceCache(),
 ]
 
 /** Never fails: one store that cannot be cleared must not keep the others. */

@@ -82,6 +82,22 @@ test('calls that are refused at once share one refresh and each is repeated once
   expect(service.countCalls('/api/thing')).toBe(6)
 })
 
+test('a token that was renewed before all tokens lapsed is no reason to sign out', async () => {
+  const session = start()
+  await session.started
+  await signIn(session, 'anna')
+  let release: () => void = () => undefined
+  service.hold = (path) => (path === '/api/thing' ? new Promise((resolve) => (release = resolve)) : undefined)
+  const late = session.operations.apiFetch('/api/thing', { baseUrl })
+  await settle()
+  await session.operations.refreshAccessToken()
+  service.expireAccessTokens()
+  service.hold = null
+  release()
+  await expect(late).rejects.toMatchObject({ code: 'TOKEN_EXPIRED' })
+  expect(await session.operations.apiFetch('/api/thing', { baseUrl })).toEqual({ accountId: 'anna' })
+})
+
 test('a start without network shows the user of the last run and recovers by itself', async () => {
   const first = start()
   await first.started
@@ -194,7 +210,7 @@ test('a session that the service ends clears its account and leaves the others a
     if (accountId === 'anna') service.refreshTokens.delete(token)
 
   await expect(session.operations.apiFetch('/api/thing', { baseUrl })).rejects.toThrow()
-  expect(session.core.current).toMatchObject({ user: null, accessToken: null })
+  expect(session.core.current).toMatchObject({ user: null, accessToken: null, authError: 'UNAUTHENTICATED' })
   expect(getMobileAuthOwner().accountKey).toBe('')
   expect(clearAccountData).toHaveBeenCalledWith(keyOf('anna'))
   const { resources, activeAccountKey } = await readMobileAccountVault()

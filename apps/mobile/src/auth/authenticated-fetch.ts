@@ -57,7 +57,10 @@ async function plainRequest(core: SessionCore, path: string, options: GuardedFet
   if (first.code === 'ACCOUNT_UNAVAILABLE') await loseHeldSession(core, first.code)
   if (!isRefreshableUnauthorizedCode(first.code)) throw first
 
-  const renewed = await renewToken(core, token)
+  // Another call may have renewed the token before this refusal arrived.
+  const held = core.current.accessToken
+  const isRenewedAlready = held !== null && held !== token
+  const renewed = isRenewedAlready ? held : await refreshSession(core)
   assertCurrent()
   if (!renewed) {
     // Without a token the session is over only when nothing is stored that could bring it back.
@@ -68,7 +71,8 @@ async function plainRequest(core: SessionCore, path: string, options: GuardedFet
   if (!('refusal' in repeated)) return repeated.answer
   const { refusal } = repeated
   if (refusal.code === 'ACCOUNT_UNAVAILABLE') await loseHeldSession(core, refusal.code)
-  else if (isRefreshableUnauthorizedCode(refusal.code)) await loseHeldSession(core)
+  // Only a token made for this call proves that renewing does not help; after any other the next call renews.
+  else if (!isRenewedAlready && isRefreshableUnauthorizedCode(refusal.code)) await loseHeldSession(core)
   throw refusal
 }
 
@@ -86,12 +90,6 @@ async function attempt(
     if (error instanceof ApiError && error.status === 401) return { refusal: error }
     throw error
   }
-}
-
-/** A refusal may arrive after another call has already renewed the token that it concerns. */
-function renewToken(core: SessionCore, refusedToken: string): Promise<string | null> {
-  const held = core.current.accessToken
-  return held && held !== refusedToken ? Promise.resolve(held) : refreshSession(core)
 }
 
 async function loseHeldSession(core: SessionCore, reason?: 'ACCOUNT_UNAVAILABLE'): Promise<void> {

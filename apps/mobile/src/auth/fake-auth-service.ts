@@ -101,8 +101,9 @@ export class FakeAuthService {
     if (!used || used.isSpent) return refuse(401, 'INVALID_REFRESH_TOKEN')
     for (const earlier of this.refreshTokens.values()) if (earlier.successor === token) earlier.isSpent = true
     const pair = this.issue(used.accountId)
-    used.successor = pair.refreshToken
-    return [200, pair]
+    // Whoever lost an answer gets the same successor again.
+    used.successor ??= pair.refreshToken
+    return [200, { ...pair, refreshToken: used.successor }]
   }
 }
 

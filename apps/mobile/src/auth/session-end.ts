@@ -81,7 +81,7 @@ export async function loseSession(core: SessionCore, reason?: 'ACCOUNT_UNAVAILAB
   await deactivated
   await reloadSavedAccounts(core)
   // Last, since the end of a session clears what the sign-in screen shows.
-  if (reason && !core.current.user) core.update({ authError: reason })
+  if (!core.current.user) core.update({ authError: reason ?? 'UNAUTHENTICATED' })
 }
 
 /** Signs out of every saved account, here and at the service. */

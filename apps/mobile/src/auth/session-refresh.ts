@@ -77,11 +77,11 @@ async function runRefresh(core: SessionCore): Promise<string | null> {
         continue
       }
       const result = session.isCurrent() ? await commitRefresh(core, session, stored, candidate, pair) : 'stale'
-      if (result === 'stale') {
-        await keepRotatedToken(candidate.realm, candidate.refreshToken, pair).catch(() => undefined)
-        return null
-      }
       if (result === 'active') return await takeRefreshedSession(core, session, vault, candidate, pair, deviceId)
+      if (result === 'stale')
+        await keepRotatedToken(candidate.realm, candidate.refreshToken, pair).catch(() => undefined)
+      // A run that ended in the middle of a switch leaves an outdated session beside the account that was to follow it.
+      if (!session.isCurrent()) return null
       void reloadSavedAccounts(core)
     }
     return null

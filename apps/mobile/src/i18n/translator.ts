@@ -91,7 +91,11 @@ export class Translator {
 
   private find(key: string, { lng, count }: TranslateOptions): string | null {
     for (const locale of fallbackChain(lng ?? this.language)) {
-      const plural = typeof count === 'number' ? this.stored(locale, `${key}_${pluralCategory(locale, count)}`) : null
+      // Languages with a form for whole millions may do without it; another language's text is no substitute.
+      const plural =
+        typeof count === 'number'
+          ? (this.stored(locale, `${key}_${pluralCategory(locale, count)}`) ?? this.stored(locale, `${key}_other`))
+          : null
       const text = plural ?? this.stored(locale, key)
       if (text !== null) return text
     }
@@ -99,13 +103,13 @@ export class Translator {
   }
 
   private fill(text: string, options: TranslateOptions, depth: number): string {
-    return text.replace(SYNTAX, (match, name?: string, reference?: string) => {
+    return text.replace(SYNTAX, (_match, name?: string, reference?: string) => {
       if (reference !== undefined) {
         const nested = depth < MAX_NESTING ? this.find(reference, { lng: options.lng }) : null
         return nested === null ? reference : this.fill(nested, options, depth + 1)
       }
       const value = name !== undefined && Object.hasOwn(options, name) ? options[name] : this.defaults[name as string]
-      return value === undefined || value === null ? (depth === 0 && name === undefined ? match : '') : String(value)
+      return value === undefined || value === null ? '' : String(value)
     })
   }
 }

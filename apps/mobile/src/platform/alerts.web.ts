@@ -1,15 +1,17 @@
 import type { AlertButton, AlertRequest } from './alerts-types'
+import { textFont } from './fonts'
 
+/** Light or dark as the page is: see `matchSurroundings`. */
 const STYLE = `
   dialog.zephyn-alert { border: 0; border-radius: 20px; padding: 24px 24px 16px; width: min(320px, calc(100vw - 48px));
-    color: CanvasText; background: Canvas; font: 16px/24px system-ui, sans-serif; }
-  dialog.zephyn-alert::backdrop { background: rgba(32, 28, 38, 0.4); }
+    color: light-dark(#262626, #f3f1f5); background: light-dark(#ffffff, #292929); font: 16px/24px ${textFont}; }
+  dialog.zephyn-alert::backdrop { background: light-dark(rgba(32, 28, 38, 0.4), rgba(0, 0, 0, 0.52)); }
   dialog.zephyn-alert h2 { margin: 0; font-size: 17px; font-weight: 600; }
   dialog.zephyn-alert p { margin: 8px 0 0; font-size: 15px; white-space: pre-wrap; opacity: 0.75; }
   dialog.zephyn-alert div { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 16px; }
   dialog.zephyn-alert button { min-height: 44px; padding: 0 16px; border: 0; border-radius: 999px; background: none;
     color: inherit; font: inherit; font-size: 15px; font-weight: 600; cursor: pointer; }
-  dialog.zephyn-alert button[data-style="destructive"] { color: #c8393d; }
+  dialog.zephyn-alert button[data-style="destructive"] { color: light-dark(#b3363a, #f2938d); }
   dialog.zephyn-alert button[data-style="cancel"] { font-weight: 400; }`
 
 /** The same dialog as on a device; the browser gives it focus, Escape and its role. */

@@ -30,12 +30,14 @@ export interface EmbeddedPageProps {
    * `html` stays where it is.
    */
   allowNavigation?(request: EmbeddedPageRequest): boolean
+  /** One more entry in the menu over selected text; a browser's own menu takes none. */
+  selectionAction?: { label: string; run(text: string): void }
   /** Works without being seen. */
   hidden?: boolean
   /** For a program from `html`: it keeps nothing, reads no files and gets no camera; a browser's frame never does. */
   isolated?: boolean
   title?: string
-  /** The scheme that the page is drawn for; a browser gives a page of another scheme than its surroundings a ground of its own. */
+  /** For a page from `url` that follows the scheme of its surroundings. */
   colorScheme?: 'light' | 'dark'
   style?: StyleProp<ViewStyle>
   testID?: string

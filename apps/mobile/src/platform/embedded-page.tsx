@@ -19,8 +19,11 @@ const ISOLATION = {
   mediaCapturePermissionGrantType: 'deny',
 } as const
 
+const SELECTION_ACTION = 'zqtQuote'
+
 export function EmbeddedPage(props: EmbeddedPageProps) {
-  const { source, onMessage, onLoad, onError, allowNavigation, hidden, isolated, style, testID, ref } = props
+  const { source, onMessage, onLoad, onError, allowNavigation, selectionAction, hidden, isolated, style, testID, ref } =
+    props
   const view = useRef<WebView<object>>(null)
   useImperativeHandle(ref, () => ({
     post(text) {
@@ -42,7 +45,12 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
           : { html: withBridge(source.html), ...(isolated && { baseUrl: ISOLATED_ORIGIN }) }
       }
       {...(isolated && ISOLATION)}
+      {...(selectionAction && {
+        menuItems: [{ key: SELECTION_ACTION, label: selectionAction.label }],
+        onCustomMenuSelection: ({ nativeEvent }) => selectionAction.run(nativeEvent.selectedText),
+      })}
       originWhitelist={['*']}
+      nestedScrollEnabled
       setSupportMultipleWindows={false}
       injectedJavaScriptBeforeContentLoaded={BRIDGE}
       onMessage={(event) => onMessage(event.nativeEvent.data)}

@@ -10,7 +10,9 @@ const withBridge = (html: string) => html.replace(/^(\s*<!doctype[^>]*>)?/i, (st
 
 /** Markup runs without an origin and cannot reach the app's storage; a page of a service keeps its own. */
 export function EmbeddedPage(props: EmbeddedPageProps) {
-  const { source, onMessage, onLoad, hidden, title, colorScheme, style, testID, ref } = props
+  const { source, onMessage, onLoad, hidden, title, style, testID, ref } = props
+  // To the browser, markup that chooses its own colours is a light page: only a light frame leaves its ground clear.
+  const colorScheme = 'url' in source && props.colorScheme ? props.colorScheme : 'light'
   const frame = useRef<HTMLIFrameElement>(null)
   const [load, setLoad] = useState(0)
   const receive = useRef(onMessage)
@@ -36,7 +38,7 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
           ? { src: source.url, sandbox: 'allow-scripts allow-forms allow-same-origin' }
           : { srcDoc: withBridge(source.html), sandbox: 'allow-scripts allow-forms' })}
         onLoad={onLoad}
-        style={{ border: 0, width: '100%', height: '100%', background: 'transparent', colorScheme }}
+        style={{ border: 0, outline: 0, width: '100%', height: '100%', background: 'transparent', colorScheme }}
       />
     </View>
   )

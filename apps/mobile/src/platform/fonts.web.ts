@@ -14,3 +14,17 @@ style.textContent = FACES.map(
 document.head.append(style)
 
 export const textFont = 'Inter, system-ui, -apple-system, "Segoe UI", Roboto, Arial, sans-serif'
+
+let face: Promise<string | null> | null = null
+/** The app's own face for a page that cannot read the app's files. */
+export function loadPageFontFace(): Promise<string | null> {
+  face ??= fetch(FACES[0]?.[1] ?? '')
+    .then(async (response) => {
+      const bytes = new Uint8Array(await response.arrayBuffer())
+      let binary = ''
+      for (const byte of bytes) binary += String.fromCharCode(byte)
+      return `data:font/woff2;base64,${btoa(binary)}`
+    })
+    .catch(() => null)
+  return face
+}

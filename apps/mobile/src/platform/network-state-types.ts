@@ -1,9 +1,11 @@
-export interface NetworkStateValue {
-  online: boolean
-  /** Changes when traffic takes another way, as from Wi-Fi to mobile data. */
-  kind: 'wifi' | 'cellular' | 'other' | 'none'
+/** What the platform says of the phone's own network: "NONE" without one, "UNKNOWN" when it cannot tell. */
+export interface NetworkNotice {
+  type?: string | null
+  isConnected?: boolean | null
+  isInternetReachable?: boolean | null
 }
 export interface NetworkStateSource {
-  get(): NetworkStateValue
-  subscribe(listener: () => void): () => void
+  /** Changes that happen while the app sleeps are told to nobody: whoever returns asks. */
+  read(): Promise<NetworkNotice>
+  subscribe(listener: (notice: NetworkNotice) => void): () => void
 }

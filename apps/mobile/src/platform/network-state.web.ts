@@ -1,13 +1,19 @@
-import type { NetworkStateSource } from './network-state-types'
+import type { NetworkNotice, NetworkStateSource } from './network-state-types'
+
+const notice = (): NetworkNotice =>
+  navigator.onLine
+    ? { type: 'OTHER', isConnected: true, isInternetReachable: true }
+    : { type: 'NONE', isConnected: false, isInternetReachable: false }
 
 export const networkState: NetworkStateSource = {
-  get: () => (navigator.onLine ? { online: true, kind: 'other' } : { online: false, kind: 'none' }),
+  read: async () => notice(),
   subscribe(listener) {
-    window.addEventListener('online', listener)
-    window.addEventListener('offline', listener)
+    const tell = () => listener(notice())
+    window.addEventListener('online', tell)
+    window.addEventListener('offline', tell)
     return () => {
-      window.removeEventListener('online', listener)
-      window.removeEventListener('offline', listener)
+      window.removeEventListener('online', tell)
+      window.removeEventListener('offline', tell)
     }
   },
 }

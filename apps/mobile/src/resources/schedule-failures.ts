@@ -80,3 +80,15 @@ export function scheduleRunMissingPlugin(run: ScheduleRunRecord): ScheduleMissin
   if (plugin.installed === true) missing.installed = true
   return missing
 }
+
+/** Which text tells of a failed run. */
+export function scheduleFailureMessageKey(run: {
+  failureKind: ScheduleFailureKind
+  missingPlugin?: Pick<ScheduleMissingPlugin, 'name' | 'installed'>
+}): string {
+  if (run.failureKind === 'rate-limit') return 'rateLimited'
+  if (run.failureKind !== 'precheck') return 'text'
+  if (!run.missingPlugin) return 'precheck'
+  const { name, installed } = run.missingPlugin
+  return `plugin${installed ? 'Disabled' : 'Missing'}${name ? '' : 'Unnamed'}`
+}

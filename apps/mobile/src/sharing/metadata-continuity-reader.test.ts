@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { CodedError } from '@/lib/coded-error'
+import { createDeferred } from '@/lib/deferred'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { MetadataContinuityReader } from './metadata-continuity-reader'
 
@@ -22,7 +23,7 @@ test('the last good value answers for a passing fault and a slow cloud, and goes
   expect(await read(async () => 'first')).toMatchObject({ value: 'first', stale: false })
   expect(await read(fails('NETWORK_ERROR'))).toMatchObject({ value: 'first', stale: true })
 
-  const slow = Promise.withResolvers<string>()
+  const slow = createDeferred<string>()
   const waiting = read(() => slow.promise)
   await clock.advance(2_000)
   expect(await waiting).toMatchObject({ value: 'first', stale: true })

@@ -8,6 +8,7 @@ import { LocaleContext } from '@/i18n/locale-context'
 import { detectSystemLocale, type Locale, type LocalePreference } from '@/i18n/locales'
 import { clearPresentationDateFormatters } from '@/i18n/presentation-localizer'
 import { appState } from '@/platform/app-state'
+import { tellLanguage } from '@/platform/app-surroundings'
 import {
   currentClassicalStyle,
   readClassicalStyle,
@@ -49,6 +50,8 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       unsubscribe()
     }
   }, [apply])
+
+  useEffect(() => tellLanguage(effectiveLocale), [effectiveLocale])
 
   const setLocale = useCallback(
     (preference: LocalePreference) => {

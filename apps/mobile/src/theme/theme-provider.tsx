@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import { Appearance, StyleSheet, useColorScheme } from 'react-native'
+import { matchSurroundings } from '@/platform/app-surroundings'
 import { activePalettes, type Palette, type ThemeMode } from './palettes'
 import { readThemePreference, resolveThemeMode, saveThemePreference, type ThemePreference } from './theme-preference'
 
@@ -53,6 +54,7 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   }, [])
 
   const mode = resolveThemeMode(preference, systemScheme)
+  useEffect(() => matchSurroundings(mode, activePalettes[mode].surface), [mode])
   const value = useMemo(
     () => ({ mode, colors: activePalettes[mode], preference, preferenceReady, setPreference }),
     [mode, preference, preferenceReady, setPreference],

@@ -175,7 +175,13 @@ const createStyles = (colors: Palette) =>
     badge: { ...textStyles.caption, fontWeight: fontWeight.semibold, color: colors.textPrimary, flexShrink: 0 },
     row: { minHeight: 44, justifyContent: 'center', paddingHorizontal: spacing.lg },
     selectedRow: { backgroundColor: colors.surfaceListExpanded },
-    primaryRow: { backgroundColor: colors.surfaceListExpanded, borderLeftWidth: 3, borderLeftColor: colors.cta },
+    // The stripe takes its width from the margin: the text stays in line with its neighbours.
+    primaryRow: {
+      backgroundColor: colors.surfaceListExpanded,
+      borderLeftWidth: 3,
+      borderLeftColor: colors.cta,
+      paddingLeft: spacing.lg - 3,
+    },
     card: {
       padding: spacing.lg,
       borderRadius: radius.container,

@@ -13,7 +13,7 @@ export function QuietSyncIndicator({ active, immediate = false }: { active: bool
     <View
       accessible
       accessibilityLabel={t('deviceLink.recovery.syncing')}
-      accessibilityState={{ busy: true }}
+      aria-busy
       pointerEvents="none"
       style={{ flexShrink: 0 }}
       testID="connection.quietSync"

@@ -6,6 +6,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, navigationChrome, spacing, textStyles } from '@/theme/tokens'
 import { type Density, type MainWindowAction, MainWindowActionButton } from './action-button'
 import { Chevron } from './chevron'
+import { useDelayedConnectionNotice } from './connection-notice-delay'
 import { QuietSyncIndicator } from './quiet-sync-indicator'
 import { Text } from './text'
 import { Touchable } from './touchable'
@@ -46,6 +47,7 @@ interface ScreenHeaderProps {
   action?: MainWindowAction
   density?: Density
   syncing?: boolean
+  onTitlePress?: () => void
   backTestID?: string
   titleTestID?: string
 }
@@ -57,6 +59,7 @@ export function ScreenHeader(props: ScreenHeaderProps) {
   const [width, setWidth] = useState(0)
   const [slot, setSlot] = useState({ start: 0, end: 0 })
   const { onContentLayout, reportSlot, shift } = useBalancedTitle()
+  const showsSyncing = useDelayedConnectionNotice(props.syncing ?? false)
   useEffect(() => reportSlot({ ...slot, center: width / 2 }), [reportSlot, slot, width])
   return (
     <View
@@ -79,15 +82,21 @@ export function ScreenHeader(props: ScreenHeaderProps) {
               {props.eyebrow}
             </Text>
           ) : null}
-          <View style={[styles.titleLine, props.syncing !== undefined && styles.titleWithMark]}>
-            <Text accessibilityRole="header" numberOfLines={1} style={styles.title} testID={props.titleTestID}>
+          <View style={[styles.titleLine, showsSyncing && styles.titleWithMark]}>
+            <Text
+              accessibilityRole="header"
+              numberOfLines={1}
+              onPress={props.onTitlePress}
+              style={styles.title}
+              testID={props.titleTestID}
+            >
               {props.title}
             </Text>
-            {props.syncing === undefined ? null : (
+            {showsSyncing ? (
               <View style={styles.mark}>
-                <QuietSyncIndicator active={props.syncing} />
+                <QuietSyncIndicator active immediate />
               </View>
-            )}
+            ) : null}
           </View>
           {props.subtitle ? (
             <Text numberOfLines={1} style={styles.small}>
@@ -116,6 +125,7 @@ const createStyles = (colors: Palette) =>
       alignItems: 'center',
       gap: spacing.sm,
       minHeight: 56,
+      paddingVertical: spacing.xs,
       paddingLeft: spacing.xs,
       paddingRight: spacing.lg,
     },
@@ -124,7 +134,7 @@ const createStyles = (colors: Palette) =>
     texts: { maxWidth: '100%', alignItems: 'center' },
     unmeasured: { opacity: 0 },
     titleLine: { maxWidth: '100%' },
-    // Room on both sides, so that the title stays where it is when the mark comes.
+    // Room on both sides, so that the title stays centred beside the mark.
     titleWithMark: { paddingHorizontal: iconSize.md + spacing.sm },
     mark: { position: 'absolute', right: 0, top: 0, bottom: 0, justifyContent: 'center' },
     title: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary },

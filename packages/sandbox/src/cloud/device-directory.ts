@@ -1,3 +1,4 @@
+import { cpus, release, totalmem, type } from 'node:os'
 import { DEVICE_ONLINE_REFUSAL } from 'tamber-shared/http'
 import { notFound, Refusal } from '../server/reply.ts'
 import { type Routes, textField } from '../server/router.ts'
@@ -11,12 +12,20 @@ export interface Presence {
   announce(accountId: string, deviceId: string): void
 }
 
+/** The computers of the sandbox are this machine. */
+const thisMachine = {
+  cpuLabel: cpus()[0]?.model,
+  memoryGb: Math.round(totalmem() / 1024 ** 3),
+  osVersion: `${type()} ${release()}`,
+}
+
 export function deviceDirectoryRoutes(identity: CallerSource, devices: Devices, presence: Presence): Routes {
   const record = (device: Device, callingDevice: string) => ({
     deviceId: device.deviceId,
     name: deviceName(device),
     selfName: device.selfName,
     platform: device.platform,
+    deviceInfo: device.platform === 'linux' ? thisMachine : null,
     appVersion: device.appVersion,
     lastSeenAt: new Date(device.lastSeenAt).toISOString(),
     online: presence.isOnline(device.accountId, device.deviceId),

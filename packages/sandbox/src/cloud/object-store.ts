@@ -19,6 +19,7 @@ export class ObjectTooLargeError extends Error {}
 /** Files in a folder, what they are in the state. An upload shows only when it is complete. */
 export interface ObjectStore {
   find(key: string): StoredObject | null
+  list(): StoredObject[]
   /** Fails with `ObjectTooLargeError` as soon as more than `limit` bytes came. */
   write(key: string, contentType: string, content: Readable | Uint8Array, limit: number): Promise<void>
   read(key: string, range?: { start: number; end: number }): Readable
@@ -54,6 +55,10 @@ export function createObjectStore(state: State, clock: Clock, folder: string): O
       if (!row || row.created_at < clock.now() - UPLOADED_OBJECT_LIFETIME_MS) return null
       return { key, size: row.size, contentType: row.content_type }
     },
+    list: () =>
+      state
+        .all<{ key: string; size: number; content_type: string }>('SELECT * FROM objects ORDER BY created_at')
+        .map(({ key, size, content_type: contentType }) => ({ key, size, contentType })),
     async write(key, contentType, content, limit) {
       await mkdir(folder, { recursive: true })
       await removeOld()

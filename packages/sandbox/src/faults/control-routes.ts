@@ -1,6 +1,7 @@
 import { isLoopbackUrl } from 'tamber-shared/secure-url'
 import type { AccountDeletions } from '../cloud/account-deletion.ts'
 import type { Identity } from '../cloud/identity.ts'
+import type { ObjectStore } from '../cloud/object-store.ts'
 import type { Behaviour } from '../cloud/seeds.ts'
 import type { SharedTasks } from '../cloud/shared-tasks.ts'
 import type { SignIn } from '../cloud/sign-in.ts'
@@ -17,6 +18,7 @@ export interface ControlOptions {
   deletions: AccountDeletions
   relay: Relay
   sharedTasks: SharedTasks
+  objects: ObjectStore
   computers: Computers
   frameFaults: FrameFaults
   httpFaults: HttpFaults
@@ -81,6 +83,8 @@ export function controlRoutes(options: ControlOptions): Routes {
       return sharedTasks.invite(accountId, task.sharedTaskId)
     },
 
+    'GET /__sandbox/objects': () => ({ objects: options.objects.list() }),
+
     // Tokens
     'POST /__sandbox/tokens/expire': () => tokens.expireAll(),
     'POST /__sandbox/tokens/lifetime': (request) => tokens.setLifetime(number(request, 'seconds')),
@@ -133,6 +137,9 @@ export function controlRoutes(options: ControlOptions): Routes {
       computers.start(id)
     },
     'GET /__sandbox/computers/:id/direct-paths': ({ params }) => ({ phones: computers.directPaths(params.id ?? '') }),
+    'POST /__sandbox/computers/:id/project-name': ({ params, body }) =>
+      computers.nameProject(params.id ?? '', textField(body, 'path'), optionalText(body, 'alias') ?? null),
+    'POST /__sandbox/computers/:id/refuse-decision': ({ params }) => computers.refuseNextDecision(params.id ?? ''),
     'POST /__sandbox/computers/:id/fail-direct-paths': ({ params }) => computers.failDirectPaths(params.id ?? ''),
     'POST /__sandbox/computers/:id/presence': ({ params, body }) => {
       const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined)

@@ -4,6 +4,7 @@ import { Agents } from './agent/agents.ts'
 import { CHANNEL_GROUPS } from './channels/all.ts'
 import type { Channel } from './channels/channel.ts'
 import { admitGuest } from './channels/guests.ts'
+import { nameProject } from './channels/projects.ts'
 import { Activities } from './data/activities.ts'
 import { InputQueues } from './data/input-queues.ts'
 import { Interactions } from './data/interactions.ts'
@@ -81,6 +82,8 @@ export function createHost(options: HostOptions): Host {
     },
     directPaths: () => phones.directPaths,
     failDirectPaths: () => phones.failDirectPaths(),
+    refuseNextDecision: () => desktop.interactions.refuseNext(),
+    nameProject: (path, alias) => nameProject(desktop, path, alias),
     setRemoteControl(isEnabled) {
       store.setValue(REMOTE_CONTROL, isEnabled)
       phones.setPresence({ remoteControlEnabled: isEnabled })

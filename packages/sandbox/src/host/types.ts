@@ -71,4 +71,7 @@ export interface Host {
   directPaths?(): number
   /** The next answer on a direct path is lost, and all these paths with it. */
   failDirectPaths?(): void
+  refuseNextDecision?(): void
+  /** As the owner does in the sidebar; null takes the name away. */
+  nameProject?(path: string, alias: string | null): void
 }

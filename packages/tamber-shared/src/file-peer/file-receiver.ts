@@ -30,6 +30,7 @@ export class FileReceiver {
   readonly done: Promise<number>
   private readonly options: ReceiveOptions
   private blocks: Uint8Array[] = []
+  private blocksTaken = 0
   private settle: { resolve: (size: number) => void; reject: (error: Error) => void }
   private isWriting = false
   private hasEnded = false
@@ -61,9 +62,13 @@ export class FileReceiver {
     return this.options.channel.label === 'files-v2'
   }
 
-  /** For the rest of the file and its end. Credit for more would come when the stream is over, and break the rules. */
+  /**
+   * For the rest of the file and its end, beyond what the sender still holds. Credit for more would come when the stream is
+   * over, and break the rules; less would stop a sender whose blocks are not all full.
+   */
   private get neededCredit(): number {
-    return Math.ceil(this.stats.size / BLOCK_BYTES) + 1 - this.stats.granted
+    const { size, received, granted } = this.stats
+    return Math.ceil((size - received) / BLOCK_BYTES) + 1 - (granted - this.blocksTaken)
   }
 
   /** The connection is gone. A file that had come to its end is still written. */
@@ -100,6 +105,7 @@ export class FileReceiver {
     const { stats } = this
     stats.lastDataAt = Date.now()
     stats.received += block.length
+    this.blocksTaken++
     stats.queued += block.length
     stats.queuedMax = Math.max(stats.queuedMax, stats.queued)
     if (block.length === 0) this.hasEnded = true

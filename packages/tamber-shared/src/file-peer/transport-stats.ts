@@ -54,59 +54,59 @@ export async function describeTransport({ peer, channel, receive, send }: StatsS
   const rtt = selected?.currentRoundTripTime
   const now = Date.now()
   const data = ofType('data-channel').find((entry) => entry.label === channel?.label)
-  return JSON.stringify(
-    {
-      connectionState: peer.connectionState,
-      iceConnectionState: peer.iceConnectionState,
-      checks: pairs.slice(0, MAX_CHECKS).map((pair) => ({
-        ...pick(pair, 'state', 'requestsSent', 'responsesReceived'),
-        local: pick(byId(pair.localCandidateId), 'candidateType', 'protocol'),
-        remote: pick(byId(pair.remoteCandidateId), 'candidateType', 'protocol'),
-        selected: pair === selected,
-      })),
-      path: selected ? (isRelayed ? 'relay' : 'direct') : 'unknown',
-      protocol: typeof local?.protocol === 'string' ? local.protocol : 'unknown',
-      rttMs: typeof rtt === 'number' ? Math.round(rtt * 1_000) : null,
-      streaming: channel?.label === 'files-v2',
-      local: pick(local, 'candidateType', 'protocol', 'relayProtocol', 'networkType'),
-      remote: pick(remote, 'candidateType', 'protocol'),
-      candidates: {
-        local: countBy(locals, 'candidateType'),
-        remote: countBy(ofType('remote-candidate'), 'candidateType'),
-        pairs: countBy(pairs, 'state'),
-        localRelay: countBy(
-          locals.filter(({ candidateType }) => candidateType === 'relay'),
-          'relayProtocol',
-        ),
-      },
-      pair: pick(
-        selected,
-        'state',
-        'bytesSent',
-        'bytesReceived',
-        'packetsSent',
-        'packetsReceived',
-        'packetsDiscardedOnSend',
-        'availableOutgoingBitrate',
-        'availableIncomingBitrate',
-        'requestsSent',
-        'responsesReceived',
-        'consentRequestsSent',
+  return JSON.stringify({
+    connectionState: peer.connectionState,
+    iceConnectionState: peer.iceConnectionState,
+    checks: pairs.slice(0, MAX_CHECKS).map((pair) => ({
+      ...pick(pair, 'state', 'requestsSent', 'responsesReceived'),
+      local: pick(byId(pair.localCandidateId), 'candidateType', 'protocol'),
+      remote: pick(byId(pair.remoteCandidateId), 'candidateType', 'protocol'),
+      selected: pair === selected,
+    })),
+    path: selected ? (isRelayed ? 'relay' : 'direct') : 'unknown',
+    protocol: typeof local?.protocol === 'string' ? local.protocol : 'unknown',
+    rttMs: typeof rtt === 'number' ? Math.round(rtt * 1_000) : null,
+    streaming: channel?.label === 'files-v2',
+    local: pick(local, 'candidateType', 'protocol', 'relayProtocol', 'networkType'),
+    remote: pick(remote, 'candidateType', 'protocol'),
+    candidates: {
+      local: countBy(locals, 'candidateType'),
+      remote: countBy(ofType('remote-candidate'), 'candidateType'),
+      pairs: countBy(pairs, 'state'),
+      localRelay: countBy(
+        locals.filter(({ candidateType }) => candidateType === 'relay'),
+        'relayProtocol',
       ),
-      transport: pick(
-        transport,
-        'dtlsState',
-        'bytesSent',
-        'bytesReceived',
-        'packetsSent',
-        'packetsReceived',
-        'selectedCandidatePairChanges',
-      ),
-      channel: {
-        ...pick(data, 'messagesSent', 'bytesSent', 'messagesReceived', 'bytesReceived'),
-        bufferedAmount: channel?.bufferedAmount,
-      },
-      receive: receive && {
+    },
+    pair: pick(
+      selected,
+      'state',
+      'bytesSent',
+      'bytesReceived',
+      'packetsSent',
+      'packetsReceived',
+      'packetsDiscardedOnSend',
+      'availableOutgoingBitrate',
+      'availableIncomingBitrate',
+      'requestsSent',
+      'responsesReceived',
+      'consentRequestsSent',
+    ),
+    transport: pick(
+      transport,
+      'dtlsState',
+      'bytesSent',
+      'bytesReceived',
+      'packetsSent',
+      'packetsReceived',
+      'selectedCandidatePairChanges',
+    ),
+    channel: {
+      ...pick(data, 'messagesSent', 'bytesSent', 'messagesReceived', 'bytesReceived'),
+      bufferedAmount: channel?.bufferedAmount,
+    },
+    ...(receive && {
+      receive: {
         size: receive.size,
         elapsedMs: now - receive.startedAt,
         received: receive.received,
@@ -119,7 +119,9 @@ export async function describeTransport({ peer, channel, receive, send }: StatsS
         writeMaxMs: receive.writeMaxMs,
         idleMs: receive.lastDataAt === null ? null : now - receive.lastDataAt,
       },
-      send: send && {
+    }),
+    ...(send && {
+      send: {
         elapsedMs: now - send.startedAt,
         sent: send.sent,
         credit: send.credit,
@@ -128,7 +130,6 @@ export async function describeTransport({ peer, channel, receive, send }: StatsS
         readMaxMs: send.readMaxMs,
         creditWaitMs: send.creditWaitMs + (send.waitingSince === null ? 0 : now - send.waitingSince),
       },
-    },
-    (_name, value) => value ?? undefined,
-  )
+    }),
+  })
 }

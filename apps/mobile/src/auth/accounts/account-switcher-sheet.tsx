@@ -3,9 +3,7 @@ import { useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
-import { errorCode } from '@/lib/coded-error'
 import { showAlert } from '@/platform/alerts'
-import { formatRemoteError } from '@/sessions/presentation/remote-error'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
@@ -20,7 +18,9 @@ import { Touchable } from '@/ui/touchable'
 import { MobileUserAvatar } from '@/ui/user-avatar'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
 import type { MobileSavedAccount } from '../account-vault-record'
+import { authErrorCode } from '../auth-api-error'
 import { useAuth } from '../auth-context'
+import { authErrorText } from '../login-texts'
 import { presentSavedAccount } from './saved-account-presentation'
 
 interface AccountSwitcherProps {
@@ -66,9 +66,10 @@ export function AccountSwitcherSheet(props: AccountSwitcherProps) {
       await switchAccount(accountKey)
       onClose()
     } catch (error) {
+      const code = authErrorCode(error)
       // Somebody has tapped another account since.
-      if (errorCode(error) === 'AUTH_FLOW_SUPERSEDED') return
-      showAlert({ title: t('devices.list.alert.actionFailed'), message: formatRemoteError(error) })
+      if (code === 'AUTH_FLOW_SUPERSEDED') return
+      showAlert({ title: t('devices.list.alert.actionFailed'), message: authErrorText(code) ?? undefined })
     } finally {
       setSwitchingKey((current) => (current === accountKey ? null : current))
     }

@@ -10,9 +10,10 @@ import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from './first-l
 import { LOGIN_HANDOFF_TIMING } from './login-handoff'
 import { useLoginHandoffOptional } from './login-handoff-provider'
 import { LOGIN_GROUP, LOGIN_SPINNER } from './login-metrics'
-import { type LoginSurface, resolveLoginWindowSurface } from './login-surface'
+import type { LoginSurface } from './login-surface'
 import { QuenmarBackground, QuenmarBrand } from './quenmar-brand'
 import { SplashSpinner } from './splash-spinner'
+import { useLoginSurface } from './use-login-surface'
 
 interface StageProps {
   children?: ReactNode
@@ -65,8 +66,8 @@ function Stage(props: StageProps) {
   const { children, showBrand, staticBrand, keyboardShiftPx = 0, panelTop, testID, accessibilityLabel } = props
   const { colors, mode } = useTheme()
   const handoff = useLoginHandoffOptional()
-  const window = useAdaptiveWindow()
-  const surface = resolveLoginWindowSurface(window)
+  const { insets } = useAdaptiveWindow()
+  const surface = useLoginSurface()
   const phase = staticBrand || !handoff ? 'done' : handoff.state.phase
   const dispatch = handoff?.dispatch
   useEffect(() => dispatch?.({ type: 'assets-ready' }), [dispatch])
@@ -77,7 +78,7 @@ function Stage(props: StageProps) {
     else spinnerOpacity.value = phase === 'splash' ? 1 : 0
   }, [phase, spinnerOpacity])
 
-  const { fits, ...column } = brandPlace(surface, window.insets, phase === 'splash', panelTop)
+  const { fits, ...column } = brandPlace(surface, insets, phase === 'splash', panelTop)
   const isCovered = phase === 'done' && (keyboardShiftPx > 0 || !fits)
   return (
     <View

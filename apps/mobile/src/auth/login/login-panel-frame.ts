@@ -1,10 +1,11 @@
-import { useMemo, useRef, useState } from 'react'
+import { useState } from 'react'
 import { deviceInfo } from '@/platform/device-info'
 import { spacing } from '@/theme/tokens'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
 import { computeLoginKeyboardShift } from '../login-input-rules'
 import { useLoginKeyboardRect } from './keyboard-rect'
-import { resolveLoginGroupPlacement, resolveLoginWindowSurface } from './login-surface'
+import { resolveLoginGroupPlacement } from './login-surface'
+import { useLoginSurface } from './use-login-surface'
 
 const MARGIN = spacing.md
 /** The panel never gets lower than this, whatever the keyboard leaves. */
@@ -15,7 +16,7 @@ export function useLoginPanelFrame() {
   const whole = useAdaptiveWindow()
   const keyboard = useLoginKeyboardRect()
   const [contentHeight, setContentHeight] = useState(0)
-  const surface = useMemo(() => resolveLoginWindowSurface(whole), [whole])
+  const surface = useLoginSurface()
   const { insets } = whole
   const window = { ...whole, insets: { ...insets, top: insets.top + MARGIN, bottom: insets.bottom + MARGIN } }
   const placement = resolveLoginGroupPlacement(
@@ -25,10 +26,6 @@ export function useLoginPanelFrame() {
     0,
   )
 
-  // Android may shrink the window for the keyboard or leave it as it is, and says so before or after the keyboard shows.
-  const full = useRef({ width: 0, height: 0 })
-  const isSameWindow = full.current.width === whole.width
-  full.current = { width: whole.width, height: Math.max(whole.height, isSameWindow ? full.current.height : 0) }
   const panel = { x: placement.x, y: placement.y, width: placement.width, height: placement.height }
   const { shift } = computeLoginKeyboardShift({
     keyboard: keyboard.rect,
@@ -37,14 +34,15 @@ export function useLoginPanelFrame() {
     safeTop: window.insets.top,
     viewportWidth: whole.width,
     viewportHeight: whole.height,
-    fullViewportHeight: full.current.height,
+    // Android may shrink the window for the keyboard or leave it as it is.
+    fullViewportHeight: surface.viewportHeight,
     systemBarBottom: insets.bottom,
     panelBottomY: panel.y + panel.height,
     platform: deviceInfo.platform === 'web' ? 'web' : 'android',
   })
   const top = panel.y - shift
   const covered = keyboard.visible && keyboard.rect ? keyboard.rect.height : 0
-  const room = Math.min(whole.height, full.current.height - covered) - window.insets.bottom - top
+  const room = Math.min(whole.height, surface.viewportHeight - covered) - window.insets.bottom - top
   return {
     mode: surface.mode,
     shift,

@@ -1,8 +1,10 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
 import Svg, { Circle, Defs, G, LinearGradient, Path, Rect, Stop, Text as SvgText } from 'react-native-svg'
+import { textFont } from '@/platform/fonts'
 import { DISPLAY_BRAND_NAME } from '@/theme/brand'
 import { useTheme } from '@/theme/theme-provider'
 import { quenmarLockup } from '@/theme/tokens'
+import { STUDIO_LETTERING } from './studio-lettering'
 
 /** The Q of the edition, in a box of 42 by 42. */
 function LogoMark() {
@@ -29,28 +31,21 @@ export function QuenmarBrand({ compact = false, style }: { compact?: boolean; st
           y={29}
           fill={colors.textPrimary}
           fontSize={quenmarLockup.nameFontSize}
-          fontFamily="sans-serif"
+          fontFamily={textFont}
           fontWeight="500"
           letterSpacing={3}
         >
           QUENMAR’S
         </SvgText>
-        <SvgText
-          x={216}
-          y={29}
-          fill={colors.textPrimary}
-          fontSize={quenmarLockup.studioFontSize}
-          fontFamily="serif"
-          fontStyle="italic"
-        >
-          Studio
-        </SvgText>
+        <G x={216} y={29} scale={quenmarLockup.studioFontSize / 1000}>
+          <Path d={STUDIO_LETTERING} fill={colors.textPrimary} />
+        </G>
         {compact ? null : (
           <SvgText
             x={54}
             y={46}
             fill={colors.textSecondary}
-            fontFamily="sans-serif"
+            fontFamily={textFont}
             fontSize={quenmarLockup.taglineFontSize}
             letterSpacing={1.9}
           >

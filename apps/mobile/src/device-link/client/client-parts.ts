@@ -1,6 +1,6 @@
 import type { Clock } from '@/lib/clock'
 import type { Acknowledgements } from './acknowledgements'
-import type { BacklogWarnLimiter, InboundInvokeChannels } from './backlog-warnings'
+import type { BacklogLevel, BacklogWarnLimiter, InboundInvokeChannels } from './backlog-warnings'
 import type { ClientEvents } from './client-events'
 import type { DeviceLinkClientOptions, DeviceLinkLogger, DeviceLinkTiming } from './client-types'
 import type { ConnectionHealth } from './connection-health'
@@ -96,6 +96,6 @@ export interface ClientParts {
   diagnostics: TransportDiagnostics
   stalls: StallDiagnostics
   directDiagnostics: DirectDiagnostics
-  backlog: BacklogWarnLimiter
+  backlog: Record<BacklogLevel, BacklogWarnLimiter>
   inboundChannels: InboundInvokeChannels
 }

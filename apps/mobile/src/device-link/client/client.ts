@@ -103,7 +103,7 @@ function assemble(options: DeviceLinkClientOptions): ClientParts {
   parts.stalls = new StallDiagnostics(log.info, clock)
   parts.diagnostics = new TransportDiagnostics(parts)
   parts.directDiagnostics = new DirectDiagnostics(log, clock)
-  parts.backlog = new BacklogWarnLimiter()
+  parts.backlog = { high: new BacklogWarnLimiter(), full: new BacklogWarnLimiter() }
   parts.inboundChannels = new InboundInvokeChannels()
   parts.scheduler = new InvokeScheduler({
     clock,

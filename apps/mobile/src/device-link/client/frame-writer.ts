@@ -23,11 +23,13 @@ const SOCKET_HEADROOM_BYTES = 65_536
 const BUDGET_UNIT_BYTES = 65_536
 const SLOW_SEND_MS = 250
 
+interface PreparedFrame extends WireText {
+  frame: DeviceLinkEnvelope
+}
 /** The frames of one message as they stand at one base. */
 export interface PreparedFrames {
   baseSeq: number
-  frames: DeviceLinkEnvelope[]
-  wire: WireText[]
+  frames: PreparedFrame[]
   bytes: number
 }
 
@@ -51,15 +53,15 @@ export class FrameWriter {
     } catch (error) {
       throw new DeviceLinkError('PAYLOAD_TOO_LARGE', (error as Error).message)
     }
-    let bytes = 0
-    const wire = measured.map(({ frame, extraBytes }) => {
+    const prepared: PreparedFrames = { baseSeq, frames: [], bytes: 0 }
+    for (const { frame, extraBytes } of measured) {
       const text = JSON.stringify(this.parts.relay.toWire(frame))
       // Everything around the data is ids and numbers.
-      const size = text.length + extraBytes
-      bytes += size
-      return { text, bytes: size }
-    })
-    return { baseSeq, frames: measured.map(({ frame }) => frame), wire, bytes }
+      const bytes = text.length + extraBytes
+      prepared.frames.push({ frame, text, bytes })
+      prepared.bytes += bytes
+    }
+    return prepared
   }
 
   /** Frames written now; 0 leaves the reason in the entry's gate. */
@@ -125,43 +127,39 @@ export class FrameWriter {
 
   /** What keeps the relay from taking the entry now; throws when its socket is full. */
   private relayGate(peer: string, entry: ReliablePendingEntry): SendGate | undefined {
-    const { challenges, clock, connection, health, peers, relay } = this.parts
+    const { challenges, clock, connection, peers, relay } = this.parts
     if (!connection.isOnline) return 'socket'
     if (!challenges.isReadyFor(peer)) return 'link'
-    const now = clock.monotonic()
-    if (health.isCongested && !this.congestionBudget.canTake(peer, entry.frames, peers.readyPeers(), now))
-      return 'relay-budget'
+    if (!this.hasRelayBudget(peer, entry.frames)) return 'relay-budget'
     relay.assertCapacity(entry.bytes)
     if (!this.canWrite(entry.bytes)) return 'socket'
-    const isMetered = this.localPressure
+    if (!this.localPressure) return undefined
     const units = Math.ceil(entry.bytes / BUDGET_UNIT_BYTES)
-    return isMetered && !this.localBudget.canTake(peer, units, peers.readyPeers(), now) ? 'socket-budget' : undefined
+    return this.localBudget.canTake(peer, units, peers.readyPeers(), clock.monotonic()) ? undefined : 'socket-budget'
   }
 
   private writeRelay(
     peer: string,
     record: PeerTransport,
     entry: ReliablePendingEntry,
-    { frames, wire, bytes }: PreparedFrames,
+    { frames, bytes }: PreparedFrames,
   ): number {
     const { clock, health, log, peers, relay } = this.parts
     const { congestionBudget, localBudget } = this
-    const now = clock.monotonic()
     const count = frames.length
     const isCongested = health.isCongested
     const units = this.localPressure ? Math.ceil(bytes / BUDGET_UNIT_BYTES) : 0
-    const ready = isCongested || units > 0 ? peers.readyPeers() : []
-    if (isCongested) congestionBudget.take(peer, count, ready, now)
-    if (units > 0) localBudget.take(peer, units, ready, now)
+    if (isCongested) congestionBudget.take(peer, count, peers.readyPeers(), clock.monotonic())
+    if (units > 0) localBudget.take(peer, units, peers.readyPeers(), clock.monotonic())
 
     let written = 0
     let writtenBytes = 0
     try {
-      for (const [at, frame] of frames.entries()) {
-        relay.sendRouted(frame, record.linkGeneration, true, wire[at])
+      for (const prepared of frames) {
+        relay.sendRouted(prepared.frame, record.linkGeneration, true, prepared)
         entry.sent = true
         written++
-        writtenBytes += wire[at]?.bytes ?? 0
+        writtenBytes += prepared.bytes
       }
     } catch (error) {
       if (written === 0) throw error
@@ -202,7 +200,7 @@ export class FrameWriter {
     record.directBufferWait = undefined
     let written = 0
     try {
-      for (const frame of frames) {
+      for (const { frame } of frames) {
         relay.assertTransportAllowed()
         channel.send(JSON.stringify(frame))
         written++

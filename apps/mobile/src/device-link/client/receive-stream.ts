@@ -59,9 +59,10 @@ export class ReceiveStream {
     const { seq, segment } = frame.meta
     if (this.ready.has(seq)) return true
     if (segment) return this.storeSegment(env, frame, segment, now)
-    // A whole message replaces segments of an earlier one: its sender gave that up and skips the number.
-    const bytes = byteLength(frame.data)
+    // Never more than one segment: its length serves, and every message is spared a count of its bytes.
+    const bytes = frame.data.length
     if (!this.makeRoom(seq, bytes, false)) return false
+    // A whole message replaces segments of an earlier one: its sender gave that up and skips the number.
     this.drop(seq)
     this.complete(seq, { env, json: frame.data, bytes, receivedAt: now, readyAt: now })
     return true

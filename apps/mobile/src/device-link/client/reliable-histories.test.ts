@@ -134,9 +134,16 @@ async function live(seed: number, calamities: Calamities): Promise<void> {
     client.onPeerTransportReset(() => void openLink())
     client.onFrame((envelope) => {
       if (envelope.kind !== 'push') return
-      received.push((envelope.payload as { payload: { mark: number } }).payload.mark)
-      // Now and then a slow handler.
-      if (chance(0.1)) return new Promise((resolve) => void clock.setTimeout(resolve, 50))
+      const { mark: heard } = (envelope.payload as { payload: { mark: number } }).payload
+      const take = () => {
+        // What a phone was still at when it died, it never had.
+        if (client === phones.at(-1)?.client) received.push(heard)
+      }
+      if (!isCalm && chance(0.05)) throw new Error('the handler is not up to it now')
+      if (chance(0.7)) return take()
+      return new Promise((resolve) => {
+        clock.setTimeout(() => resolve(take()), pick(5, 300))
+      })
     })
     client.start()
     phones.push({ client, openLink, received })
@@ -182,7 +189,7 @@ async function live(seed: number, calamities: Calamities): Promise<void> {
       hostPushes.at(-1)?.push(mark++)
     } else if (roll < 0.95 && calamities.cuts) relay.socket.drop(pick(1006, 1013, 1001))
     else if (roll < 0.96 && calamities.hostRestarts) startHost()
-    else if (roll < 0.97 && calamities.phoneRestarts) startPhone()
+    else if (roll < 0.98 && calamities.phoneRestarts) startPhone()
     else if (roll < 0.98 && calamities.linkCloses) client.closeLink(HOST_ID, 'test')
     else if (calamities.directPaths) {
       if (direct?.isActive() && chance(0.5)) direct.closed()
@@ -212,7 +219,10 @@ async function live(seed: number, calamities: Calamities): Promise<void> {
   for (const heard of heardByHosts)
     expect(heard, 'a computer hears each message once, in order').toEqual(handedOver.filter((of) => heard.includes(of)))
   for (const { received } of phones)
-    expect(received, 'a phone hears each push once, in order').toEqual(ascending(received))
+    for (const pushed of hostPushes) {
+      const heard = received.filter((of) => pushed.includes(of))
+      expect(heard, 'a phone hears each push once, in order').toEqual(ascending(heard))
+    }
 
   const heard = new Set(heardByHosts.flat())
   for (const { mark: of, outcome } of invokes) {
@@ -226,10 +236,11 @@ async function live(seed: number, calamities: Calamities): Promise<void> {
       'no push is lost while the connection stands',
     ).toEqual([])
   }
-  // What the last computer sent since the last phone came reaches it, to the last message.
   const sent = hostPushes.at(-1)?.filter((of) => !givenUp.has(of)) ?? []
-  if (!calamities.phoneRestarts)
-    expect(sent.filter((of) => !phones.some((phone) => phone.received.includes(of)))).toEqual([])
+  expect(
+    sent.filter((of) => !phones.some((phone) => phone.received.includes(of))),
+    'all that the last computer sent reaches a phone',
+  ).toEqual([])
 
   last.client.stop()
   hosts.at(-1)?.kill()

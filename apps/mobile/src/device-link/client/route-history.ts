@@ -9,7 +9,7 @@ interface Routing {
   count: number
 }
 
-/** For each peer and request id, the link generations under which it was sent, oldest first. */
+/** For each peer and request id, the link generations under which it was sent, oldest first. Touched by every message. */
 class RoutingTable {
   readonly peers = new Map<string, Map<string, Routing[]>>()
   private ids = 0
@@ -20,21 +20,26 @@ class RoutingTable {
   of(peer: string, id: string): Routing[] | undefined {
     return this.peers.get(peer)?.get(id)
   }
-  countOf(peer: string): number {
-    return this.peers.get(peer)?.size ?? 0
-  }
-  /** Makes the id the newest of its peer. */
-  set(peer: string, id: string, routings: Routing[]): void {
-    this.delete(peer, id)
+  idsOf(peer: string): Map<string, Routing[]> {
     let known = this.peers.get(peer)
     if (!known) {
       known = new Map()
       this.peers.set(peer, known)
     }
-    known.set(id, routings)
+    return known
+  }
+  /** Makes the id the newest of its peer. */
+  set(peer: string, id: string, routings: Routing[]): void {
+    this.delete(peer, id)
+    this.add(this.idsOf(peer), id, routings)
+  }
+  /** The same for an id that the peer does not have yet. */
+  add(ids: Map<string, Routing[]>, id: string, routings: Routing[]): void {
+    ids.set(id, routings)
     this.ids++
   }
   delete(peer: string, id: string): void {
+    if (this.ids === 0) return
     const known = this.peers.get(peer)
     if (!known?.delete(id)) return
     this.ids--
@@ -52,11 +57,12 @@ export class RouteHistory {
   private readonly settled = new RoutingTable()
 
   remember(id: string, peer: string, linkGeneration: number): void {
-    const known = this.inFlight.of(peer, id)
+    const ids = this.inFlight.idsOf(peer)
+    const known = ids.get(id)
     if (!known) {
-      if (this.inFlight.countOf(peer) >= MAX_IDS_PER_PEER || this.inFlight.size >= MAX_IDS)
+      if (ids.size >= MAX_IDS_PER_PEER || this.inFlight.size >= MAX_IDS)
         throw new DeviceLinkError('BACKPRESSURE', `route attempt history is full for peer ${peer.slice(0, 8)}`)
-      this.inFlight.set(peer, id, [{ linkGeneration, count: 1 }])
+      this.inFlight.add(ids, id, [{ linkGeneration, count: 1 }])
       return
     }
     const last = known[known.length - 1]
@@ -127,7 +133,7 @@ export class RouteHistory {
   }
 
   private trim(peer: string): void {
-    while (this.settled.countOf(peer) > MAX_IDS_PER_PEER) this.dropOldestSettled(peer)
+    while (this.settled.idsOf(peer).size > MAX_IDS_PER_PEER) this.dropOldestSettled(peer)
     while (this.settled.size > MAX_IDS) this.dropOldestSettled(this.settled.peers.keys().next().value as string)
   }
 

@@ -53,14 +53,15 @@ export class SendStreams {
     }
     const message = envelope.id === undefined ? { ...envelope, id: createRequestId() } : envelope
     const record = peers.get(peer)
+    const now = clock.monotonic()
     const mayTravel = isSendReady(record) || allowClosed || isUnlinkedLegacyEnvelope(message)
     if (record.explicitlyClosed && !mayTravel) throw new DeviceLinkError('LINK_NOT_OPEN', 'control link is closed')
-    if (record.reliable) this.enqueue(peer, record, message)
+    if (record.reliable) this.enqueue(peer, record, message, now)
     else {
       relay.sendRouted(message)
       if (!requests.find(message.id as string)) routes.settle(peer, message.id)
     }
-    if (isBusinessTraffic(message)) record.lastBusinessSentAt = clock.monotonic()
+    if (isBusinessTraffic(message)) record.lastBusinessSentAt = now
     return record.reliable
   }
 
@@ -142,11 +143,11 @@ export class SendStreams {
     requests.failReliable(peer, error)
   }
 
-  private enqueue(peer: string, record: PeerTransport, envelope: DeviceLinkEnvelope): void {
-    const { challenges, clock, inboundChannels, log, peers, retries, stalls, timing, writer } = this.parts
+  private enqueue(peer: string, record: PeerTransport, envelope: DeviceLinkEnvelope, now: number): void {
+    const { challenges, inboundChannels, log, peers, retries, stalls, timing, writer } = this.parts
     const oldest = oldestPending(record)
     const staleMs = timing.stalledLinkPendingMaxAgeMs
-    const isStalled = oldest !== undefined && clock.monotonic() - oldest.enqueuedAt > staleMs
+    const isStalled = oldest !== undefined && now - oldest.enqueuedAt > staleMs
     if (isStalled && record.sendPhase !== 'ready') {
       log.warn(
         `abandoning ${record.pending.size} stalled reliable frame(s) for peer ${peer.slice(0, 8)} (link down > ${staleMs}ms)`,
@@ -159,7 +160,7 @@ export class SendStreams {
     const bytes = this.reservation(record, envelope, seq, prepared)
     const gate = this.gateFor(peer, record, seq, bytes, prepared)
     if (!this.hasRoom(record, bytes) && !this.makeRoom(peer, record, envelope, bytes)) {
-      this.warnBacklog(peer, record, 'full')
+      this.warnBacklog(peer, record, 'full', now)
       throw new DeviceLinkError('BACKPRESSURE', `reliable transport buffer is full for peer ${peer.slice(0, 8)}`)
     }
     const answered = envelope.kind === 'invoke-result' ? inboundChannels.get(peer, envelope.id as string) : undefined
@@ -172,7 +173,7 @@ export class SendStreams {
       lastSentAt: 0,
       firstSentAt: undefined,
       sent: false,
-      enqueuedAt: clock.monotonic(),
+      enqueuedAt: now,
       relaySigningSession: challenges.signingSession,
       lastBlockedBy: gate,
       diagChannel: backlogLabel(envelope, answered),
@@ -181,7 +182,7 @@ export class SendStreams {
     record.pending.set(seq, entry)
     record.pendingBytes += bytes
     record.nextSeq = seq + 1
-    this.warnBacklog(peer, record, 'high')
+    this.warnBacklog(peer, record, 'high', now)
     if (bytes >= LARGE_ENTRY_BYTES)
       stalls.record('send', {
         outcome: 'queued',
@@ -246,7 +247,7 @@ export class SendStreams {
     seq: number,
     prepared: PreparedFrames,
   ): number {
-    const { data } = (prepared.frames[0] as DeviceLinkEnvelope).payload as { data: string }
+    const { data = '' } = (prepared.frames[0]?.frame.payload ?? {}) as { data?: string }
     if (envelope.kind !== 'invoke' || data.length > SKIP_LENGTH) return prepared.bytes
     const skip = { ...envelope, payload: makeTransportSkipPayload() }
     return Math.max(prepared.bytes, this.parts.writer.prepare(record, skip, seq).bytes)
@@ -285,10 +286,10 @@ export class SendStreams {
     record.pushAdmissionDropLogAt = now
   }
 
-  private warnBacklog(peer: string, record: PeerTransport, level: BacklogLevel): void {
+  private warnBacklog(peer: string, record: PeerTransport, level: BacklogLevel, now: number): void {
     if (level === 'high' && !isHighBacklog(record)) return
-    const { backlog, clock, log, peers } = this.parts
-    if (backlog.shouldWarn(`${level}\0${peer}`, clock.monotonic())) log.warn(summarizeBacklog(peer, peers.all, level))
+    const { backlog, log, peers } = this.parts
+    if (backlog[level].shouldWarn(peer, now)) log.warn(summarizeBacklog(peer, peers.all, level))
   }
 }
 

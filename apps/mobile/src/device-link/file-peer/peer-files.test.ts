@@ -6,7 +6,9 @@ import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
 import { createPeerFileCache } from '@/files/peer-file-cache'
 import { canMobilePeerUpload, tryMobilePeerFile, tryMobilePeerInvoke, tryMobilePeerUpload } from '@/files/peer-hooks'
-import { peerMediaUri, releasePeerMedia } from '@/files/peer-media'
+import { peerMediaUri } from '@/files/peer-media'
+import type { RemoteMediaResult } from '@/files/remote-media'
+import { createRemoteMediaBytes } from '@/files/remote-media-bytes'
 import { files } from '@/platform/files'
 import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
 import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
@@ -78,9 +80,9 @@ test('a file comes whole, a second time from the phone, and one that shrinks on 
   const first = await read()
   expect(first).toMatchObject({ ...description, ossKey: '' })
   const uri = first && peerMediaUri(first)
-  expect(hashOf(await files.readBytes(uri as string))).toBe(description.version)
+  const bytesOf = createRemoteMediaBytes(() => Promise.reject(new Error('nothing lies in the cloud')))
+  expect(hashOf(await bytesOf(first as RemoteMediaResult))).toBe(description.version)
   expect(progress).toHaveBeenLastCalledWith(content.length, content.length)
-  releasePeerMedia(uri as string)
   await vi.waitFor(async () => expect(await files.info(uri as string)).toBeNull())
   expect(await read()).toMatchObject(description)
   expect(calls).toEqual(['offer', 'open'])
@@ -110,7 +112,14 @@ test('an attachment goes to the computer itself, and small reads take the same w
   ])
   expect(listing).toMatchObject({ ok: true, result: expect.any(Array) })
 
+  const [kept, other] = [fileOf('kept.txt'), fileOf('other.txt')]
+  for (const { path } of [kept, other]) await writeFile(path, content)
+  const description = { size: content.length, mimeType: 'text/plain', version: hashOf(content) }
+  const read = ({ url }: typeof kept) => tryMobilePeerFile(computer, url, undefined, 1, description)
+  expect(await read(kept)).toMatchObject(description)
+
   // One that has changed since it was described is refused by the computer: other roads are tried then.
   expect(await tryMobilePeerUpload(computer, uri, { ...file, sha256: hashOf(new Uint8Array(1)) })).toBeNull()
   expect(await canMobilePeerUpload(computer, file.size)).toBe(false)
+  expect([await read(kept), await read(other)]).toEqual([expect.objectContaining(description), null])
 })

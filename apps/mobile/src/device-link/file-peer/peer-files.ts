@@ -154,7 +154,7 @@ export class PeerFiles {
 
   private readonly download: PeerFileDownload = async (device, url, signal, trace, file, onProgress, range) => {
     const operation = this.begin(device, signal)
-    if (!operation || this.cooldown.remaining(device) > 0) return null
+    if (!operation) return null
     const { check, isCurrent } = operation
     return this.queue(
       LANE,
@@ -183,6 +183,7 @@ export class PeerFiles {
 
   /** A connection to the computer, or null when there is no way to it now. */
   private async connect({ page, device, check }: Operation): Promise<ComputerConnection | null> {
+    if (this.cooldown.remaining(device) > 0) return null
     try {
       return await this.connection.open(page, device, check)
     } catch (error) {
@@ -258,7 +259,6 @@ export class PeerFiles {
       LANE,
       async () => {
         check()
-        if (this.cooldown.remaining(device) > 0) return null
         try {
           const connection = await this.connect(operation)
           check()

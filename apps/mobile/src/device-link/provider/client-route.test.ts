@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { createDeferred } from '@/lib/deferred'
 import type { DeviceLinkSocket } from '../client/client-types'
 import { createClientRoute } from './client-route'
 
@@ -46,7 +47,7 @@ test('where only encrypted traffic is allowed, no relay socket stands in for the
 test('a peer-network socket that comes after a newer attempt is closed', async () => {
   const first = socket()
   const second = socket()
-  const opening = Promise.withResolvers<unknown>()
+  const opening = createDeferred<unknown>()
   skein.open = () => opening.promise
   const route = create()
   const late = open(route)

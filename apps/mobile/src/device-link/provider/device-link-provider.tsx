@@ -22,7 +22,6 @@ import { PeerFileTransport } from '../file-peer/peer-file-transport'
 import { DeviceLinkContext } from './device-link-context'
 import { DeviceLinkRuntime } from './device-link-runtime'
 import { buildMobileDeviceName } from './device-name'
-import type { NetworkNotice } from './local-network-store'
 import { ProviderState } from './provider-state'
 import { createRnWebSocket } from './relay-socket'
 import { connectSessionMirror } from './session-mirror'
@@ -36,12 +35,6 @@ const relayRoute = { get: getSelfHostedRelayRouteGeneration, subscribe: subscrib
 const skeinPreferences = {
   get: () => getMobileSkeinPreferences().generation,
   subscribe: subscribeMobileSkeinPreferences,
-}
-
-function networkNotice(): NetworkNotice {
-  const { online, kind } = networkState.get()
-  const type = { wifi: 'WIFI', cellular: 'CELLULAR', other: 'OTHER', none: 'NONE' }[kind]
-  return { type, isConnected: online, isInternetReachable: online }
 }
 
 /** Reaches the signed-in account's computers for everything below it. */
@@ -75,11 +68,11 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
       createClient: (options) => new RoutedDeviceLinkClient(options),
       directRuntime: directBridge.runtime,
       isAppActive: () => appState.get() === 'active',
-      readNetwork: networkNotice,
+      readNetwork: networkState.read,
     })
     created.start()
     const offAppState = appState.subscribe(() => created.handleAppState(appState.get()))
-    const offNetwork = networkState.subscribe(() => created.handleNetwork())
+    const offNetwork = networkState.subscribe((notice) => created.handleNetwork(notice))
     setRuntime(created)
     return () => {
       offNetwork()

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { ManualClock, settle } from '@/lib/manual-clock'
+import type { NetworkNotice } from '@/platform/network-state-types'
 import { DeviceLinkError } from '../client/device-link-error'
 import { DeviceLinkRuntime } from './device-link-runtime'
 import type { DeviceDirectoryEntry } from './device-link-types'
 import { PRESENCE_WIPE_DELAY_MS } from './device-presence'
 import { FakeLinkClient } from './fake-link-client'
-import type { NetworkNotice } from './local-network-store'
 import { ProviderState } from './provider-state'
 import { revokedDevicesStore } from './revoked-devices'
 import { connectSessionMirror, type SessionMirror } from './session-mirror'
@@ -48,7 +48,7 @@ function startRuntime(overrides: { state?: ProviderState; devices?: () => Device
   const clock = new ManualClock()
   vi.spyOn(Date, 'now').mockImplementation(clock.now)
   const client = new FakeLinkClient()
-  client.reply = (channel) => (channel.startsWith('device-link:') ? {} : undefined)
+  client.reply = (channel) => (/^(?:device-link|sidebar-settings):/.test(channel) ? {} : undefined)
   const world = { isActive: true, network: WIFI, isScopeCurrent: true }
   const runtime = new DeviceLinkRuntime({
     state: overrides.state ?? new ProviderState(),
@@ -64,7 +64,7 @@ function startRuntime(overrides: { state?: ProviderState; devices?: () => Device
     },
     createClient: () => client,
     isAppActive: () => world.isActive,
-    readNetwork: () => world.network,
+    readNetwork: async () => world.network,
     clock,
   })
   runtime.start()
@@ -191,7 +191,7 @@ describe('a computer that stops answering', () => {
     await online()
     const change = (network: NetworkNotice) => () => {
       world.world.network = network
-      runtime.handleNetwork()
+      runtime.handleNetwork(network)
     }
     for (let at = 0; at < 3; at++) {
       await timeOut(world, () => {
@@ -303,6 +303,17 @@ describe('presence', () => {
     expect(['off', 'away'].map(getPresenceAvailability)).toEqual([false, undefined])
   })
 
+  test('a direct path keeps a computer online that presence says is gone, until the path ends', async () => {
+    const { client, online, getPresenceAvailability } = startRuntime()
+    await online()
+    client.presence('desk', true, true)
+    client.directPaths.add('desk')
+    client.presence('desk', false)
+    expect(getPresenceAvailability('desk')).toBe(true)
+    client.loseDirectPath('desk')
+    expect(getPresenceAvailability('desk')).toBe(false)
+  })
+
   test('what presence says while the directory is read wins over the directory', async () => {
     const entry = (deviceId: string, online: boolean, platform = 'darwin'): DeviceDirectoryEntry => ({
       deviceId,
@@ -327,6 +338,22 @@ describe('presence', () => {
     ])
     expect([getPresenceAvailability('a'), getPresenceAvailability('b')]).toEqual([false, true])
   })
+})
+
+test('what a computer announces is read again: its providers once for a burst, its project names with its sessions', async () => {
+  const { client, clock, online, invoke } = startRuntime()
+  await online()
+  for (let at = 0; at < 5; at++) client.push('studio', 'tamber:provider:changed', {})
+  await clock.advance(100)
+  expect(client.sentTo('tamber:provider:list')).toHaveLength(1)
+
+  const list = () => invoke('studio', 'local-db:sessions:list').catch(() => undefined)
+  client.reply = (channel) => (channel === 'local-db:sessions:list' ? new Error('no such table') : undefined)
+  await list()
+  client.reply = (channel) => (channel === 'local-db:sessions:list' ? [] : undefined)
+  await list()
+  await settle()
+  expect(client.sentTo('sidebar-settings:get-project-aliases')).toHaveLength(1)
 })
 
 describe('access', () => {
@@ -359,10 +386,12 @@ describe('access', () => {
 test('a change of network while connected opens the connections anew, once the app is looked at', async () => {
   const { runtime, client, online, world, setActive } = startRuntime()
   await online()
+  runtime.handleNetwork({ type: 'UNKNOWN' })
   setActive(false)
   world.network = { ...WIFI, type: 'CELLULAR' }
-  runtime.handleNetwork()
+  runtime.handleNetwork(world.network)
   expect(client.calls).not.toContain('restart network-path-changed')
   setActive(true)
+  await settle()
   expect(client.calls.filter((call) => call.startsWith('restart'))).toEqual(['restart network-path-changed'])
 })

@@ -5,6 +5,7 @@ import type { MobileAuthOwner } from '@/auth/auth-owner'
 import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import { type Clock, systemClock } from '@/lib/clock'
 import { log } from '@/lib/log'
+import type { NetworkNotice } from '@/platform/network-state-types'
 import { sharedTaskTopics } from '@/sharing/shared-task-topics'
 import type { DeviceLinkClientOptions, DeviceLinkSocket } from '../client/client-types'
 import { DeviceLinkError } from '../client/device-link-error'
@@ -15,13 +16,17 @@ import { ConnectionEvents } from './connection-events'
 import { invokeOnDevice } from './context-invoke'
 import { createDeviceCatalogRefresh, type DeviceCatalogRefresh } from './device-catalog-refresh'
 import { DEVICE_DIRECTORY_PATH, DEVICE_DIRECTORY_TIMEOUT_MS, DeviceDirectory } from './device-directory'
-import type { DeviceDirectoryEntry, DeviceInvoke, DeviceLinkContextValue } from './device-link-types'
+import type {
+  DeviceDirectoryEntry,
+  DeviceInvoke,
+  DeviceInvokeOptions,
+  DeviceLinkContextValue,
+} from './device-link-types'
 import { DeviceLinks } from './device-links'
 import { DevicePresence } from './device-presence'
 import { noteAppLifecycleState } from './device-send-slots'
 import { createFrameHandlers } from './frame-handlers'
 import type { LinkClient } from './link-client'
-import { localNetworkStore, type NetworkNotice } from './local-network-store'
 import { createLowPriorityReadGate } from './low-priority-reads'
 import { NetworkPath } from './network-path'
 import { PeerRecovery } from './peer-recovery'
@@ -37,6 +42,8 @@ import {
 } from './remote-project-aliases'
 import { onRemoteResponseEvidence } from './response-evidence'
 import { revokedDevicesStore } from './revoked-devices'
+import { meterDeviceLinkInvokes } from './traffic-meter'
+import { withTransientRemoteRetry } from './transient-retry'
 import { unresponsiveDevicesStore } from './unresponsive-devices'
 
 /** A look at another app keeps the connection; a longer absence ends it, and a long one makes the old socket worthless. */
@@ -59,7 +66,7 @@ export interface DeviceLinkRuntimeOptions {
   /** Makes the peer connections of direct paths; without it everything takes the relay. */
   directRuntime?: DirectRuntime
   isAppActive: () => boolean
-  readNetwork: () => NetworkNotice
+  readNetwork: () => Promise<NetworkNotice>
   clock?: Clock
 }
 
@@ -97,6 +104,7 @@ export class DeviceLinkRuntime {
       openRelaySocket: options.openRelaySocket,
     })
     this.client = options.createClient(buildClientOptions(this.route, { deviceName, appVersion, clock, directRuntime }))
+    meterDeviceLinkInvokes(this.client)
     this.diagnostics = createRecoveryDiagnostics(
       (record) => log('debug', 'recovery', 'recovery step', { ...record }),
       () => state.published.get().connectionEpoch,
@@ -156,6 +164,7 @@ export class DeviceLinkRuntime {
       cancelCatalog: (id) => this.catalog.cancel(id),
     })
     this.network = new NetworkPath({
+      read: options.readNetwork,
       isAppActive: options.isAppActive,
       isMainOnline: () => this.client.getStatus() === 'online',
       restartConnections: () => this.client.restartConnections('network-path-changed'),
@@ -192,21 +201,28 @@ export class DeviceLinkRuntime {
     this.unsubscribe = [
       client.onStatusChange((status) => this.handleStatus(status)),
       client.onSeparateCrossAccountStatus((status) => this.connections.onSeparateStatus(client, status)),
-      client.onConnectionIssue((connectionIssue) => state.publish({ connectionIssue })),
+      client.onConnectionIssue((connectionIssue) => {
+        state.publish({ connectionIssue })
+        // The relay only refuses. Asking the service renews a token that was revoked, or ends the session for good.
+        if (connectionIssue?.kind === 'auth-failed') this.directory.read(client).catch(() => undefined)
+      }),
       client.onPresenceChanged((record) => this.presence.apply(client, record)),
+      client.onPeerRouteStateChanged(({ deviceId, state }) => {
+        if (state === 'offline') this.presence.noteRouteLost(client, deviceId)
+      }),
       client.onFrame((frame) => routeFrameMeasured(frame, handlers)),
       onRemoteResponseEvidence((deviceId) => this.presence.noteResponse(deviceId)),
     ]
     // Without an account there is nobody whose computers could be reached.
     if (owner.accountKey) client.start()
-    this.handleNetwork()
+    this.network.refresh()
   }
 
   stop(): void {
     const { client, state } = this
     this.diagnostics?.background()
     this.diagnostics = null
-    localNetworkStore.update()
+    this.network.stop()
     this.background.dispose()
     for (const end of this.unsubscribe) end()
     this.unsubscribe = []
@@ -238,7 +254,7 @@ export class DeviceLinkRuntime {
       return
     }
     const wasBackground = state.isBackground
-    this.handleNetwork()
+    this.network.refresh()
     this.diagnostics?.foreground()
     state.isBackground = false
     this.background.active()
@@ -251,19 +267,23 @@ export class DeviceLinkRuntime {
     }
   }
 
-  handleNetwork(): void {
-    this.network.handle(this.options.readNetwork())
+  handleNetwork(notice: NetworkNotice): void {
+    this.network.handle(notice)
   }
 
-  private invoke: DeviceInvoke = (deviceId, channel, args = [], options) =>
-    invokeOnDevice(
-      { state: this.state, links: this.links, lowPriorityReads: this.lowPriorityReads },
-      this.requireClient(),
-      deviceId,
-      channel,
-      args,
-      options,
-    )
+  private invoke: DeviceInvoke = async <Result>(
+    deviceId: string,
+    channel: string,
+    args: unknown[] = [],
+    options?: DeviceInvokeOptions,
+  ) => {
+    const { state, links, lowPriorityReads } = this
+    const parts = { state, links, lowPriorityReads }
+    const result = await invokeOnDevice<Result>(parts, this.requireClient(), deviceId, channel, args, options)
+    // A list of sessions is shown with the names that the computer gives their projects.
+    if (channel === 'local-db:sessions:list') this.readAliases(deviceId)
+    return result
+  }
 
   private requireClient(): LinkClient {
     if (this.state.client !== this.client || !this.options.isScopeCurrent())
@@ -290,7 +310,9 @@ export class DeviceLinkRuntime {
     const epoch = state.connectionEpoch(deviceId)
     void refreshRemoteProjectAliases(
       deviceId,
-      () => this.invoke(deviceId, HOST.getProjectAliases.channel, [], { background: true }),
+      // Right after a connection such reads are refused for a moment, and nothing else would ask again.
+      () =>
+        withTransientRemoteRetry(() => this.invoke(deviceId, HOST.getProjectAliases.channel, [], { background: true })),
       () => this.options.isScopeCurrent() && state.connectionEpoch(deviceId) === epoch && !state.isBackground,
       invalidate,
     )
@@ -307,7 +329,7 @@ export class DeviceLinkRuntime {
       openLink: async (deviceId) => links.open(this.requireClient(), deviceId),
       reopenLink: async (deviceId) => links.open(this.requireClient(), deviceId, { refreshSettled: true }),
       closeLink: (deviceId) => links.close(this.client, deviceId),
-      invoke: async (...args) => this.invoke(...args),
+      invoke: this.invoke,
       subscribe: async (owner, deviceId, topics) => links.subscribe(this.requireClient(), owner, deviceId, topics),
       unsubscribe: (owner, deviceId, topics) => links.unsubscribe(state.client, owner, deviceId, topics),
       onAgentsChanged: agentsChanged.subscribe,

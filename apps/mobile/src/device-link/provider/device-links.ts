@@ -126,14 +126,12 @@ export class DeviceLinks {
         topicsMissingRemoteAck(acknowledgements, deviceId, topics).filter((topic) =>
           registry.hasTopic(deviceId, topic),
         ),
-      send: (missing) =>
-        sendSubscribeWithAccessHandling(
-          client,
-          deviceId,
-          this.options.identity(),
-          missing,
-          () => mayAsk() && missing.every((topic) => registry.hasTopic(deviceId, topic)),
-        ),
+      send: async (missing) => {
+        // A computer pushes over a link, and forgets what it was asked for before the link stood.
+        if (!client.isLinkReady(deviceId)) await this.track(client, deviceId, { refreshSettled: true }).request
+        const isWanted = () => mayAsk() && missing.every((topic) => registry.hasTopic(deviceId, topic))
+        return sendSubscribeWithAccessHandling(client, deviceId, this.options.identity(), missing, isWanted)
+      },
       acknowledge: (confirmed) => {
         const marked = markHeldRemoteTopicsSubscribed(acknowledgements, registry, deviceId, confirmed)
         if (marked.length === 0) return

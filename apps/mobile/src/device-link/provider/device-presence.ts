@@ -44,8 +44,8 @@ export interface PresenceEffects {
 
 /** Whether requests may go to each computer, and what becomes of its copies on the phone when they may not. */
 export class DevicePresence {
-  /** Held online by a direct path although presence says offline. */
-  readonly directPathOverrides = new Set<string>()
+  /** Computers that presence says are offline, held online by a direct path; what presence said counts when it ends. */
+  private readonly heldByDirectPath = new Map<string, PresenceSnapshot>()
   private readonly state: ProviderState
   private readonly effects: PresenceEffects
   private readonly timers: PresenceWipeTimers = new Map()
@@ -81,9 +81,9 @@ export class DevicePresence {
       : record
 
     markPresenceAvailabilityEpoch(state.presenceEpochs, deviceId)
-    if (isHeldByDirectPath) this.directPathOverrides.add(deviceId)
+    if (isHeldByDirectPath) this.heldByDirectPath.set(deviceId, record)
     else {
-      this.directPathOverrides.delete(deviceId)
+      this.heldByDirectPath.delete(deviceId)
       state.openLinks.delete(deviceId)
     }
     const { available, recovered } = updatePresenceAvailability(state.availability, effective, state.recoveryPending)
@@ -108,6 +108,12 @@ export class DevicePresence {
       purgeDisabledDeviceMirrors(deviceId)
     } else if (wasDisabled) this.keepMirrors(deviceId)
     else this.startWipe(deviceId)
+  }
+
+  /** The last way to the computer is gone. */
+  noteRouteLost(client: LinkClient, deviceId: string): void {
+    const record = this.heldByDirectPath.get(deviceId)
+    if (record) this.apply(client, record)
   }
 
   /** The computer answered: that lifts what recovery concluded from its silence, never what presence said. */
@@ -136,6 +142,7 @@ export class DevicePresence {
   resetFor(client: LinkClient, connection: LinkConnection): void {
     const { availability, recoveryPending, verdicts } = this.state
     const belongs = (deviceId: string) => client.connectionFor(deviceId) === connection
+    for (const deviceId of [...this.heldByDirectPath.keys()].filter(belongs)) this.heldByDirectPath.delete(deviceId)
     for (const deviceId of resetPresenceAvailabilityForConnection(availability, recoveryPending, belongs)) {
       if (!isScopedPeer(deviceId) && verdicts.get(deviceId)?.kind === 'disabled') {
         availability.set(deviceId, false)
@@ -180,7 +187,7 @@ export class DevicePresence {
     const { availability, presenceEpochs, recoveryPending, verdicts } = this.state
     clearPresenceWipeTimers(this.timers, this.hooks.clearTimer)
     this.wipes.clear()
-    this.directPathOverrides.clear()
+    this.heldByDirectPath.clear()
     availability.clear()
     recoveryPending.clear()
     verdicts.clear()

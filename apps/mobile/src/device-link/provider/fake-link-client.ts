@@ -7,6 +7,7 @@ import type {
   InvokeOptions,
   InvokeRequest,
   InvokeResult,
+  PeerRouteState,
 } from '../client/client-types'
 import { DeviceLinkError } from '../client/device-link-error'
 import type { LinkClient } from './link-client'
@@ -38,6 +39,7 @@ export class FakeLinkClient implements LinkClient {
   private status: DeviceLinkStatus = 'stopped'
   private readonly statuses = new Listeners<[DeviceLinkStatus]>()
   private readonly presences = new Listeners<[PresenceChangedPayload]>()
+  private readonly routes = new Listeners<[PeerRouteState]>()
   private readonly frames = new Set<FrameHandler>()
 
   sentTo(channel: string): SentInvoke[] {
@@ -49,6 +51,10 @@ export class FakeLinkClient implements LinkClient {
   }
   presence(deviceId: string, online: boolean, remoteControlEnabled?: boolean): void {
     this.presences.emit({ deviceId, online, remoteControlEnabled })
+  }
+  loseDirectPath(deviceId: string): void {
+    this.directPaths.delete(deviceId)
+    this.routes.emit({ deviceId, state: 'offline', connectionEpoch: 1, linkGeneration: 1 })
   }
   push(src: string, channel: string, payload: unknown, extra: object = {}): void {
     this.receive({ v: 1, kind: 'push', src, payload: { channel, payload, ...extra } })
@@ -107,6 +113,7 @@ export class FakeLinkClient implements LinkClient {
     return () => void this.frames.delete(handler)
   }
   onPresenceChanged = (handler: (payload: PresenceChangedPayload) => void) => this.presences.add(handler)
+  onPeerRouteStateChanged = (handler: (state: PeerRouteState) => void) => this.routes.add(handler)
   onSeparateCrossAccountStatus = () => () => {}
   connectionFor = () => this
   crossAccountConnection = () => null

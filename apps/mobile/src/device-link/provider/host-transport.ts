@@ -2,9 +2,11 @@ import type { AgentKind } from 'tamber-shared/agent-kind'
 import { type FastMode, HOST, REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
 import type {
   ComposerPlugin,
+  GoalStatus,
   HistoryWorkReference,
   InputProjection,
   MessageRow,
+  PendingInteraction,
   SessionPatch,
   SessionRecord,
 } from 'tamber-shared/records'
@@ -120,16 +122,15 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
       providerId?: string | null,
       effort?: string | null,
       fastMode?: FastMode | null,
-      target?: { agentDeviceId: string },
+      /** Moves the agent to another computer, or with null back to this one. */
+      target?: { agentDeviceId: string | null },
     ) =>
       invoke<{ deferred?: boolean } | null>('tamber:switch-session-agent', [
         sessionId,
         agentKind,
         model,
         providerId,
-        ...(target?.agentDeviceId
-          ? [effort ?? null, fastMode ?? null, { agentDeviceId: target.agentDeviceId }]
-          : [effort, fastMode]),
+        ...(target ? [effort ?? null, fastMode ?? null, { agentDeviceId: target.agentDeviceId }] : [effort, fastMode]),
       ]),
 
     /** Always newest first. Older hosts wrap the list. */
@@ -147,6 +148,9 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
       invoke<MessageRow[]>('local-db:messages:around-client-id', [sessionId, clientId, range]),
     patchSessionMeta: (sessionId: string, patch: SessionPatch) =>
       invoke<SessionPatch | null>('local-db:sessions:patch-meta', [sessionId, patch]),
+    getPendingInteractions: (sessionId: string) =>
+      invoke<PendingInteraction[]>('tamber:get-pending-interactions', [sessionId]),
+    getGoalStatus: (sessionId: string) => invoke<GoalStatus | null>('tamber:goal:get-status', [sessionId]),
     resolveInteraction: (requestId: string, decision: object) =>
       invoke<void>('tamber:resolve-interaction', [requestId, decision]),
     getSubscriptionUsage: (provider: keyof typeof SUBSCRIPTION_USAGE_CHANNELS, providerId?: string) =>

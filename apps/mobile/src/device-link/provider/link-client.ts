@@ -7,6 +7,7 @@ import type {
   InvokeRequest,
   InvokeResult,
   NetworkChangeOptions,
+  PeerRouteState,
   PresenceHandler,
 } from '../client/client-types'
 
@@ -27,6 +28,7 @@ export interface LinkClient extends LinkConnection {
   onConnectionIssue(handler: (issue: ConnectionIssue | null) => void): () => void
   onFrame(handler: FrameHandler): () => void
   onPresenceChanged(handler: PresenceHandler): () => void
+  onPeerRouteStateChanged(handler: (state: PeerRouteState) => void): () => void
   onSeparateCrossAccountStatus(handler: (status: DeviceLinkStatus) => void): () => void
   connectionFor(deviceId: string): LinkConnection
   crossAccountConnection(): LinkConnection | null | undefined

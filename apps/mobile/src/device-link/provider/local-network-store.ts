@@ -1,15 +1,10 @@
 import { Listeners } from '@/lib/listeners'
+import type { NetworkNotice } from '@/platform/network-state-types'
 
 export type LocalNetworkStatus = 'available' | 'unavailable' | 'unknown'
 export interface LocalNetworkSnapshot {
   readonly status: LocalNetworkStatus
   readonly connectedType?: string
-}
-/** What the platform says of the phone's own network. */
-export interface NetworkNotice {
-  type?: string | null
-  isConnected?: boolean | null
-  isInternetReachable?: boolean | null
 }
 
 function statusOf(notice: NetworkNotice | undefined): LocalNetworkStatus {

@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
+import { createDeferred } from '@/lib/deferred'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { createLowPriorityReadGate } from './low-priority-reads'
 
 test('four run, equal ones that wait share a run, and nobody waits for ever', async () => {
   const clock = new ManualClock()
   const gate = createLowPriorityReadGate(undefined, undefined, clock)
-  const slow = Array.from({ length: 4 }, () => Promise.withResolvers<string>())
+  const slow = Array.from({ length: 4 }, () => createDeferred<string>())
   for (const { promise } of slow) void gate.run(null, () => promise)
   const shared = vi.fn(async () => 'shared')
   const waiting = Promise.all([gate.run('key', shared), gate.run('key', shared)])

@@ -1,8 +1,10 @@
 import { log } from '@/lib/log'
-import { localNetworkStore, type NetworkNotice } from './local-network-store'
+import type { NetworkNotice } from '@/platform/network-state-types'
+import { localNetworkStore } from './local-network-store'
 import { resetDeviceResponsivenessTracking } from './unresponsive-devices'
 
 export interface NetworkPathOptions {
+  read: () => Promise<NetworkNotice>
   isAppActive: () => boolean
   isMainOnline: () => boolean
   /** The phone changed networks: the old connection hangs in the air although nothing has closed it. */
@@ -16,6 +18,8 @@ export class NetworkPath {
   private last: NetworkNotice | null = null
   private lastConnectedType: string | null = null
   private hasPathChanged = false
+  /** Moves with every notice and question: an answer that was overtaken is dropped. */
+  private asked = 0
 
   constructor(options: NetworkPathOptions) {
     this.options = options
@@ -26,7 +30,24 @@ export class NetworkPath {
     this.hasPathChanged = false
   }
 
+  /** Asks the platform how things stand. */
+  refresh(): void {
+    const question = ++this.asked
+    this.options.read().then(
+      (notice) => {
+        if (question === this.asked) this.handle(notice)
+      },
+      () => undefined,
+    )
+  }
+
+  stop(): void {
+    this.asked++
+    localNetworkStore.update()
+  }
+
   handle(notice: NetworkNotice): void {
+    this.asked++
     const { isAppActive, isMainOnline, restartConnections, notifyNetworkChanged } = this.options
     const { type, isConnected, isInternetReachable } = notice
     localNetworkStore.update(notice)

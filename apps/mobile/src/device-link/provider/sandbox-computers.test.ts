@@ -1,5 +1,5 @@
 import type { SessionRecord } from 'tamber-shared/records'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
@@ -7,6 +7,7 @@ import { createSandboxControl, type SandboxControl } from '../../../../../packag
 import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
 import { type Sandbox, startSandbox } from '../../../../../packages/sandbox/src/sandbox.ts'
 import type { DeviceLinkRuntime } from './device-link-runtime'
+import { subscribeRemoteProjectOrderChanged } from './host-project-order'
 import { createMobileTamberTransport } from './host-transport'
 import { connectSessionMirror } from './session-mirror'
 import { startNewPhone } from './testing/start-phone'
@@ -84,4 +85,21 @@ test('computers that are switched off or away refuse at once and come back by th
   await control.startComputer(computer)
   await until(() => expect(getSubscriptionIdentity(computer, ['sessions'])).toEqual(expect.any(Number)))
   await list()
+})
+
+test('whoever only follows a computer hears from it, also when the phone starts over', async () => {
+  const { computer, subscribe, invoke, getSubscriptionIdentity } = await connect()
+  const heard = vi.fn()
+  onTestFinished(subscribeRemoteProjectOrderChanged(heard))
+  await subscribe('test', computer, ['sessions'])
+  for (const round of [1, 2]) {
+    // The second time this call leaves before any link stands.
+    const { ownerStamp } = await invoke<{ ownerStamp: object }>(computer, 'sidebar-settings:get-project-order')
+    await until(() => expect(getSubscriptionIdentity(computer, ['sessions'])).toEqual(expect.any(Number)))
+    const order = { ...ownerStamp, manualProjectOrder: [], projectOrder: 'custom' }
+    await invoke(computer, 'sidebar-settings:apply-project-order', [order])
+    await until(() => expect(heard).toHaveBeenCalledTimes(round))
+    runtime?.state.client?.stop()
+    runtime?.state.client?.start()
+  }
 })

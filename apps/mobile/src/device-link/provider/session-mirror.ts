@@ -1,5 +1,5 @@
 import type { GoalStatus, InputProjection, MessageRow, PendingInteraction } from 'tamber-shared/records'
-import { HistoryViewController } from '@/sessions/history-view/history-view-controller'
+import { type HistoryView, HistoryViewController } from '@/sessions/history-view/history-view-controller'
 
 /** Who may write a session's messages: the open conversation, or, before it was entered, the list. */
 export interface SessionMessageAuthority {
@@ -11,7 +11,7 @@ export interface UnenteredSessionMessageAuthority extends SessionMessageAuthorit
 }
 
 /** A session's history as the host lays it out, shared by all screens that show it. */
-export type HistoryView = Pick<HistoryViewController, keyof HistoryViewController>
+export type { HistoryView }
 /** Reads one page through the host's history channels. */
 export type HistoryViewReader = unknown
 export interface HistoryViewEntry {

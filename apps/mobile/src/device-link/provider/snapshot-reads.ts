@@ -1,4 +1,5 @@
 import type { PendingInteraction } from 'tamber-shared/records'
+import { createDeferred } from '@/lib/deferred'
 import type { SessionMessageAuthority, UnenteredSessionMessageAuthority } from './session-mirror'
 
 /** What a read of one session stood on when it began. Another connection or subscription makes it another read. */
@@ -50,7 +51,7 @@ export function runSessionSnapshotSingleFlight<Result>(
     follow(known, key, signal)
     return known.promise as Promise<Result>
   }
-  const { promise, resolve, reject } = Promise.withResolvers<Result>()
+  const { promise, resolve, reject } = createDeferred<Result>()
   const entry: SharedRead = { promise, cancel: () => reject(new SnapshotReadSupersededError()) }
   running.set(key, entry)
   follow(entry, key, signal)

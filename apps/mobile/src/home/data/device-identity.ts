@@ -1,3 +1,5 @@
+import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+
 export interface NamedDevice {
   readonly deviceId: string
   readonly name: string
@@ -45,6 +47,7 @@ export function buildDeviceIdentity(
 export function resolveCanonicalDeviceId(deviceId: string, name: string, identity: DeviceIdentity): string {
   const id = deviceId.trim()
   if (!id) return deviceId
-  const key = identity.knownDeviceIds.has(id) ? null : nameKey(name)
+  // Another person's task may carry any name; it is no computer of this account.
+  const key = identity.knownDeviceIds.has(id) || isSharedTaskPeer(id) ? null : nameKey(name)
   return (key && identity.uniqueDeviceIdByName.get(key)) ?? id
 }

@@ -1,91 +1,106 @@
 import { useEffect, useRef } from 'react'
-import type { SessionRecord } from 'tamber-shared/records'
 import { useAuth } from '@/auth/auth-context'
-import { type DeviceLinkContextValue, useDeviceLink } from '@/device-link/provider/device-link-context'
-import { createStore } from '@/lib/store'
-import { useStore } from '@/lib/use-store'
+import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { appState } from '@/platform/app-state'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
+import { followHostProjectOrders } from './projects/host-project-orders'
+import { getCachedHomeListSnapshot, scheduleHomeListSnapshotPersist } from './sync/home-list-snapshot'
+import { homeSyncState, INITIAL_HOME_SYNC_STATE } from './sync/home-sync-state'
+import { HomeSyncer, type HomeSyncScope } from './sync/home-syncer'
 
-const SESSION_LIST_LIMIT = 200
+let syncer: HomeSyncer | null = null
+let scope: HomeSyncScope = { deviceId: null, status: 'active' }
 
-export interface HomeDevice {
-  deviceId: string
-  name: string
-  online: boolean
-}
-
-export interface HomeSyncState {
-  /** Null until the directory has answered once. */
-  devices: readonly HomeDevice[] | null
-  syncing: boolean
-  failed: boolean
-}
-
-const state = createStore<HomeSyncState>({ devices: null, syncing: false, failed: false })
-export const useHomeSyncState = (): HomeSyncState => useStore(state)
-
-type Link = Pick<DeviceLinkContextValue, 'readDeviceList' | 'openLink' | 'subscribe' | 'invoke'>
-
-async function syncDevice(link: Link, { deviceId, name }: HomeDevice, isCurrent: () => boolean): Promise<void> {
-  await link.openLink(deviceId)
-  await link.subscribe('home', deviceId, ['sessions'])
-  const epoch = remoteSessionStore.captureDeviceSessionListMutationEpoch(deviceId)
-  const rows = await link.invoke<SessionRecord[]>(deviceId, 'local-db:sessions:list', [SESSION_LIST_LIMIT, 'active'])
-  // A session that went away meanwhile must not come back with the older list.
-  if (!isCurrent() || !remoteSessionStore.isDeviceSessionListMutationEpochCurrent(deviceId, epoch)) return
-  remoteSessionStore.setDeviceSessions(deviceId, name, rows)
-}
-
-async function syncHome(link: Link, isCurrent: () => boolean): Promise<void> {
-  state.set((current) => ({ ...current, syncing: true }))
-  try {
-    const { devices } = await link.readDeviceList()
-    if (!isCurrent()) return
-    const computers = devices
-      .filter((device) => !device.isSelf && device.remoteControlEnabled)
-      .map(({ deviceId, name, online }) => ({ deviceId, name, online }))
-    state.set((current) => ({ ...current, devices: computers }))
-    const results = await Promise.allSettled(
-      computers.filter((device) => device.online).map((device) => syncDevice(link, device, isCurrent)),
-    )
-    if (isCurrent())
-      state.set((current) => ({ ...current, failed: results.some((result) => result.status === 'rejected') }))
-  } catch {
-    if (isCurrent()) state.set((current) => ({ ...current, failed: true }))
-  } finally {
-    if (isCurrent()) state.set((current) => ({ ...current, syncing: false }))
-  }
-}
-
-let refreshNow = async (): Promise<void> => {}
 /** Asks all computers again. */
-export const refreshHome = (): Promise<void> => refreshNow()
+export const refreshHome = async (): Promise<void> => syncer?.refresh()
+/** Which tasks the home shows: those of one computer or all, active ones or the archive. */
+export function setHomeSyncScope(next: HomeSyncScope): void {
+  scope = next
+  syncer?.setScope(next)
+}
+/** For whoever stored a computer's tasks: the home needs its own again unless they were chosen as it does. */
+export const readHomeDeviceAgain = async (deviceId: string, storedAs: HomeSyncScope['status']): Promise<void> =>
+  storedAs === scope.status ? undefined : syncer?.readAgain(deviceId)
 
-/** Keeps the lists of all computers fresh: on each new connection, and whenever the set of computers changes. */
+/** Shows the tasks of the last run at once and keeps the lists of all computers fresh from then on. */
 export function HomeSync(): null {
-  const { accountGeneration } = useAuth()
-  const link = useDeviceLink()
-  const { status, connectionEpoch, rosterVersion, presenceVersion, readDeviceList, openLink, subscribe, invoke } = link
-  const run = useRef(0)
-  const refresh = useRef(async (): Promise<void> => {})
-  refresh.current = async () => {
-    run.current += 1
-    const mine = run.current
-    await syncHome({ readDeviceList, openLink, subscribe, invoke }, () => run.current === mine)
-  }
+  const { accountGeneration, user, deviceId } = useAuth()
+  const { status, connectionEpoch, rosterVersion, lastPresenceSnapshot, ...link } = useDeviceLink()
+  const userId = user?.id ?? ''
+  const current = useRef(link)
+  current.current = link
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each sign-in begins with an empty store
+  useEffect(() => showLastHome(userId), [userId, accountGeneration])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account has other computers
   useEffect(() => {
-    state.set({ devices: null, syncing: false, failed: false })
+    homeSyncState.set(INITIAL_HOME_SYNC_STATE)
+    const mine = new HomeSyncer({
+      link: {
+        readDeviceList: (options) => current.current.readDeviceList(options),
+        openLink: (computer) => current.current.openLink(computer),
+        subscribe: (...topic) => current.current.subscribe(...topic),
+        unsubscribe: (...topic) => current.current.unsubscribe(...topic),
+        invoke: (...call) => current.current.invoke(...call),
+      },
+      store: remoteSessionStore,
+      state: homeSyncState,
+      userId,
+      ownDeviceId: deviceId ?? '',
+    })
+    mine.setScope(scope)
+    syncer = mine
+    const stopFollowing = followHostProjectOrders()
     return () => {
-      run.current += 1
+      stopFollowing()
+      mine.dispose()
+      if (syncer === mine) syncer = null
     }
-  }, [accountGeneration])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may have changed what the computers hold
+  }, [accountGeneration, userId, deviceId])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new connection, account or set of computers calls for it
   useEffect(() => {
-    if (status === 'online') void refresh.current()
-  }, [status, connectionEpoch, rosterVersion, presenceVersion, accountGeneration])
+    if (status === 'online') void syncer?.reconnected()
+  }, [status, connectionEpoch, rosterVersion, accountGeneration, userId])
   useEffect(() => {
-    refreshNow = () => refresh.current()
-  }, [])
+    if (lastPresenceSnapshot) syncer?.notePresence(lastPresenceSnapshot)
+  }, [lastPresenceSnapshot])
+  useEffect(refreshAfterAbsence, [])
   return null
+}
+
+/** From its cache, before any network. */
+function showLastHome(userId: string): (() => void) | undefined {
+  if (!userId) return undefined
+  let isShown = true
+  const owner = getMobileAuthOwner()
+  void getCachedHomeListSnapshot(userId).then((devices) => {
+    if (!isShown || !isMobileAuthOwnerCurrent(owner)) return
+    remoteSessionStore.batch(() => {
+      for (const { deviceId, deviceName, sessions } of devices) {
+        remoteSessionStore.hydrateDeviceSessionsIfEmpty(deviceId, deviceName, sessions)
+      }
+    })
+  })
+  const stopKeeping = appState.subscribe(() => {
+    // What changed since the last sync would be missing at the next start.
+    if (appState.get() === 'background') scheduleHomeListSnapshotPersist(userId, remoteSessionStore.getSessions, 0)
+  })
+  return () => {
+    isShown = false
+    stopKeeping()
+  }
+}
+
+function refreshAfterAbsence(): () => void {
+  let leftAt: number | null = null
+  return appState.subscribe(() => {
+    if (appState.get() === 'background') {
+      leftAt ??= Date.now()
+      return
+    }
+    if (leftAt !== null) void syncer?.returnFrom(leftAt)
+    leftAt = null
+  })
 }

@@ -55,7 +55,8 @@ export function projectAliasComparisonKey(projectKey: string, platform: string):
   }
 }
 
-function normalizeAliasPath(path: string): string | null {
+/** One spelling of a folder, whatever form its system wrote; null for none. */
+export function normalizeAliasPath(path: string): string | null {
   if (!path.trim()) return null
   const short = path.replace(/^\\\\\?\\UNC\\/i, '\\\\').replace(/^\\\\\?\\/, '')
   return collapseWorktreeDirForGrouping(withPlainSlashes(short))

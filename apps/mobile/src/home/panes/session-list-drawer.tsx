@@ -7,7 +7,7 @@ import { SessionListDrawerSurface } from '@/ui/panes/drawer/session-list-drawer-
 import type { WidthBounds } from '@/ui/panes/pane-layout'
 import { useSessionPaneLayout } from '@/ui/panes/panes-context'
 import { TaskListPlaceContext } from '@/ui/panes/task-list-place'
-import { HomeTaskList } from '../screens/home-task-list'
+import { MobileHome } from '../screens/mobile-home'
 
 interface DrawerProps {
   currentSessionId: string
@@ -27,10 +27,13 @@ interface DrawerProps {
 /** The task list beside or over a conversation. */
 export function SessionListDrawer(props: DrawerProps) {
   const { currentSessionId, persistent, runNavigation, onColumnReady, ...surface } = props
-  const place = useMemo(() => ({ sidebar: true, currentSessionId, runNavigation }), [currentSessionId, runNavigation])
+  const place = useMemo(
+    () => ({ sidebar: true, floating: !persistent, currentSessionId, runNavigation }),
+    [persistent, currentSessionId, runNavigation],
+  )
   const list = (
     <TaskListPlaceContext.Provider value={place}>
-      <HomeTaskList />
+      <MobileHome />
     </TaskListPlaceContext.Provider>
   )
   if (persistent) return <Column onReady={onColumnReady}>{list}</Column>

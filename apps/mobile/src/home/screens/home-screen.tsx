@@ -4,9 +4,10 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { useAsFrontScreen } from '@/ui/navigation/front-screen'
 import { ResidentHomeList, useResidentHomeList } from '@/ui/panes/resident-home-list'
-import { HomeTaskList } from './home-task-list'
+import { HomeRosterProvider } from '../data/roster/home-roster'
+import { MobileHome } from './mobile-home'
 
-const taskList = <HomeTaskList />
+const taskList = <MobileHome />
 
 /** The first screen: its list lives on behind and beside the conversations. */
 export function HomeScreen() {
@@ -15,9 +16,11 @@ export function HomeScreen() {
   const { enabled } = useResidentHomeList()
   useAsFrontScreen()
   return (
-    <View style={styles.screen} testID="devices.screen">
-      {enabled ? <ResidentHomeList focused={focused}>{taskList}</ResidentHomeList> : taskList}
-    </View>
+    <HomeRosterProvider>
+      <View style={styles.screen} testID="devices.screen">
+        {enabled ? <ResidentHomeList focused={focused}>{taskList}</ResidentHomeList> : taskList}
+      </View>
+    </HomeRosterProvider>
   )
 }
 

@@ -54,6 +54,17 @@ test('a sent input is no draft any more, and what was written since stays', asyn
   expect(await textOf(createComposerDrafts(store, clock))).toBe('newer')
 })
 
+test('quotes of an earlier run stay when others join them', async () => {
+  const { clock, store, drafts } = setUp()
+  await drafts.appendQuote('s', { text: 'first' })
+  await clock.advance(400)
+  const restarted = createComposerDrafts(store, clock)
+  await Promise.all(['second', 'third'].map((text) => restarted.appendQuote('s', { text })))
+  await clock.advance(400)
+  const quotes = await createComposerDrafts(store, clock).readQuotes('s')
+  expect(quotes.map(({ text }) => text)).toEqual(['first', 'second', 'third'])
+})
+
 test('a damaged draft is told, not replaced', async () => {
   const { store, drafts } = setUp()
   const key = 'zqt.mobileComposerDocument.v1.s'

@@ -1,7 +1,9 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
-import { parseJson } from '@/lib/read-record'
+import { cutUnits } from '@/lib/cut-text'
+import { asRecord, parseJson, readFitting, readName } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
 import type { KeyValueStore } from '@/platform/key-value-store-types'
+import type { ChatQuote } from './chat-quotes'
 import {
   type ComposerDocument,
   composerDocumentProjectedText,
@@ -11,7 +13,12 @@ import {
 
 const TEXT_PREFIX = 'zqt.mobileComposerDraft.v1'
 const DOCUMENT_PREFIX = 'zqt.mobileComposerDocument.v1'
+const QUOTES_PREFIX = 'zqt.chatQuotes.v1'
 const QUIET_MS = 400
+const QUOTE_MAX_CHARS = 4_000
+
+export const truncateQuoteText = (text: string): string =>
+  text.length > QUOTE_MAX_CHARS ? `${cutUnits(text, QUOTE_MAX_CHARS)}…` : text
 
 /** What was written when an input left the composer, and what the composer holds from then on. */
 export interface ComposerDraftHandoff {
@@ -131,6 +138,13 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
     isEmpty: ({ nodes }) => nodes.length === 0,
   })
   const kinds = [texts, documents]
+  /** What other screens have quoted for a session whose composer was not open. */
+  const quotes = createKind<readonly ChatQuote[]>({
+    prefix: QUOTES_PREFIX,
+    encode: (list) => JSON.stringify(list),
+    decode: decodeQuotes,
+    isEmpty: (list) => list.length === 0,
+  })
 
   function clearComposerDraft(id: string): void {
     const sessionId = id.trim()
@@ -177,6 +191,19 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
     },
     flushComposerDraftWrites,
 
+    async appendQuote(id: string, quote: ChatQuote): Promise<void> {
+      const sessionId = id.trim()
+      if (!sessionId || !quote.text) return
+      // Those of an earlier run are still on disk only, and would be written over.
+      await quotes.read(sessionId)
+      quotes.save(sessionId, [...(quotes.readSync(sessionId) ?? []), quote])
+    },
+    getQuotes: (id: string): readonly ChatQuote[] => quotes.readSync(id.trim()) ?? [],
+    readQuotes: async (id: string): Promise<readonly ChatQuote[]> => (await quotes.read(id.trim())) ?? [],
+    clearQuotes(id: string): void {
+      if (id.trim()) quotes.save(id.trim(), [])
+    },
+
     /**
      * After a send: wherever the sent input still stands as a draft, what remained in the composer takes its place. What
      * the user has written since is left alone.
@@ -221,4 +248,14 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
       })
     },
   }
+}
+
+/** Older versions kept a list, later ones a record around it. */
+function decodeQuotes(stored: string): ChatQuote[] {
+  const value = parseJson(stored)
+  return readFitting(Array.isArray(value) ? value : asRecord(value)?.quotes, (entry) => {
+    const quote = asRecord(entry)
+    const isQuote = readName(quote?.text) && (quote?.sourcePath === undefined || typeof quote.sourcePath === 'string')
+    return isQuote ? (quote as unknown as ChatQuote) : null
+  })
 }

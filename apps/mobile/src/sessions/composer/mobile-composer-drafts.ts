@@ -13,4 +13,8 @@ export const {
   clearComposerDrafts,
   flushComposerDraftWrites,
   reconcileCommittedComposerDraft,
+  appendQuote,
+  getQuotes,
+  readQuotes,
+  clearQuotes,
 } = createComposerDrafts(keyValueStore)

@@ -7,15 +7,18 @@ import { MeasuredRow, ScrollArea } from '@/platform/scroll-area'
 import { spacing } from '@/theme/tokens'
 import type { MessageRenderItem } from '../conversation/render-items'
 import { RichContentContext } from '../rich-text/rich-content-context'
+import type { ReadingPosition } from '../store/reading-positions'
 import { mobileHistoryPrependUsesAppOwnedAnchor } from './list/history-anchor'
 import { findLastUserInputClientId, findMobileRenderItemKeyByClientId } from './list/item-client-ids'
 import { MessageScrollToBottomButton } from './list/list-action-button'
 import { MessageList, type MessageListFacts } from './list/message-list'
 import { drawnRows } from './list/row-window'
 import { MessageListRevealContext, MessageListVisibilityContext } from './list/use-message-visibility'
+import { RemoteMediaContext } from './media/use-shown-picture'
 import { ProcessDisclosureContext } from './process/process-context'
 import { ItemView, RenderListItemView } from './render-list-item-view'
 import { type MessageRowActions, RowView } from './row-actions'
+import { readableColumn } from './view-layouts'
 
 export interface MessageListHandle {
   toEnd(): void
@@ -29,12 +32,19 @@ interface MessageRendererProps extends Omit<MessageListFacts, 'focusKey' | 'acti
   actions: MessageRowActions
   hasOlderMessages: boolean
   loadingOlder: boolean
+  /** Where the user was reading. */
+  position?: ReadingPosition
   /** A message to bring into view. */
   focusClientId?: string
+  /** A row to bring into view, before any message. */
+  shownItemKey?: string | null
   mayPosition?: boolean
   isActive?: boolean
   ref?: Ref<MessageListHandle>
 }
+
+/** So far beyond the last row its buttons can be touched; without this room the list grew whenever it got some. */
+const TOUCH_BEYOND_ROW = 2
 
 /** A conversation as it scrolls. */
 export function MessageRenderer(props: MessageRendererProps) {
@@ -42,17 +52,22 @@ export function MessageRenderer(props: MessageRendererProps) {
 }
 
 function Conversation(props: MessageRendererProps) {
-  const { items, actions, scrollResetKey, focusClientId, ref } = props
+  const { items, actions, scrollResetKey, position, focusClientId, shownItemKey, ref } = props
   const { t } = useTranslation()
   const [list] = useState(
-    () => new MessageList(scrollResetKey, { ownsAnchor: mobileHistoryPrependUsesAppOwnedAnchor(deviceInfo.platform) }),
+    () =>
+      new MessageList(scrollResetKey, {
+        position,
+        ownsAnchor: mobileHistoryPrependUsesAppOwnedAnchor(deviceInfo.platform),
+      }),
   )
   const window = useStore(list.window)
   const jump = useStore(list.jump)
   const revealed = useStore(list.revealed)
   const overflows = useStore(list.overflows)
   const footerHeight = useStore(list.disclosure.footerHeight)
-  const focusKey = focusClientId ? findMobileRenderItemKeyByClientId(items, focusClientId) : undefined
+  const messageKey = focusClientId ? findMobileRenderItemKeyByClientId(items, focusClientId) : undefined
+  const focusKey = shownItemKey ?? messageKey
 
   list.regroup(items)
   const places = useMemo(() => list.placesOf(items), [list, items])
@@ -77,46 +92,48 @@ function Conversation(props: MessageRendererProps) {
   const rowActions = useMemo(() => ({ ...actions, lastUserInputClientId }), [actions, lastUserInputClientId])
   return (
     <RowView value={ItemView}>
-      <RichContentContext value={list.richContent}>
-        <MessageListVisibilityContext value={list.visibility}>
-          <MessageListRevealContext value={list.revealArea}>
-            <ProcessDisclosureContext value={list.disclosure.inspect}>
-              <View style={{ flex: 1, minHeight: 0, opacity: revealed || items.length === 0 ? 1 : 0 }}>
-                <ScrollArea
-                  ref={(view) => list.attach(view)}
-                  accessibilityLabel={t('session.conversation')}
-                  onHand={(hand) => list.handMoved(hand)}
-                  onResize={(metrics) => list.resized(metrics)}
-                  onScroll={(metrics) => list.scrolled(metrics)}
-                  testID="session.messages"
-                >
-                  <View style={{ height: above, flexShrink: 0 }} />
-                  {rows.map((item) => (
-                    <MeasuredRow
-                      key={list.drawnKey(item.key)}
-                      onHeight={(height) => list.heightChanged(item.key, height)}
-                    >
-                      <View style={{ paddingHorizontal: spacing.lg }}>
-                        <RenderListItemView item={item} actions={rowActions} focused={item.key === focusKey} />
-                      </View>
-                    </MeasuredRow>
-                  ))}
-                  <View style={{ height: below + footerHeight, flexShrink: 0 }} />
-                </ScrollArea>
-                {jump.visible && revealed && overflows ? (
-                  <MessageScrollToBottomButton
-                    hasNewMessages={jump.hasNew}
-                    onPress={() => list.toEnd()}
-                    style={{ position: 'absolute', right: spacing.lg, bottom: spacing.md }}
-                    testID="message.jumpToBottom"
-                    dotTestID="message.newMessagesDot"
-                  />
-                ) : null}
-              </View>
-            </ProcessDisclosureContext>
-          </MessageListRevealContext>
-        </MessageListVisibilityContext>
-      </RichContentContext>
+      <RemoteMediaContext value={actions.onResolveRemoteMedia}>
+        <RichContentContext value={list.richContent}>
+          <MessageListVisibilityContext value={list.visibility}>
+            <MessageListRevealContext value={list.revealArea}>
+              <ProcessDisclosureContext value={list.disclosure.inspect}>
+                <View style={{ flex: 1, minHeight: 0, opacity: revealed || items.length === 0 ? 1 : 0 }}>
+                  <ScrollArea
+                    ref={(view) => list.attach(view)}
+                    accessibilityLabel={t('session.conversation')}
+                    onHand={(hand) => list.handMoved(hand)}
+                    onResize={(metrics) => list.resized(metrics)}
+                    onScroll={(metrics) => list.scrolled(metrics)}
+                    testID="session.messages"
+                  >
+                    <View style={{ height: above, flexShrink: 0 }} />
+                    {rows.map((item) => (
+                      <MeasuredRow
+                        key={list.drawnKey(item.key)}
+                        onHeight={(height) => list.heightChanged(item.key, height)}
+                      >
+                        <View style={readableColumn(actions.screenWidth)}>
+                          <RenderListItemView item={item} actions={rowActions} focused={item.key === focusKey} />
+                        </View>
+                      </MeasuredRow>
+                    ))}
+                    <View style={{ height: Math.max(TOUCH_BEYOND_ROW, below + footerHeight), flexShrink: 0 }} />
+                  </ScrollArea>
+                  {jump.visible && revealed && overflows ? (
+                    <MessageScrollToBottomButton
+                      hasNewMessages={jump.hasNew}
+                      onPress={() => list.toEnd()}
+                      style={{ position: 'absolute', right: spacing.lg, bottom: spacing.md }}
+                      testID="message.jumpToBottom"
+                      dotTestID="message.newMessagesDot"
+                    />
+                  ) : null}
+                </View>
+              </ProcessDisclosureContext>
+            </MessageListRevealContext>
+          </MessageListVisibilityContext>
+        </RichContentContext>
+      </RemoteMediaContext>
     </RowView>
   )
 }

@@ -1,4 +1,4 @@
-import { type ComponentType, memo, useMemo } from 'react'
+import { type ComponentType, memo } from 'react'
 import { View } from 'react-native'
 import { spacing } from '@/theme/tokens'
 import type { MessageRenderItem } from '../conversation/render-items'
@@ -9,6 +9,7 @@ import { SubagentCard } from './cards/subagent-card'
 import { ThinkingCard } from './cards/thinking-card'
 import { TodoCard } from './cards/todo-card'
 import { ToolGroupCard } from './cards/tool-group-card'
+import { ForkOriginMarker } from './list/fork-origin-marker'
 import {
   MessageHeavyContentVisibilityContext,
   MessageListItemViewableContext,
@@ -19,7 +20,7 @@ import { PendingSendBubble } from './pending-send/pending-send-bubble'
 import { TeammateProcessCard } from './process/teammate-process-card'
 import type { RowProps } from './row-actions'
 
-type Rows = { [Type in MessageRenderItem['type']]?: ComponentType<RowProps<Type>> }
+type Rows = { [Type in MessageRenderItem['type']]: ComponentType<RowProps<Type>> }
 
 const ROWS: Rows = {
   message: ({ item, actions }) =>
@@ -39,24 +40,26 @@ const ROWS: Rows = {
   agent_task: AgentTaskCard,
   work_group: TeammateProcessCard,
   subagent_group: SubagentCard,
+  fork_origin: ({ item, actions: { onOpenOriginSession } }) => (
+    <ForkOriginMarker onOpenForkOrigin={onOpenOriginSession && (() => onOpenOriginSession(item.parentSessionId))} />
+  ),
   pending_send: PendingSendBubble,
 }
 
 /** Draws any item of a conversation, at any depth. */
 export const ItemView = memo(function ItemView({ item, actions, focused }: RowProps) {
-  const Row = ROWS[item.type] as ComponentType<RowProps> | undefined
-  return Row ? <Row item={item} actions={actions} focused={focused} /> : null
+  const Row = ROWS[item.type] as ComponentType<RowProps>
+  return <Row item={item} actions={actions} focused={focused} />
 })
 
 /** A row of the list: it knows whether it can be seen, and draws heavy things only then. */
 export const RenderListItemView = memo(function RenderListItemView({ item, actions, focused = false }: RowProps) {
   const visible = useMessageListItemVisible(item.key)
-  const rowActions = useMemo(() => actions, [actions])
   return (
     <MessageListItemViewableContext value={visible}>
       <MessageHeavyContentVisibilityContext value={focused || visible}>
         <View style={{ paddingVertical: spacing.sm }}>
-          <ItemView item={item} actions={rowActions} focused={focused} />
+          <ItemView item={item} actions={actions} focused={focused} />
         </View>
       </MessageHeavyContentVisibilityContext>
     </MessageListItemViewableContext>

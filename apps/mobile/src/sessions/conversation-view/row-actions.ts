@@ -1,10 +1,12 @@
 import type { ComponentType, ReactNode } from 'react'
 import { createContext, useContext } from 'react'
+import type { NormalizedMessage } from '../conversation/normalized-message'
 import type { MessageRenderItem } from '../conversation/render-items'
 import type { PendingSendActions } from '../outbox/use-pending-send-actions'
 import type { MessagePayload } from '../presentation/message-payload'
-import type { PayloadMedia } from '../presentation/payload-media'
 import type { MobileToolInputProjection } from '../presentation/tool-input-projection'
+import type { MessageDraft } from './bubble/message-draft'
+import type { ResolveRemoteMedia } from './media/use-shown-picture'
 
 /** What the list hands to every row: facts of the session, and what a row may ask for. */
 export interface MessageRowActions {
@@ -27,12 +29,23 @@ export interface MessageRowActions {
   onOpenSessionLink?(url: string): void
   onOpenOriginSession?(sessionId: string): void
   onOpenSourceDevice?(deviceId: string): void
-  onResolveRemoteMedia?(
-    media: Pick<PayloadMedia, 'kind' | 'url' | 'previewable'>,
-    options?: { signal?: AbortSignal },
-  ): Promise<{ url: string }>
+  onResolveRemoteMedia?: ResolveRemoteMedia
   onLoadToolInput?(projection: MobileToolInputProjection): Promise<{ toolName: string; body: string }>
+  /** Sends a generated picture again that did not arrive. */
+  onRetryImageDelivery?(imageId: string): Promise<unknown>
   onDiagnoseError?(error: { message: string; details: string }): void
+
+  // What can be done with a whole message. Nothing is offered that is missing here.
+  onCopyMessageLink?(clientId: string): void
+  onAddToChat?(message: NormalizedMessage): void
+  onAskInSideChat?(message: NormalizedMessage): void
+  onEditMessage?(clientId: string, draft: MessageDraft): void
+  onPreviewRewind?(clientId: string, draft: MessageDraft): void
+  onForkMessage?(clientId: string, draft?: MessageDraft): void
+  onDeleteMessage?(clientId: string): void
+  onEnterShareSelection?(clientId: string): void
+  /** Another message is being edited, or the conversation is being changed. */
+  messageActionsLocked?: boolean
 }
 
 export interface RowProps<Type extends MessageRenderItem['type'] = MessageRenderItem['type']> {

@@ -1,3 +1,5 @@
+import type { ViewStyle } from 'react-native'
+import { spacing } from '@/theme/tokens'
 import { readableSize } from '../message-content-layout'
 
 const DEFAULT_WIDTH = 390
@@ -150,3 +152,11 @@ export function buildMobileReadableViewportLayout(screen: { screenWidth: number;
     wideViewport,
   }
 }
+
+/** A column of this width in the middle of whatever is wider, with the screen's margins beside it. */
+export const readableColumn = (contentWidth: number): ViewStyle => ({
+  width: '100%',
+  maxWidth: contentWidth + 2 * spacing.lg,
+  alignSelf: 'center',
+  paddingHorizontal: spacing.lg,
+})

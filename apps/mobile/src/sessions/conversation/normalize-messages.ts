@@ -9,6 +9,7 @@ import { brumeAutoBridgeBatchCount, readMessageSourceGroup } from '../presentati
 import { messageContentToPreview } from '../presentation/message-text'
 import { buildMessageToolResultPairing } from '../presentation/tool-result-pairing'
 import { stripGoalVerdictBlock } from '../rich-text/goal-verdicts'
+import { isPossibleStandaloneStopPrefix, stripInternalWebCitations } from '../rich-text/streamed-text-filters'
 import { errorMessage } from './error-message'
 import { normalizeAskUser, normalizePlanReview } from './interaction-messages'
 import { messageBase, readMessageStreaming } from './message-base'
@@ -142,7 +143,7 @@ function assistantMessages(row: MessageRow, sessionSource?: string): readonly No
   const meta = asRecord(row.agentMeta)
   const origin = asRecord(meta?.origin)
   const brumeCard = parseBrumePersistedMessage(row.content, origin?.senderLabel, brumeAutoBridgeBatchCount(origin))
-  const body = brumeCard?.body ?? stripGoalVerdictBlock(messageContentToPreview(row.content))
+  const body = brumeCard?.body ?? shownAnswerText(row)
   const goalCard = normalizeGoalCard(row)
   const cost = readTurnCost(row)
   const sourceGroup = readMessageSourceGroup(meta)
@@ -163,6 +164,14 @@ function assistantMessages(row: MessageRow, sessionSource?: string): readonly No
   if (!goalCard) return [message]
   // The text that came with a goal must not be lost to its card.
   return body.trim() === '' ? [goalCard] : [message, { ...goalCard, key: `${goalCard.key}:goal` }]
+}
+
+/** Without what models write for machines: sources in private marks, tokens that end a text, verdicts on a goal. */
+function shownAnswerText(row: MessageRow): string {
+  const text = messageContentToPreview(row.content)
+  // The beginning of an answer may still turn out to be such a token alone.
+  if (readMessageStreaming(row) && isPossibleStandaloneStopPrefix(text)) return ''
+  return stripGoalVerdictBlock(stripInternalWebCitations(text))
 }
 
 function systemMessages(row: MessageRow): readonly NormalizedMessage[] {

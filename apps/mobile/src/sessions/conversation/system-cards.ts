@@ -34,7 +34,7 @@ export function readSystemCard(row: MessageRow): NormalizedMessage | null {
   const app = asRecord(meta?.mcpApp)
   if (app) return card(row, 'mcp-app', { title: readText(app.title) ?? '', fallbackText: text })
   const route = asRecord(meta?.pluginModelRoute)
-  if (route) return card(row, 'plugin-model-route', route, text)
+  if (route) return card(row, 'plugin-model-route', { message: text, ...route }, text)
   const handoff = row.role === 'user' && parseInputHandoffEndRecord(text)
   if (handoff) return card(row, 'input-handoff', { ...handoff, at: readText(row.createdAt) ?? '' })
   const type = normalizeSystemCardType(named) ?? readOneOf(named, HOST_CARDS)

@@ -1,5 +1,5 @@
 import type { HistoryWorkSummary } from 'tamber-shared/records'
-import type { HistoryViewController } from './history-view-controller'
+import type { HistoryView } from './history-view-controller'
 import type { HistoryViewSnapshot, HistoryWorkBinding } from './history-view-types'
 
 /** The detail that stands for the work: its preview's while only that is open. */
@@ -10,7 +10,7 @@ export function shownSummary({ expanded }: HistoryViewSnapshot, summary: History
 
 /** Joins one group of the conversation to the work that it stands for. */
 export function bindHistoryWork(
-  owner: HistoryViewController,
+  owner: HistoryView,
   snapshot: HistoryViewSnapshot,
   summaries: readonly HistoryWorkSummary[],
 ): HistoryWorkBinding {

@@ -127,6 +127,14 @@ test('copies of messages keep what came while they were being written', async ()
   expect([await first, await ids()]).toEqual([[], []])
 })
 
+test('what one account read of a computer is nothing to another that reaches it too', async () => {
+  await cache.cacheSessionMessages('desk', 's', [row('01')])
+  setMobileAuthOwner('bob')
+  expect(await ids()).toEqual([])
+  await cache.cacheSessionListMessage('desk', 's', row('02'))
+  expect(await ids()).toEqual(['02'])
+})
+
 test('copies are small, and those of older versions are found', async () => {
   const key = cache.sessionMessageCacheKey('abc', ' a b ')
   expect(key).toBe('zqt.mobileSessionMessageCache.v1.abc.1a47e90b.a_b.10a3f9f2')

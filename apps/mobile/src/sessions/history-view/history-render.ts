@@ -3,11 +3,11 @@ import { bindHistoryWork } from './history-bindings'
 import { historyWorkSummaries } from './history-items'
 import { type HistoryLayout, layOutHistory } from './history-layout'
 import { rowName, rowTime } from './history-live-rows'
-import type { HistoryViewController } from './history-view-controller'
+import type { HistoryView } from './history-view-controller'
 import type { HistoryViewSnapshot, HistoryWorkBinding } from './history-view-types'
 
 export interface HistoryRenderInput<Item> {
-  view: HistoryViewController
+  view: HistoryView
   snapshot: HistoryViewSnapshot
   /** What the phone holds of the session, in time order. */
   liveMessages: readonly MessageRow[]

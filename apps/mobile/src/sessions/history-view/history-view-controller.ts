@@ -499,3 +499,6 @@ export class HistoryViewController {
     }
   }
 }
+
+/** The view for whoever shows it. */
+export type HistoryView = Pick<HistoryViewController, keyof HistoryViewController>

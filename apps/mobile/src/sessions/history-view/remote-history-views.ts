@@ -3,6 +3,7 @@ import { systemClock, type Timer } from '@/lib/clock'
 import { log } from '@/lib/log'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 import { isHistoryViewUnavailable } from '../store/history-view-availability'
+import { clearMessageReadingPositions } from '../store/reading-positions'
 import { getRecentTasks, subscribeRecentTasks } from '../store/recent-tasks'
 import { clearHistoryDisk, historyDiskAuthority } from './history-disk-authority'
 import { HistoryViewController } from './history-view-controller'
@@ -145,10 +146,13 @@ const matching = (deviceId: string | undefined, sessionId: string | undefined) =
   )
 
 export function resetRemoteHistoryViews(deviceId: string | undefined, sessionId: string): void {
+  clearMessageReadingPositions(deviceId, sessionId)
   for (const [, { view }] of matching(deviceId, sessionId)) view.reset()
 }
 
 export function clearRemoteHistoryViews(deviceId?: string, sessionId?: string): void {
+  // Those of an account end with it by themselves.
+  if (deviceId !== undefined || sessionId !== undefined) clearMessageReadingPositions(deviceId, sessionId)
   for (const [key, entry] of matching(deviceId, sessionId)) {
     if (entry.consumers === 0) entries.delete(key)
     entry.view.setActive(false)

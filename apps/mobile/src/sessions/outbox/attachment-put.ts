@@ -1,6 +1,7 @@
 import { i18n } from '@/i18n/i18n'
 import { type Clock, sleep, systemClock, type Timer } from '@/lib/clock'
 import { errorMessage } from '@/lib/coded-error'
+import { createDeferred } from '@/lib/deferred'
 import { uploadFile } from '@/platform/file-upload'
 import { httpRequest } from '@/platform/http'
 import type { AttachmentBody } from './attachment-files'
@@ -60,7 +61,7 @@ export async function putAttachmentWithRecovery(
   /** Null when the object is stored, else what went wrong and whether it may pass. */
   async function tryOnce(): Promise<{ error: Error; mayPass: boolean } | null> {
     const controller = new AbortController()
-    const ended = Promise.withResolvers<{ error: Error; mayPass: boolean }>()
+    const ended = createDeferred<{ error: Error; mayPass: boolean }>()
     let isOver = false
     let timer: Timer | null = null
     let mostSent = 0

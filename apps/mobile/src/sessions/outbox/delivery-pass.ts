@@ -228,7 +228,9 @@ export class DeliveryPass {
   /** The computer has the input: wait until its history shows it. */
   private async confirm(): Promise<boolean> {
     if (!this.isCurrent()) return true
-    if (this.record.historyConfirmed || (await this.isInHistory())) return this.finish()
+    if (await this.isInHistory()) return this.finish()
+    // It stood there, and the conversation was taken back to before it: no copy will ever show it.
+    if (this.record.historyConfirmed) return this.settle('accepted')
     const place = await this.locate()
     if (!this.isCurrent()) return true
     if (place === 'history') return this.finish()

@@ -88,3 +88,17 @@ test('a failed upload waits for the user and is tried again from the kept copy',
   await delivery.run()
   expect(sent).toEqual([['new']])
 })
+
+test('a message that is taken out of the history before the phone has kept that leaves nothing waiting', async () => {
+  let isThere = true
+  const cleanup = vi.fn(async () => undefined)
+  const steps = { cacheHistory: async () => false, history: async () => isThere, cleanup }
+  const { clock, outbox, delivery } = await startDelivery(steps)
+  await delivery.run()
+  expect(outbox.getSnapshot()).toMatchObject([{ state: 'host-owned', historyConfirmed: true }])
+  isThere = false
+  await clock.advance(60_000)
+  await delivery.run()
+  expect(outbox.getSnapshot()).toEqual([])
+  expect(cleanup).toHaveBeenCalledWith(expect.anything(), false)
+})

@@ -1,4 +1,5 @@
 import { systemClock } from '@/lib/clock'
+import { groupBy } from '@/lib/group-by'
 import { type DeliveryMemory, DeliveryPass } from './delivery-pass'
 import type { OutboxDeliveryOptions } from './delivery-steps'
 import { isDurableOutboxHandedOff, type OutboxRecord } from './outbox-record'
@@ -24,7 +25,7 @@ export function createDurableOutboxDelivery(options: OutboxDeliveryOptions) {
 
   /** Of each session those that its computer has already, and the oldest of the others. */
   function candidates(): OutboxRecord[] {
-    const sessions = Map.groupBy(store.getSnapshot(), outboxSessionKey)
+    const sessions = groupBy(store.getSnapshot(), outboxSessionKey)
     const inTurn = [...sessions.values()].flatMap((records) => {
       const next = records.find((record) => !isDurableOutboxHandedOff(record))
       return [...(next ? [next] : []), ...records.filter(isDurableOutboxHandedOff)]

@@ -32,7 +32,8 @@ export function absoluteToolFilePath(url: string): string | null {
 
 /** The files that a tool names in its result: listed in their fields, or written in a text that is not code. */
 export function extractPayloadToolResultFiles(text: string): ToolResultFile[] {
-  if (!text.includes('zqt-file://') && !text.includes('.glb')) return []
+  // Some encoders write the slashes of an address as "\\/".
+  if (!text.includes('zqt-file:') && !text.includes('.glb')) return []
   const record = parseToolResultPayload(text)
   if (record?._zqt_render_image === false) return []
   const files = new Map<string, ToolResultFile>()

@@ -75,7 +75,7 @@ test('a result with its process media stays within its size', () => {
   expect(new TextEncoder().encode(cut).length).toBeLessThanOrEqual(8_192)
   expect(new TextEncoder().encode(cut).length).toBeGreaterThan(8_180)
   expect(JSON.parse(cut)).toMatchObject({ zephyn_process_media: [image], zephyn_process_media_omitted: 1 })
-  expect(readToolProcessText(cut).isWellFormed()).toBe(true)
+  expect(() => encodeURIComponent(readToolProcessText(cut))).not.toThrow()
   expect(readToolProcessMedia(cut)).toEqual([image])
   expect(readToolProcessText(withToolProcessMedia('done', []))).toBe('done')
   expect(readToolProcessText('{"a":1}')).toBe('{"a":1}')

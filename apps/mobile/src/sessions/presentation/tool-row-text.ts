@@ -8,7 +8,8 @@ export interface ToolRowText {
   detail?: string
 }
 
-export const TOOL_ROW_DETAIL_MAX_LENGTH = 160
+/** A row's detail is seen only by those who open it: whole commands, in all their lines. */
+export const TOOL_ROW_DETAIL_MAX_LENGTH = 4_000
 export const TOOL_ROW_TARGET_MAX_LENGTH = 60
 
 const FILE_VERBS = { read: 'read', edit: 'edit', create: 'create' } as const

@@ -5,6 +5,8 @@ const MAX_ENTRIES = 500
 export interface ExpandedBlockStore {
   isExpanded(key: string): boolean
   setExpanded(key: string, isExpanded: boolean): void
+  /** Before a block and what stands in it are drawn under another key. */
+  renameBlock(from: string, to: string): void
   subscribe(listener: () => void): () => void
   reset(): void
 }
@@ -33,6 +35,12 @@ export function createExpandedBlockStore({
         } catch (error) {
           onSubscriberError?.(error)
         }
+      }
+    },
+    renameBlock(from, to) {
+      // Nobody shows the new keys yet, so that nobody needs to be told.
+      for (const key of [...expanded]) {
+        if (key === from || key.startsWith(`${from}:`)) expanded.add(to + key.slice(from.length))
       }
     },
     subscribe(call) {

@@ -40,6 +40,18 @@ export function parseSessionDeepLinkUrl(url: string): SessionDeepLink | null {
   return { sessionId, ...(messageClientId && { messageClientId }), ...(deviceId && { deviceId }) }
 }
 
+/** A dot would end the link where it stands in a text. */
+const encoded = (part: string) => encodeURIComponent(part).replaceAll('.', '%2E')
+
+export function buildSessionDeepLinkUrl({ sessionId, messageClientId, deviceId }: SessionDeepLink): string {
+  const query = [
+    messageClientId && `message=${encoded(messageClientId)}`,
+    deviceId && `${SESSION_LINK_DEVICE_KEY}=${encoded(deviceId)}`,
+  ].filter(Boolean)
+  const link = `${allDeepLinkSchemes()[0]}://session/${encoded(sessionId)}`
+  return query.length > 0 ? `${link}?${query.join('&')}` : link
+}
+
 /** The tasks that a text links to, each once. */
 export function extractSessionLinkIds(text: string): string[] {
   const links = text.match(createSessionLinkPattern()) ?? []

@@ -1,66 +1,130 @@
-import { PanelLeft } from 'lucide-react-native'
+import { Ellipsis, type LucideIcon, PanelLeft, Search } from 'lucide-react-native'
+import { useRef } from 'react'
 import { View } from 'react-native'
+import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
+import { projectDraftSessionTitle } from '@/home/data/draft-session-title'
+import { useOpenTaskList } from '@/home/panes/conversation-pane-layout'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { iconSize, iconStroke } from '@/theme/tokens'
 import { HomeHeaderGlassButton } from '@/ui/header-glass-button'
-import { ScreenBackButton } from '@/ui/screen-header'
-import { Text } from '@/ui/text'
+import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
+import { ScreenHeader } from '@/ui/screen-header'
+import { pathDisplayName } from '../rich-text/chat-path-links'
+import type { RemoteSession } from '../store/remote-session'
+import { useRemoteSessionDetail } from '../store/use-session-store'
+import { projectMobileSessionActions } from './overview/session-overview'
+import { useSessionOverview } from './overview/use-session-overview'
+import { useSessionScreen } from './session-screen-context'
+import { isSideChat, mainTaskId } from './side-chats/main-task'
 
-interface SessionHeaderProps {
-  title: string
-  subtitle: string
-  onBack: () => void
-  /** Where the list of tasks can come over the conversation. */
-  onOpenTaskList?: () => void
-}
+const DOUBLE_TAP_MS = 300
 
-export function SessionHeader({ title, subtitle, onBack, onOpenTaskList }: SessionHeaderProps) {
+/** Says which task this is, and leads to what can be done with it. */
+export function SessionHeader() {
   const styles = useThemedStyles(createStyles)
-  const { colors } = useTheme()
   const { t } = useTranslation()
+  const openTaskList = useOpenTaskList()
+  const { place, session, sync, sheet } = useSessionScreen()
+  const title = useSessionTitle()
+  const mainTask = useMainTaskNotice()
+  const isRevoked = useRevokedDevices().has(place.deviceId)
+  const lastTap = useRef(0)
+  const workingDir = typeof session?.workingDir === 'string' ? session.workingDir : ''
+  const computer = session?.deviceLinkDeviceName || place.deviceName
+
+  const noteTap = () => {
+    const isSecond = Date.now() - lastTap.current < DOUBLE_TAP_MS
+    lastTap.current = isSecond ? 0 : Date.now()
+    if (isSecond) sheet.set({ kind: 'menu', view: 'rename' })
+  }
   return (
     <View style={styles.header}>
-      <ScreenBackButton onPress={onBack} testID="session.backButton" />
-      {onOpenTaskList ? (
-        <HomeHeaderGlassButton
-          accessibilityLabel={t('home.drawer.openA11y')}
-          onPress={onOpenTaskList}
-          testID="session.openTaskList"
-        >
-          <PanelLeft size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
-        </HomeHeaderGlassButton>
-      ) : null}
-      <View style={styles.texts}>
-        <Text accessibilityRole="header" numberOfLines={1} style={styles.title} testID="session.title">
-          {title}
-        </Text>
-        {subtitle ? (
-          <Text numberOfLines={1} style={styles.subtitle}>
-            {subtitle}
-          </Text>
-        ) : null}
-      </View>
-      <View style={onOpenTaskList ? styles.wideSlot : styles.slot} />
+      <ScreenHeader
+        title={title}
+        subtitle={mainTask ?? [workingDir && pathDisplayName(workingDir), computer].filter(Boolean).join(' · ')}
+        titleTestID="session.title"
+        backTestID="session.backButton"
+        onBack={useGuardedBack()}
+        onTitlePress={session && !isRevoked ? noteTap : undefined}
+        syncing={sync.isSyncing}
+        right={
+          <View style={styles.actions}>
+            {openTaskList ? (
+              <Action
+                icon={PanelLeft}
+                accessibilityLabel={t('home.drawer.openA11y')}
+                onPress={openTaskList}
+                testID="session.openTaskList"
+              />
+            ) : null}
+            {session ? <TaskActions session={session} /> : null}
+          </View>
+        }
+      />
     </View>
+  )
+}
+
+/** A new task is called by its place until its computer has named it. */
+function useSessionTitle(): string {
+  const { t } = useTranslation()
+  const { place, session } = useSessionScreen()
+  const isRevoked = useRevokedDevices().has(place.deviceId)
+  if (isRevoked) return t('session.screen.accessRevokedShort')
+  if (session?.source === 'side-chat') return t('session.sideChat.title')
+  const own = projectDraftSessionTitle(session?.title, t('session.menu.unnamedTitle'))
+  const workingDir = typeof session?.workingDir === 'string' ? session.workingDir : ''
+  if (own || workingDir) return own || workingDir
+  return session ? place.deviceName || t('session.screen.conversationFallback') : t('session.screen.sessionNotSynced')
+}
+
+/** Beside which task a side chat stands. */
+function useMainTaskNotice(): string | null {
+  const { t } = useTranslation()
+  const { place, session } = useSessionScreen()
+  const main = useRemoteSessionDetail(place.deviceId, mainTaskId(session) ?? '')
+  if (!isSideChat(session)) return null
+  const title = projectDraftSessionTitle(main?.title, '')
+  return title ? t('session.sideChat.fromMain', { title }) : t('session.sideChat.mainTask')
+}
+
+/** What a phone has room for; the menu holds the rest. */
+function TaskActions({ session }: { session: RemoteSession }) {
+  const { sheet } = useSessionScreen()
+  const { primaryActions } = projectMobileSessionActions(useSessionOverview(session).actions)
+  const find = (id: string) => primaryActions.find((action) => action.id === id)
+  const search = find('search')
+  const settings = find('settings')
+  return (
+    <>
+      {search ? <Action icon={Search} {...search} onPress={() => sheet.set({ kind: 'search' })} /> : null}
+      {settings ? (
+        <Action icon={Ellipsis} {...settings} onPress={() => sheet.set({ kind: 'menu', view: 'menu' })} />
+      ) : null}
+    </>
+  )
+}
+
+interface ActionProps {
+  icon: LucideIcon
+  accessibilityLabel: string
+  onPress: () => void
+  testID: string
+}
+
+function Action({ icon: Icon, accessibilityLabel, onPress, testID }: ActionProps) {
+  const { colors } = useTheme()
+  return (
+    <HomeHeaderGlassButton accessibilityLabel={accessibilityLabel} onPress={onPress} testID={testID}>
+      <Icon size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+    </HomeHeaderGlassButton>
   )
 }
 
 const createStyles = (colors: Palette) =>
   ({
-    header: {
-      minHeight: 56,
-      flexDirection: 'row',
-      alignItems: 'center',
-      gap: spacing.xs,
-      paddingHorizontal: spacing.xs,
-      borderBottomWidth: 1,
-      borderBottomColor: colors.chatHeaderDivider,
-    },
-    texts: { flex: 1, minWidth: 0, alignItems: 'center' },
-    title: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary },
-    subtitle: { ...textStyles.caption, color: colors.textSecondary },
-    slot: { width: 44 },
-    wideSlot: { width: 88 + spacing.xs },
+    header: { borderBottomWidth: 1, borderBottomColor: colors.chatHeaderDivider },
+    actions: { flexDirection: 'row', alignItems: 'center', marginRight: -11 },
   }) as const

@@ -1,8 +1,8 @@
 import { useLocalSearchParams } from 'expo-router'
 import { useCallback, useMemo, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
+import { useStore } from '@/lib/use-store'
 import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
-import { buildMobileMessageRenderItems } from '../conversation/mobile-render-items'
 import { MessageRenderer } from '../conversation-view/message-renderer'
 import { MessagePayloadModal } from '../conversation-view/payload/message-payload-modal'
 import type { TextFileReader } from '../conversation-view/payload/use-remote-text-file-preview'
@@ -12,52 +12,101 @@ import type { PendingSendItem } from '../outbox/pending-send-item'
 import { appendPendingSendItems } from '../outbox/pending-send-items'
 import type { PendingSendActions } from '../outbox/use-pending-send-actions'
 import type { MessagePayload } from '../presentation/message-payload'
-import { ChatFilePathContext } from '../rich-text/chat-file-path-context'
-import { useRemoteSessionDetail, useRemoteSessionMessages, useSessionRunStatus } from '../store/use-session-store'
+import { ChatFilePathContext, type ChatPathTarget } from '../rich-text/chat-file-path-context'
+import { messageReadingPosition } from '../store/reading-positions'
+import { useSessionInputProjection } from '../store/use-session-store'
+import { MessageTextActions } from './composer/message-text-actions'
+import { useMessageHandlers } from './composer/use-message-handlers'
+import type { SessionComposerState } from './composer/use-session-composer'
+import { ChatFileChipMenuSheet } from './files/chat-file-chip-menu-sheet'
+import { mentionPath } from './files/mention-path'
+import { useCopyMessageLink } from './links/use-copy-message-link'
+import { useMessageOrigins } from './links/use-message-origins'
+import { useSessionLinks } from './links/use-session-links'
+import type { SessionScreenState } from './session-screen-context'
+import { useMessageFocus } from './sync/use-message-focus'
+import { useErrorDiagnosis } from './tail/use-error-diagnosis'
 import { useConversationFiles } from './use-conversation-files'
-import { useOlderMessages } from './use-older-messages'
+import { useSessionConversation } from './use-session-conversation'
 
 interface SessionMessagesProps {
-  deviceId: string
-  sessionId: string
+  /** Handed in: the conversation is drawn above the screen, where the screen's context does not reach. */
+  screen: SessionScreenState
   /** What was sent and is not in the history yet. */
   pending: readonly PendingSendItem[]
   pendingActions: PendingSendActions
+  composer: SessionComposerState
 }
 
 /** What was said and done in a task. */
-export function SessionMessages({ deviceId, sessionId, pending, pendingActions }: SessionMessagesProps) {
-  const { messageClientId } = useLocalSearchParams<{ messageClientId?: string }>()
-  const messages = useRemoteSessionMessages(sessionId)
-  const workingDir = useRemoteSessionDetail(deviceId, sessionId)?.workingDir
-  const { isRunning } = useSessionRunStatus(sessionId)
-  const older = useOlderMessages(deviceId, sessionId)
+export function SessionMessages({ screen, pending, pendingActions, composer }: SessionMessagesProps) {
+  const { place, transport, session, sync, older, errorLine, notice, shownItem } = screen
+  const { deviceId, sessionId } = place
+  const { items: said, view, hasOlder, isLoadingOlder, isRunning } = useSessionConversation(screen, pending.length > 0)
+  const route = useLocalSearchParams<{ focusClientId?: string; focusRequestKey?: string }>()
+  const focusClientId = useMessageFocus(
+    place,
+    { clientId: route.focusClientId, key: route.focusRequestKey },
+    { items: said, view, requestSync: sync.request, onError: errorLine.set },
+  )
+  const position = useMemo(() => messageReadingPosition(deviceId, sessionId), [deviceId, sessionId])
+  const openSessionLink = useSessionLinks(screen)
+  const copyMessageLink = useCopyMessageLink(screen)
+  const origins = useMessageOrigins(openSessionLink)
+  const { continuationTurnClientId, continuationInFlightProjectionCapability } = useSessionInputProjection(sessionId)
+  const shownItemKey = useStore(shownItem)
+  const [chipTarget, setChipTarget] = useState<ChatPathTarget | null>(null)
   const [payload, setPayload] = useState<MessagePayload | null>(null)
   const [width, setWidth] = useState(0)
   const window = useWindowDimensions()
   const screenWidth = width || window.width
   const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth, screenHeight: window.height })
-  const said = useMemo(
-    () => buildMobileMessageRenderItems(messages, { isSessionStreaming: isRunning, sessionId }),
-    [messages, isRunning, sessionId],
-  )
   const items = useMemo(() => appendPendingSendItems(said, pending), [said, pending])
+  const workdir = typeof session?.workingDir === 'string' ? session.workingDir : ''
   const { paths, readText, share, onLoadToolInput, onResolveRemoteMedia } = useConversationFiles(
-    { deviceId, sessionId, workdir: typeof workingDir === 'string' ? workingDir : '' },
+    { deviceId, sessionId, workdir },
     setPayload,
+    setChipTarget,
   )
+  const diagnose = useErrorDiagnosis(screen)
+  const { draft } = composer
+  const addToMessage = (target: ChatPathTarget) => draft.edit(mentionPath(draft.current(), target))
+  const messageHandlers = useMessageHandlers(screen, composer)
   const actions = useMemo<MessageRowActions>(
     () => ({
       screenWidth: contentWidth,
       remoteDeviceId: deviceId,
       isSessionStreaming: isRunning,
       tamberTurnRunning: isRunning,
+      continuationTurnClientId: continuationTurnClientId ?? undefined,
+      continuationInFlightProjectionCapability,
+      ...origins,
       onOpenPayload: setPayload,
+      onOpenSessionLink: openSessionLink,
+      onCopyMessageLink: copyMessageLink,
       onLoadToolInput,
       onResolveRemoteMedia,
+      onRetryImageDelivery: transport.retryImageDelivery,
       pendingSend: pendingActions,
+      onDiagnoseError: diagnose,
+      ...messageHandlers,
     }),
-    [contentWidth, deviceId, isRunning, onLoadToolInput, onResolveRemoteMedia, pendingActions],
+    [
+      contentWidth,
+      deviceId,
+      isRunning,
+      continuationTurnClientId,
+      continuationInFlightProjectionCapability,
+      origins,
+      onLoadToolInput,
+      onResolveRemoteMedia,
+      openSessionLink,
+      copyMessageLink,
+      pendingActions,
+      diagnose,
+      messageHandlers,
+      transport.retryImageDelivery,
+    ],
   )
   const readFile = useCallback<TextFileReader>(
     async (path) => ({ success: false, ...(await readText(path, { allowFileTransfer: true })) }),
@@ -66,25 +115,38 @@ export function SessionMessages({ deviceId, sessionId, pending, pendingActions }
   return (
     <View style={{ flex: 1 }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
       <ChatFilePathContext value={paths}>
-        <MessageRenderer
-          items={items}
-          actions={actions}
-          scrollResetKey={`${deviceId}:${sessionId}`}
-          remoteDeviceId={deviceId}
-          bottomOverlayHeight={0}
-          focusClientId={messageClientId}
-          hasOlderMessages={older.hasOlderMessages}
-          loadingOlder={older.loadingOlder}
-          progressKey={older.progressKey}
-          onLoadEarlier={older.loadEarlier}
-          isActive={useMessageHistoryActive()}
-          mayPosition={useMessageHistoryPositioning()}
-        />
+        <MessageTextActions screen={screen} composer={composer}>
+          <MessageRenderer
+            items={items}
+            actions={actions}
+            scrollResetKey={`${deviceId}:${sessionId}`}
+            position={position}
+            remoteDeviceId={deviceId}
+            bottomOverlayHeight={0}
+            focusClientId={focusClientId}
+            shownItemKey={shownItemKey}
+            hasOlderMessages={hasOlder}
+            loadingOlder={isLoadingOlder}
+            progressKey={said[0]?.key ?? null}
+            onLoadEarlier={older.loadEarlier}
+            isActive={useMessageHistoryActive()}
+            mayPosition={useMessageHistoryPositioning()}
+          />
+        </MessageTextActions>
       </ChatFilePathContext>
+      <ChatFileChipMenuSheet
+        target={chipTarget}
+        onClose={() => setChipTarget(null)}
+        onOpen={(target) => paths?.onOpenPath(target)}
+        onShare={share}
+        onAddToMessage={addToMessage}
+        notice={notice}
+      />
       <MessagePayloadModal
         payload={payload}
         onClose={() => setPayload(null)}
         onReadTextFilePreview={readFile}
+        onResolveRemoteMedia={onResolveRemoteMedia}
         onShareFile={share}
       />
     </View>

@@ -1,37 +1,40 @@
-import { useFocusEffect, useLocalSearchParams, useRouter } from 'expo-router'
-import { useCallback } from 'react'
-import { KeyboardAvoidingView, StyleSheet, View } from 'react-native'
+import { useFocusEffect, useLocalSearchParams } from 'expo-router'
+import { useCallback, useMemo, useState } from 'react'
+import { KeyboardAvoidingView, StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useAuth } from '@/auth/auth-context'
-import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
-import { ConversationPaneLayout, useOpenTaskList } from '@/home/panes/conversation-pane-layout'
-import { useTranslation } from '@/i18n/use-translation'
+import { ConversationPaneLayout } from '@/home/panes/conversation-pane-layout'
+import { useStore } from '@/lib/use-store'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { spacing, textStyles } from '@/theme/tokens'
-import { ErrorNotice } from '@/ui/error-notice'
+import { spacing } from '@/theme/tokens'
 import { drawerConversationTarget, switchDrawerSessionInPlace } from '@/ui/navigation/drawer-conversation'
 import type { ScreenNavigation } from '@/ui/navigation/front-screen'
-import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 import type { Destination } from '@/ui/navigation/task-list-destinations'
-import { RecentMessageHistories } from '@/ui/panes/recent-message-histories'
-import { Spinner } from '@/ui/spinner'
-import { Text } from '@/ui/text'
-import { ComposerBar } from '../composer/composer-bar'
-import { PermissionCard } from '../conversation-view/permission-card'
-import { InlineQueueSection } from '../outbox/inline-queue-section'
+import { MessageHistoryOverlay, RecentMessageHistories } from '@/ui/panes/recent-message-histories'
+import { EmptyMessages } from '../conversation-view/list/empty-messages'
+import { buildMobileReadableViewportLayout, readableColumn } from '../conversation-view/view-layouts'
+import { PendingRequests } from '../requests/pending-requests'
 import { rememberRecentTask } from '../store/recent-tasks'
-import {
-  useRemoteSessionDetail,
-  useRemoteSessionMessages,
-  useSessionInputProjection,
-  useSessionPendingInteractions,
-  useSessionRunStatus,
-} from '../store/use-session-store'
-import { useSessionDetailSync } from './session-detail-sync'
+import { useSessionInputProjection } from '../store/use-session-store'
+import { ComposerActivityStatus } from './activity/composer-activity-status'
+import { TaskAutoArchive } from './auto-archive/task-auto-archive'
+import { SessionComposer } from './composer/session-composer'
+import { useSessionComposer } from './composer/use-session-composer'
+import { ZephynMakeSessionGate } from './entry/session-entry-gate'
+import { SessionTransientNotice } from './notices/session-transient-notice'
+import { SessionPromptRecommendation } from './recommendation/session-prompt-recommendation'
 import { SessionHeader } from './session-header'
 import { SessionMessages } from './session-messages'
+import type { SessionPlace } from './session-place'
+import { SessionScreenContext, useSessionScreenState } from './session-screen-context'
+import { SessionSheets } from './session-sheets'
+import { SideChatTaskBoundary } from './side-chats/side-chat-task-boundary'
+import { SessionConnectionBanner } from './sync/session-connection-banner'
+import { SessionSyncPlaceholder } from './sync/session-sync-placeholder'
+import { SessionQueueNotice } from './tail/session-queue-notice'
+import { SessionTail } from './tail/session-tail'
 import { useSessionSends } from './use-session-sends'
 
 /** One task, which the list beside it can turn into another one. */
@@ -47,12 +50,11 @@ export function SessionScreen() {
   )
   return (
     <ConversationPaneLayout currentSessionId={sessionId} aboveMessages turnTo={turnToSession}>
-      <SessionScreenContent
-        key={recentTaskKey(params)}
-        sessionId={sessionId}
-        deviceId={deviceId}
-        deviceName={deviceName}
-      />
+      <ZephynMakeSessionGate key={recentTaskKey(params)} {...{ sessionId, deviceId }} ownsSessionSubscription>
+        <SideChatTaskBoundary {...{ sessionId, deviceId }}>
+          <SessionScreenContent {...{ sessionId, deviceId, deviceName }} />
+        </SideChatTaskBoundary>
+      </ZephynMakeSessionGate>
     </ConversationPaneLayout>
   )
 }
@@ -63,101 +65,77 @@ function turnToSession(destination: Destination, navigation: ScreenNavigation): 
   return target !== null
 }
 
-interface SessionProps {
-  sessionId: string
-  deviceId: string
-  deviceName: string
-}
-
 /** What was said, what waits for an answer, and where to write. */
-function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionProps) {
+function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace) {
   const styles = useThemedStyles(createStyles)
-  const { t } = useTranslation()
-  const router = useRouter()
   const insets = useSafeAreaInsets()
-  const transport = useMobileTamberTransport(deviceId)
-  const sync = useSessionDetailSync(deviceId, deviceName, sessionId)
-  const session = useRemoteSessionDetail(deviceId, sessionId)
-  const messages = useRemoteSessionMessages(sessionId)
-  const { isRunning } = useSessionRunStatus(sessionId)
-  const [interaction] = useSessionPendingInteractions(sessionId)
-  const openTaskList = useOpenTaskList()
-
-  const sends = useSessionSends({ deviceId, deviceName, sessionId, session, transport })
-  const ready = messages.length > 0 || sends.items.length > 0 || sync === 'ready'
-  const place = [projectOf(session?.workingDir), session?.deviceLinkDeviceName ?? deviceName]
-    .filter(Boolean)
-    .join(' · ')
+  const window = useWindowDimensions()
+  const [width, setWidth] = useState(0)
+  const { contentWidth } = buildMobileReadableViewportLayout({
+    screenWidth: width || window.width,
+    screenHeight: window.height,
+  })
+  const column = readableColumn(contentWidth)
+  const place = useMemo(() => ({ sessionId, deviceId, deviceName }), [sessionId, deviceId, deviceName])
+  const screen = useSessionScreenState(place)
+  const { sync, conversation } = screen
+  const composer = useSessionComposer(screen)
+  const { queueEdit } = composer
+  const editingClientId = queueEdit.edit?.message.clientId ?? null
+  const sends = useSessionSends({ ...screen, beginQueueEdit: queueEdit.begin, editingClientId })
+  const hasItems = useStore(conversation, (shown) => !!shown?.items.length)
+  const isIncomplete = useStore(conversation, (shown) => shown?.isIncomplete === true)
+  const ready = hasItems || sends.items.length > 0 || sync.isHistoryLoaded
   return (
-    <KeyboardAvoidingView
-      behavior="padding"
-      style={[styles.screen, { paddingTop: insets.top }]}
-      testID="session.screen"
-    >
-      <SessionHeader
-        title={session?.title ?? ''}
-        subtitle={place}
-        onBack={() => goBackGuarded(router)}
-        onOpenTaskList={openTaskList}
-      />
-      <View style={styles.conversation}>
-        <RecentMessageHistories activeKey={recentTaskKey({ deviceId, sessionId })} ready={ready}>
-          <SessionMessages
-            deviceId={deviceId}
-            sessionId={sessionId}
-            pending={sends.items}
-            pendingActions={sends.actions}
-          />
-        </RecentMessageHistories>
-        {ready ? null : (
-          <View style={[StyleSheet.absoluteFill, styles.waiting]}>
-            <Text style={styles.waitingText}>
-              {t(sync === 'failed' ? 'session.entry.failed' : 'session.entry.loading')}
-            </Text>
-            {sync === 'loading' ? <Spinner /> : null}
-          </View>
-        )}
-      </View>
-      <InlineQueueSection
-        projection={useSessionInputProjection(sessionId)}
-        sessionSource={typeof session?.source === 'string' ? session.source : null}
-        busy={sends.isQueueBusy}
-        onResume={sends.queue.resume}
-        onRetryError={sends.queue.retryError}
-        onClearError={sends.queue.clearError}
-        onCancelUsageLimitWait={sends.queue.cancelUsageWait}
-      />
-      {sends.error ? <ErrorNotice message={sends.error} style={styles.notice} /> : null}
-      {interaction ? (
-        <PermissionCard
-          key={interaction.request.requestId}
-          deviceId={deviceId}
-          sessionId={sessionId}
-          interaction={interaction}
-        />
-      ) : null}
-      <View style={{ paddingBottom: insets.bottom + spacing.sm }}>
-        <ComposerBar
-          placeholder={t(interaction ? 'composer.placeholder.instead' : 'composer.placeholder.add')}
-          disabled={!session}
-          running={isRunning}
-          onSend={sends.send}
-          onStop={() => void sends.queue.stop()}
-        />
-      </View>
-    </KeyboardAvoidingView>
+    <SessionScreenContext value={screen}>
+      <KeyboardAvoidingView
+        behavior="padding"
+        style={[styles.screen, { paddingTop: insets.top }]}
+        testID="session.screen"
+      >
+        <SessionHeader />
+        <SessionConnectionBanner />
+        <View style={styles.conversation} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
+          <RecentMessageHistories activeKey={recentTaskKey(place)} ready={ready}>
+            <SessionMessages screen={screen} pending={sends.items} pendingActions={sends.actions} composer={composer} />
+          </RecentMessageHistories>
+          <MessageHistoryOverlay>
+            <SessionScreenContext value={screen}>
+              <SessionTransientNotice />
+            </SessionScreenContext>
+          </MessageHistoryOverlay>
+          {ready && !isIncomplete && !hasItems && sends.items.length === 0 ? (
+            <View pointerEvents="none" style={[StyleSheet.absoluteFill, styles.waiting]}>
+              <EmptyMessages />
+            </View>
+          ) : null}
+          {ready && !isIncomplete ? null : (
+            <View style={StyleSheet.absoluteFill}>
+              <SessionSyncPlaceholder
+                loading={sync.isSyncing || isIncomplete}
+                onSync={() => void sync.request({ reason: 'manual' })}
+              />
+            </View>
+          )}
+        </View>
+        <View style={[column, { paddingHorizontal: 0, paddingBottom: insets.bottom + spacing.sm }]}>
+          <SessionTail />
+          <ComposerActivityStatus deviceId={deviceId} sessionId={sessionId} isAwaited={sends.isAgentAwaited} />
+          <SessionQueueNotice queue={sends.queue} busy={sends.isQueueBusy} />
+          <PendingRequests deviceId={deviceId} sessionId={sessionId} />
+          <SessionPromptRecommendation composer={composer} />
+          <SessionComposer composer={composer} onStop={sends.queue.stop} />
+        </View>
+        <SessionSheets />
+        <TaskAutoArchive />
+      </KeyboardAvoidingView>
+    </SessionScreenContext>
   )
-}
-
-function projectOf(workingDir: unknown): string {
-  return typeof workingDir === 'string' ? (workingDir.split(/[/\\]/).filter(Boolean).at(-1) ?? '') : ''
 }
 
 const createStyles = (colors: Palette) =>
   ({
     screen: { flex: 1, backgroundColor: colors.surface },
     conversation: { flex: 1 },
-    notice: { marginHorizontal: spacing.lg, marginBottom: spacing.sm },
-    waiting: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: spacing.md },
-    waitingText: { ...textStyles.body, color: colors.textSecondary },
+    waiting: { alignItems: 'center', justifyContent: 'center' },
   }) as const

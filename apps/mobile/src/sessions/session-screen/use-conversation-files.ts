@@ -1,6 +1,8 @@
 import { useCallback, useMemo } from 'react'
-import { decodeBase64 } from 'tamber-shared/base64'
+import { encodeBase64 } from 'tamber-shared/base64'
+import { useAuth } from '@/auth/auth-context'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import { createRemoteMediaBytes } from '@/files/remote-media-bytes'
 import { shareFileCopy } from '@/files/share-copy'
 import type { MessageRowActions } from '../conversation-view/row-actions'
 import { buildFilePayload, buildTextPayload, type MessagePayload } from '../presentation/message-payload'
@@ -17,14 +19,17 @@ const pathOf = (source: string): string =>
 export function useConversationFiles(
   place: { deviceId: string; sessionId: string; workdir: string },
   open: (payload: MessagePayload) => void,
+  onLongPressPath: ChatFilePaths['onLongPressPath'],
 ) {
   const { deviceId, sessionId, workdir } = place
   const transport = useMobileTamberTransport(deviceId)
+  const { apiFetch } = useAuth()
+  const bytesOf = useMemo(() => createRemoteMediaBytes(apiFetch), [apiFetch])
   const paths = useMemo<ChatFilePaths | null>(
     () =>
       workdir
         ? {
-            ...{ deviceId, sessionId, workdir },
+            ...{ deviceId, sessionId, workdir, onLongPressPath },
             statPath: async (path) => {
               const { kind } = await transport.fs.statPath(path)
               return { kind: String(kind) }
@@ -38,7 +43,7 @@ export function useConversationFiles(
             },
           }
         : null,
-    [deviceId, sessionId, workdir, transport, open],
+    [deviceId, sessionId, workdir, transport, open, onLongPressPath],
   )
   const reads = useMemo(
     () => ({
@@ -49,23 +54,22 @@ export function useConversationFiles(
       async onResolveRemoteMedia({ url }, { signal } = {}) {
         const relPath = /^zqt-file:/.test(url) ? toWorkdirRel(workdir, pathOf(url)) : null
         if (!relPath) throw new Error('The computer does not hand out this file')
-        const { inlineBase64, mimeType } = await transport.fileBrowser.readBytes(workdir, relPath, signal)
-        if (!inlineBase64) throw new Error('The file did not come with the answer')
-        return { url: `data:${mimeType ?? 'application/octet-stream'};base64,${inlineBase64}` }
+        const result = await transport.fileBrowser.readBytes(workdir, relPath, signal)
+        const { mimeType = 'application/octet-stream' } = result
+        return { url: `data:${mimeType};base64,${encodeBase64(await bytesOf(result))}` }
       },
     }),
-    [sessionId, workdir, transport],
+    [sessionId, workdir, transport, bytesOf],
   ) satisfies Pick<MessageRowActions, 'onLoadToolInput' | 'onResolveRemoteMedia'>
   const share = useCallback(
     async (source: string, title: string) => {
       const path = pathOf(source)
       const relPath = toWorkdirRel(workdir, path)
       if (!relPath) throw new Error('The computer does not hand out this file')
-      const { inlineBase64, mimeType } = await transport.fileBrowser.readBytes(workdir, relPath)
-      if (!inlineBase64) throw new Error('The file did not come with the answer')
-      await shareFileCopy(title, decodeBase64(inlineBase64) ?? new Uint8Array(), mimeType)
+      const result = await transport.fileBrowser.readBytes(workdir, relPath)
+      await shareFileCopy(title, await bytesOf(result), result.mimeType)
     },
-    [workdir, transport],
+    [workdir, transport, bytesOf],
   )
   return { paths, ...reads, share, readText: transport.fs.readTextFilePreview }
 }

@@ -1,48 +1,33 @@
 import { useRouter } from 'expo-router'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
-import { getMobileAuthOwner } from '@/auth/auth-owner'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
-import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { useTranslation } from '@/i18n/use-translation'
-import { useStore } from '@/lib/use-store'
-import { textComposerDocument } from '../composer/composer-document'
 import type { QueuedRemoteMessage } from '../composer/queued-remote-message'
-import { confirmedHistoryUserClientIds } from '../outbox/confirmed-inputs'
-import { createOutboxClientId } from '../outbox/handoff-conditions'
-import { noteLocalSend } from '../outbox/local-sends'
-import { activateCurrentOutbox, durableOutboxDisplayItem, mobileDurableOutbox } from '../outbox/mobile-outbox'
-import { outboxDisplayItem } from '../outbox/outbox-display-item'
-import { buildOutboxItem } from '../outbox/outbox-item'
-import { isDurableOutboxSettled } from '../outbox/outbox-record'
-import { canConnectOutboxPeer } from '../outbox/outbox-sessions'
-import { buildPendingSendItems } from '../outbox/pending-send-items'
-import { buildQueueRowPresentation, queueMoveTargetIndex, stopOptionsForProjection } from '../outbox/queue-presentation'
-import { computeVanishedQueueItems, mergeSettlingItems } from '../outbox/settling-inputs'
+import { activateCurrentOutbox } from '../outbox/mobile-outbox'
+import { queueMoveTargetIndex, stopOptionsForProjection } from '../outbox/queue-presentation'
 import { usePendingOutboxActions } from '../outbox/use-pending-outbox-actions'
 import { usePendingSendActions } from '../outbox/use-pending-send-actions'
 import { formatRemoteError } from '../presentation/remote-error'
-import type { RemoteSession } from '../store/remote-session'
 import { remoteSessionStore } from '../store/remote-session-store'
-import { useRemoteSessionMessages, useSessionInputProjection } from '../store/use-session-store'
+import { usePendingItems } from './sends/use-pending-items'
+import type { SessionScreenState } from './session-screen-context'
 
-interface SessionSendsOptions {
-  deviceId: string
-  deviceName: string
-  sessionId: string
-  session: RemoteSession | null
-  transport: MobileTamberTransport
+interface SessionSendsOptions extends Pick<SessionScreenState, 'place' | 'transport' | 'conversation' | 'errorLine'> {
+  beginQueueEdit: (message: QueuedRemoteMessage) => void
+  /** The queued input that stands in the composer. */
+  editingClientId: string | null
 }
 
-const outbox = { get: mobileDurableOutbox.getSnapshot, subscribe: mobileDurableOutbox.subscribe }
 const NOTHING: ReadonlySet<string> = new Set()
 
 /** What the user sends in this task, and how it fares until the history shows it. */
-export function useSessionSends({ deviceId, deviceName, sessionId, session, transport }: SessionSendsOptions) {
+export function useSessionSends(options: SessionSendsOptions) {
+  const { place, transport, errorLine, beginQueueEdit, editingClientId } = options
+  const { deviceId, deviceName, sessionId } = place
   const { t } = useTranslation()
   const router = useRouter()
-  const [error, setError] = useState<string | null>(null)
   const [selectedClientId, setSelectedClientId] = useState<string | null>(null)
   const [busyCalls, setBusyCalls] = useState(0)
+  const [removedClientIds, setRemovedClientIds] = useState(NOTHING)
   const shownSession = useRef<string | null>(sessionId)
   useEffect(() => {
     shownSession.current = sessionId
@@ -53,58 +38,30 @@ export function useSessionSends({ deviceId, deviceName, sessionId, session, tran
     }
   }, [sessionId])
 
-  const send = useCallback(
-    async (text: string): Promise<boolean> => {
-      if (!session) return false
-      const clientId = createOutboxClientId()
-      const item = buildOutboxItem({
-        clientId,
-        sessionId,
-        text: text.trim(),
-        permissionModeAtSend: String(session.permissionMode ?? 'ask'),
-        readyAttachments: [],
-        claimedUploads: [],
-      })
-      try {
-        await activateCurrentOutbox()
-        noteLocalSend(clientId)
-        await mobileDurableOutbox.add({
-          version: 1,
-          accountId: getMobileAuthOwner().accountKey,
-          deviceId,
-          item,
-          uploads: [],
-          state: 'queued',
-          createdAt: Date.now(),
-          draftHandoff: { before: textComposerDocument(text), after: textComposerDocument('') },
-        })
-        setError(null)
-        return true
-      } catch (failure) {
-        setError(formatRemoteError(failure))
-        return false
-      }
-    },
-    [session, sessionId, deviceId],
-  )
-
   /** The computer answers every change with its queue as it is then. */
   const change = useCallback(
-    async (call: () => Promise<unknown>) => {
+    async (call: () => Promise<unknown>): Promise<boolean> => {
       setBusyCalls((count) => count + 1)
       const epoch = remoteSessionStore.captureInputProjectionAuthorityEpoch(sessionId)
       try {
         remoteSessionStore.setInputProjectionIfCurrent(sessionId, await call(), epoch)
+        return true
       } catch (failure) {
-        setError(formatRemoteError(failure))
+        errorLine.set(formatRemoteError(failure))
+        return false
       } finally {
         setBusyCalls((count) => count - 1)
       }
     },
-    [sessionId],
+    [sessionId, errorLine],
   )
   const removeQueueItem = useCallback(
-    (clientId: string) => void change(() => transport.input.remove(sessionId, clientId)),
+    async (clientId: string) => {
+      // Before the queue says so: else it looks as if the agent had taken it up.
+      setRemovedClientIds((ids) => new Set(ids).add(clientId))
+      if (await change(() => transport.input.remove(sessionId, clientId))) return
+      setRemovedClientIds((ids) => new Set([...ids].filter((removed) => removed !== clientId)))
+    },
     [change, transport, sessionId],
   )
   const moveQueueItem = useCallback(
@@ -140,7 +97,8 @@ export function useSessionSends({ deviceId, deviceName, sessionId, session, tran
   )
 
   const { retryOutboxItem, removeOutboxItem } = usePendingOutboxActions({
-    ...{ deviceId, deviceName, sessionId, router, setError, t },
+    ...{ deviceId, deviceName, sessionId, router, t },
+    setError: errorLine.set,
     outboxSessionAliveRef: shownSession,
     setQueueSelectedClientId: setSelectedClientId,
   })
@@ -149,80 +107,8 @@ export function useSessionSends({ deviceId, deviceName, sessionId, session, tran
     queueBusy: busyCalls > 0,
     queueSelectedClientId: selectedClientId,
     setQueueSelectedClientId: setSelectedClientId,
-    beginQueueEdit: () => undefined,
+    beginQueueEdit,
   })
-  const items = usePendingItems(deviceId, sessionId, busyCalls > 0)
-  return { send, items, actions, queue, isQueueBusy: busyCalls > 0, error }
-}
-
-function usePendingItems(deviceId: string, sessionId: string, busy: boolean) {
-  const records = useStore(outbox)
-  const projection = useSessionInputProjection(sessionId)
-  const messages = useRemoteSessionMessages(sessionId)
-  const link = useDeviceLink(deviceId)
-  const outboxWaitingFor = canConnectOutboxPeer(link, deviceId)
-    ? undefined
-    : link.status === 'online'
-      ? 'computer'
-      : 'connection'
-  const hiddenClientIds = useMemo(() => confirmedHistoryUserClientIds(null, messages), [messages])
-  const settling = useSettlingInputs(projection, hiddenClientIds)
-  return useMemo(() => {
-    const { pendingQueue: queue, steeringQueueClientIds } = projection
-    const own = records.filter(
-      (record) =>
-        record.deviceId === deviceId && record.item.sessionId === sessionId && !isDurableOutboxSettled(record),
-    )
-    return buildPendingSendItems({
-      queue,
-      settling,
-      outbox: own.map((record) => ({
-        ...outboxDisplayItem(durableOutboxDisplayItem(record)),
-        sentAt: record.createdAt,
-        canCancel: !record.cancelRequested,
-      })),
-      hiddenClientIds,
-      sendingClientIds: NOTHING,
-      steeringClientIds: new Set(steeringQueueClientIds),
-      editingClientId: null,
-      presentationByClientId: new Map(
-        queue.map((item, originalIndex) => {
-          const row = { busy, item, originalIndex, projection, queueLength: queue.length }
-          const { actions, hint } = buildQueueRowPresentation(row)
-          // There is no editor for queued inputs yet.
-          const { edit: _, ...offered } = actions
-          return [item.clientId, { actions: offered, hint }]
-        }),
-      ),
-      outboxWaitingFor,
-    })
-  }, [records, projection, settling, hiddenClientIds, deviceId, sessionId, busy, outboxWaitingFor])
-}
-
-/** Keeps an input in view between the queue and the history. */
-function useSettlingInputs(
-  { pendingQueue, steeringQueueClientIds }: ReturnType<typeof useSessionInputProjection>,
-  hiddenClientIds: ReadonlySet<string>,
-): readonly QueuedRemoteMessage[] {
-  const [seen, setSeen] = useState({
-    queue: pendingQueue,
-    steering: steeringQueueClientIds,
-    settling: [] as readonly QueuedRemoteMessage[],
-  })
-  let { settling } = seen
-  if (seen.queue !== pendingQueue) {
-    const gone = computeVanishedQueueItems({
-      previous: seen.queue,
-      current: pendingQueue,
-      previousSteeringClientIds: new Set(seen.steering),
-      currentSteeringClientIds: new Set(steeringQueueClientIds),
-      hiddenClientIds,
-      locallyRemovedClientIds: NOTHING,
-    })
-    settling = mergeSettlingItems(settling, gone)
-  }
-  const left = settling.filter(({ clientId }) => !hiddenClientIds.has(clientId))
-  if (seen.queue !== pendingQueue || left.length !== seen.settling.length)
-    setSeen({ queue: pendingQueue, steering: steeringQueueClientIds, settling: left })
-  return left
+  const pending = usePendingItems(options, { isBusy: busyCalls > 0, editingClientId, removedClientIds })
+  return { ...pending, actions, queue, isQueueBusy: busyCalls > 0 }
 }

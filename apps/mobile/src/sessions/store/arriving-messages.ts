@@ -1,3 +1,4 @@
+import { nextHistoryCacheReceipt } from '../history-view/history-receipts'
 import type { RemoteMessage } from './message-identity'
 import { MessageMerge, remoteMessageListsEqual } from './message-merge'
 import type { MessageAuthority } from './session-message-lifecycle'
@@ -27,7 +28,8 @@ export class ArrivingMessages {
     deleted.restore(sessionId, message)
     origins.notePushed(sessionId, message)
     projections.settleInputProjectionFromMessages(sessionId, [message])
-    if (hostTimeAuthoritative) this.insertInTurn(sessionId, message)
+    // A history that was asked for earlier does not tell of it.
+    if (hostTimeAuthoritative) this.insertInTurn(sessionId, { ...message, cacheReceipt: nextHistoryCacheReceipt() })
     else this.upsertMessage(sessionId, message)
     previews.noteLive(sessionId)
     budget.applyMessageWriteRetention(sessionId)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { settle } from '@/lib/manual-clock'
+import { saveComposerDraft } from '../composer/mobile-composer-drafts'
 import { MESSAGE_BUDGET_MAX_BYTES, MESSAGE_BUDGET_MAX_ROWS } from './message-budget'
 import { estimateMessageBytes, MESSAGE_ESTIMATE_BASE_BYTES, MESSAGE_ESTIMATE_MAX_BYTES } from './message-size'
 import { createSessionMessageLifecycleController } from './session-message-lifecycle'
@@ -27,6 +28,8 @@ test('ten thousand messages in and out stay within memory, and those on screen n
   store.enterSessionMessageDetail('s')
   store.setMessages('s', rows(...range(1, 500)))
   store.setMessages('waiting', [row(1, { id: undefined, role: 'user' })])
+  saveComposerDraft('drafted', 'Half a thought')
+  store.setMessages('drafted', rows(1))
   const held = () => ids.reduce((sum, id) => sum + store.getMessages(id).length, 500)
   for (const id of ids) {
     const work = store.acquireSessionMessageWork(id, true)
@@ -34,7 +37,7 @@ test('ten thousand messages in and out stay within memory, and those on screen n
     work.release()
     expect(held()).toBeLessThanOrEqual(MESSAGE_BUDGET_MAX_ROWS)
   }
-  expect([store.getMessages('s').length, store.getMessages('waiting').length]).toEqual([500, 1])
+  expect(['s', 'waiting', 'drafted'].map((id) => store.getMessages(id).length)).toEqual([500, 1, 1])
   // The ones that were used last are still there.
   expect([store.getMessages('s1').length, store.getMessages('s60').length]).toEqual([0, 170])
 })

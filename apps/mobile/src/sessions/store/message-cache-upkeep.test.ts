@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { settle } from '@/lib/manual-clock'
+import { readMessageStreaming } from '../conversation/message-base'
 import { MessageCacheUpkeep, type OpenConversation, type SessionMessageCache } from './message-cache-upkeep'
 import type { RemoteMessage } from './message-identity'
 import { createTestStore, row, rows } from './store-fixtures'
@@ -25,10 +26,15 @@ function open(stored: RemoteMessage[] = []) {
 }
 
 test('a conversation opens with its copy, in which no old answer is still being written', async () => {
-  const { store, upkeep, shown } = open([row(1), row(2, { agentMeta: { isStreaming: true } })])
+  const half = [
+    { agentMeta: { isStreaming: true } },
+    { agentMeta: { streaming: true } },
+    { role: 'thinking', content: { text: 'Hm', isStreaming: true } },
+  ]
+  const { store, upkeep, shown } = open(half.map((more, at) => row(at, more)))
   upkeep.restore(shown)
   await settle()
-  expect(store.getMessages('s').map(({ agentMeta }) => agentMeta ?? null)).toEqual([null, null])
+  expect(store.getMessages('s').map(readMessageStreaming)).toEqual([false, false, false])
 })
 
 test('a copy that comes after the screen or the account has changed fills nothing', async () => {

@@ -1,14 +1,14 @@
-import { withoutStreamingMarks } from './live-rows'
+import { finishMessageStreamingAtCompactBoundary } from './live-rows'
 import {
   findSameMessage,
   isPersistedAssistantMessage,
-  isStreamingRow,
   messageKey,
   messageNames,
   preferCompleteMessage,
   type RemoteMessage,
 } from './message-identity'
 import { MessageMerge, normalizeMessages, remoteMessageListsEqual } from './message-merge'
+import { shallowRecordEqual } from './record-equality'
 import { inBackground } from './session-belongings'
 import type { MessageAuthority } from './session-message-lifecycle'
 import type { SessionParts } from './session-parts'
@@ -64,7 +64,7 @@ export class MessageWindowWrites {
     const held = windows.getMessages(sessionId)
     if (!held.every((row) => listed.has(messageKey(row)))) return
     // Half an answer of an earlier run is not being written any more.
-    const kept = cached.map((row) => (isStreamingRow(row) ? withoutStreamingMarks(row) : row))
+    const kept = cached.map(finishMessageStreamingAtCompactBoundary)
     const next = normalizeMessages([...kept.filter((row) => !findSameMessage(held, row)), ...held])
     if (next.length === 0) return
     origins.noteRemembered(sessionId, cached)
@@ -114,7 +114,7 @@ export class MessageWindowWrites {
     const fallback = liveRows.findReplacedFallback(sessionId, row)
     const earlier = merge.find(row) ?? findSameMessage(windows.getMessages(sessionId), row)
     if (fallback) merge.remove(fallback)
-    merge.put(preferCompleteMessage(earlier, row))
+    merge.put(keepReceipt(earlier, preferCompleteMessage(earlier, row)))
     if (!isPersistedAssistantMessage(row)) return
     if (fallback) liveRows.retireGeneratedStreamingFallback(sessionId)
     else liveRows.excludeFromGeneratedStream(sessionId, row)
@@ -133,4 +133,11 @@ export class MessageWindowWrites {
   clearCachedCopy(sessionId: string, deviceId = this.parts.lists.getSessionDeviceId(sessionId)): void {
     if (deviceId) inBackground(this.parts.belongings.replaceCachedSessionMessages(deviceId, sessionId, []))
   }
+}
+
+/** A row that comes again has been here since it first came, unless it was pushed with news. */
+function keepReceipt(earlier: RemoteMessage | undefined, row: RemoteMessage): RemoteMessage {
+  if (!earlier?.cacheReceipt) return row
+  const kept = { ...row, cacheReceipt: earlier.cacheReceipt }
+  return row.cacheReceipt && !shallowRecordEqual(kept, earlier) ? row : kept
 }

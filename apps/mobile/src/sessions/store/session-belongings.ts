@@ -1,3 +1,4 @@
+import { readComposerDocumentDraftSync, readComposerDraftSync } from '../composer/mobile-composer-drafts'
 import { clearAllInteractionDrafts } from '../presentation/interaction-drafts'
 import type { RemoteMessage } from './message-identity'
 import { replaceCachedSessionMessages } from './session-message-cache'
@@ -24,7 +25,8 @@ export const sessionBelongings: SessionBelongings = {
   resetRemoteHistoryViews() {},
   clearRemoteHistoryViews() {},
   releaseDetailProjections() {},
-  hasUnsentDraft: () => false,
+  hasUnsentDraft: (sessionId) =>
+    !!readComposerDraftSync(sessionId)?.trim() || !!readComposerDocumentDraftSync(sessionId)?.nodes.length,
   clearAllInteractionDrafts,
 }
 

@@ -64,11 +64,13 @@ function inOrder(key: string, work: () => Promise<void>): Promise<void> {
   return tail
 }
 
-const serialize = (messages: readonly RemoteMessage[]) =>
-  JSON.stringify({ version: VERSION, updatedAt: Date.now(), messages })
-/** Older entries are bare lists. */
-const rowsOfEntry = (entry: unknown) =>
-  normalizeCachedMessages(Array.isArray(entry) ? entry : asRecord(entry)?.messages)
+const serialize = ({ owner }: Authority, messages: readonly RemoteMessage[]) =>
+  JSON.stringify({ version: VERSION, updatedAt: Date.now(), accountKey: owner.accountKey, messages })
+/** Two accounts may reach the same computer. Older entries name no account, and the oldest are bare lists. */
+function rowsOfEntry({ owner }: Authority, entry: unknown): RemoteMessage[] {
+  const { accountKey = owner.accountKey, messages } = asRecord(entry) ?? { messages: entry }
+  return accountKey === owner.accountKey ? normalizeCachedMessages(messages) : []
+}
 
 /** True when the rows are on disk. With `merge` rows that came since the authority was captured are kept. */
 export async function cacheSessionMessagesIfCurrent(
@@ -83,12 +85,12 @@ export async function cacheSessionMessagesIfCurrent(
   await inOrder(authority.key, async () => {
     if (!isCurrent()) return
     if (given.length === 0) return storage.removeItem(authority.key)
-    const held = merge ? asRecord(parseJson((await storage.getItem(authority.key)) ?? '')) : null
-    const newer = normalizeCachedMessages(held?.messages).filter((row) =>
+    const held = merge ? parseJson((await storage.getItem(authority.key)) ?? '') : null
+    const newer = rowsOfEntry(authority, held).filter((row) =>
       historyCacheReceiptFollows(row.cacheReceipt, authority.capturedReceipt),
     )
     if (!isCurrent()) return
-    await storage.setItem(authority.key, serialize(normalizeCachedMessages([...given, ...newer])))
+    await storage.setItem(authority.key, serialize(authority, normalizeCachedMessages([...given, ...newer])))
     isWritten = true
   })
   return isWritten && isCurrent()
@@ -121,7 +123,7 @@ export async function getCachedSessionMessages(deviceId: string, sessionId: stri
   let rows: RemoteMessage[] = []
   await inOrder(authority.key, async () => {
     const text = isCurrent() ? await storage.getItem(authority.key) : null
-    if (text !== null && isCurrent()) rows = rowsOfEntry(parseJson(text))
+    if (text !== null && isCurrent()) rows = rowsOfEntry(authority, parseJson(text))
   })
   return isCurrent() ? rows : []
 }
@@ -143,13 +145,13 @@ export async function cacheSessionListMessage(deviceId: string, sessionId: strin
     if (!isCurrent()) return
     const text = await storage.getItem(key)
     const entry = text === null ? [] : JSON.parse(text)
-    let held = rowsOfEntry(entry)
+    let held = rowsOfEntry(authority, entry)
     for (const next of rows) {
       const isOther = (row: RemoteMessage) =>
         (!next.id || row.id !== next.id) && (!next.clientId || row.clientId !== next.clientId)
       held = normalizeCachedMessages([...held.filter(isOther), next])
     }
-    if (isCurrent()) await storage.setItem(key, serialize(held))
+    if (isCurrent()) await storage.setItem(key, serialize(authority, held))
   })
   openBatches.set(key, { authority, rows, done })
   return done

@@ -16,7 +16,7 @@ test('text streamed before its row comes is shown once, in whichever order the t
     await clock.advance(100)
     expect(shown(store)).toEqual(['?', 'Hello'])
     push('local-db:messages:created', { message: finished })
-    expect(store.getMessages('s').at(-1)).toEqual(finished)
+    expect(store.getMessages('s').at(-1)).toEqual({ ...finished, cacheReceipt: expect.anything() })
     expect(store.getMessages('s')).toHaveLength(2)
     expect(clock.pending).toBe(0)
   }

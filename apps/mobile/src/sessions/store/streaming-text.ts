@@ -1,5 +1,6 @@
 import type { Timer } from '@/lib/clock'
 import { asRecord, readName, type UnknownRecord } from '@/lib/read-record'
+import { nextHistoryCacheReceipt } from '../history-view/history-receipts'
 import { findMessageIndexByIdentity, isLocalSystemCard, isStreamingRow, type RemoteMessage } from './message-identity'
 import { normalizeMessages } from './message-merge'
 import { messageText } from './message-text'
@@ -119,6 +120,7 @@ export class StreamingText {
       ...(held ?? { clientId, sessionId, role: 'assistant', createdAt: createdAt ?? '' }),
       content,
       agentMeta: { ...held?.agentMeta, ...agentMeta, isStreaming: true },
+      cacheReceipt: nextHistoryCacheReceipt(),
     }
     if (!row.createdAt) {
       const place = this.liveRowCreatedAtAnchor(sessionId)

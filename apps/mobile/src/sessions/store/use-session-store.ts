@@ -2,6 +2,7 @@ import { useCallback, useMemo, useRef } from 'react'
 import type { PendingInteraction, SessionRecord } from 'tamber-shared/records'
 import type { NamedDevice } from '@/home/data/device-identity'
 import type { InputProjection } from '@/sessions/composer/input-projection'
+import type { AgentTaskUpdates } from '../conversation/agent-task-updates'
 import type { ConversationSearchDeviceModel } from './device-directory'
 import type { SessionLiveActivity } from './live-activities'
 import type { RemoteMessage } from './message-identity'
@@ -45,6 +46,11 @@ export function useRemoteSessionDetail(deviceId: string, sessionId: string): Rem
 }
 export const useRemoteSessionMessages = (sessionId: string): readonly RemoteMessage[] =>
   useGatedStoreSnapshot(() => store.getMessages(sessionId), sessionId)
+/** Another object each time that the session's history must be read again. */
+export const useSessionHistoryInvalidation = (sessionId: string): object | undefined =>
+  useGatedStoreSnapshot(() => store.getHistoryInvalidation(sessionId), sessionId)
+export const useAgentTaskUpdates = (sessionId: string): AgentTaskUpdates =>
+  useGatedStoreSnapshot(() => store.getAgentTaskUpdates(sessionId), sessionId)
 export const useSessionRunStatus = (sessionId: string): SessionRunStatus =>
   useGatedStoreSnapshot(() => store.getSessionRunStatus(sessionId), sessionId)
 export const useSessionRunning = (sessionId: string): boolean =>

@@ -87,6 +87,7 @@ test.each([
   ['https://app.example/wechat/wx1/oauth', true],
   ['https://app.example/else', false],
   ['anything://refreshToken/', true],
+  ['zephyn:///%zz', false],
 ])('WeChat returns with %s: %s', (link, expected) => {
   expect(isWechatSdkCallback(link, { appId: 'wx1', universalLink: 'https://app.example/wechat' })).toBe(expected)
 })

@@ -9,7 +9,7 @@ export function isWechatSdkCallback(link: string, options: { appId: string; univ
   if (!isWebLink && isCallbackPath((withoutScheme(link).split(/[?#]/)[0] as string).replace(/^\/+/, ''))) return true
   const { appId, universalLink } = options
   const home = universalLink ? parseUrl(universalLink) : null
-  const url = parseUrl(isWebLink ? link : new URL(withoutScheme(link), 'https://app.invalid').href)
+  const url = isWebLink ? parseUrl(link) : parseUrl(withoutScheme(link), 'https://app.invalid')
   if (!appId || !home || !url || url.username || url.password) return false
   if (isWebLink && url.origin !== home.origin) return false
   const prefix = `${home.pathname.replace(/\/+$/, '')}/`

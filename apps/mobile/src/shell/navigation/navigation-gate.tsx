@@ -11,6 +11,7 @@ import { useAuth } from '@/auth/auth-context'
 import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from '@/auth/login/first-launch-gate'
 import { loginText } from '@/auth/login-texts'
 import { HomeSync } from '@/home/data/home-sync'
+import { HomeRosterStoreProvider } from '@/home/data/roster/home-roster'
 import { showAlert } from '@/platform/alerts'
 import { StatusBar } from '@/platform/status-bar'
 import { createNavigationTheme } from '@/theme/navigation-theme'
@@ -46,10 +47,12 @@ export function NavigationGate() {
     <NavigationThemeProvider value={navigationTheme}>
       <StatusBar style={shownMode === 'dark' ? 'light' : 'dark'} />
       <RecentMessageHistoriesProvider key={accountGeneration}>
-        <ResidentHomeListProvider>
-          <HomeSync />
-          <AdaptiveNavigationStack accountGeneration={accountGeneration} />
-        </ResidentHomeListProvider>
+        <HomeRosterStoreProvider>
+          <ResidentHomeListProvider>
+            <HomeSync />
+            <AdaptiveNavigationStack accountGeneration={accountGeneration} />
+          </ResidentHomeListProvider>
+        </HomeRosterStoreProvider>
       </RecentMessageHistoriesProvider>
       <TaskArchiveUndoHost />
     </NavigationThemeProvider>

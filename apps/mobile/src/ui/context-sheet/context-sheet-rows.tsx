@@ -211,7 +211,7 @@ const createStyles = (colors: Palette) =>
       marginTop: -StyleSheet.hairlineWidth,
       backgroundColor: colors.border,
     },
-    row: { minHeight: 48, flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.xs },
+    row: { minHeight: 48, flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.sm },
     texts: { flex: 1, minWidth: 0, gap: 2 },
     label: { ...textStyles.body, fontWeight: fontWeight.medium, color: colors.textPrimary },
     destructive: { color: colors.destructive },

@@ -36,6 +36,7 @@ test('any cloud companion reuses the screen of another, a thread of a group neve
 test.each([
   [session('a'), true],
   [session('a', { unknown: 'x' }), false],
+  [session('a', { focusClientId: 'm', focusRequestKey: '1' }), true],
   [session('a', { focusClientId: 4 }), false],
   [session('a', { taskListEntry: 'elsewhere' }), false],
   [session('a', { companionSettings: 'capabilities' }), true],

@@ -6,6 +6,7 @@ const TARGET_KEYS = [
   'deviceId',
   'deviceName',
   'focusClientId',
+  'focusRequestKey',
   'resourceCollectionId',
   'resourceKind',
   'resourceId',
@@ -79,7 +80,8 @@ interface ReplacingNavigation {
 
 /** Turns the open conversation screen to another session; it stays mounted. */
 export function switchDrawerSessionInPlace(navigation: ReplacingNavigation, target: DrawerSessionTarget): void {
-  const { deviceId, deviceName, sessionId, taskListEntry, focusClientId, resourceId, companionSettings } = target
+  const { deviceId, deviceName, sessionId, taskListEntry, resourceId, companionSettings } = target
+  const { focusClientId, focusRequestKey } = target
   const resource = resourceId
     ? {
         ...Object.fromEntries(RESOURCE_KEYS.map((key) => [key, target[key]])),
@@ -91,7 +93,7 @@ export function switchDrawerSessionInPlace(navigation: ReplacingNavigation, targ
     deviceName,
     sessionId,
     ...(taskListEntry && { taskListEntry }),
-    ...(focusClientId && { focusClientId }),
+    ...(focusClientId && { focusClientId, ...(focusRequestKey && { focusRequestKey }) }),
     ...resource,
   })
 }

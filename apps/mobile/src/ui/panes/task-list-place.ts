@@ -3,6 +3,8 @@ import { createContext, useContext } from 'react'
 export interface TaskListPlace {
   /** The list stands beside or over a conversation, not alone. */
   sidebar: boolean
+  /** It lies over the conversation: a drag to the left sends it away. */
+  floating?: boolean
   currentSessionId: string
   /** Decides when a choice in the list takes effect. */
   runNavigation?: (navigate: () => void) => void

@@ -7,6 +7,12 @@ import { mobileInteractionStyles } from '../interaction-styles'
 const ROW_HEIGHT = 52
 
 const createStyles = (colors: Palette) => {
+  const row = {
+    minHeight: ROW_HEIGHT,
+    justifyContent: 'center',
+    paddingHorizontal: spacing.lg,
+    paddingVertical: spacing.sm,
+  } as const
   const small = { fontSize: typeScale.footnote, lineHeight: lineHeight.caption }
   return {
     group: { gap: spacing.sm },
@@ -22,26 +28,9 @@ const createStyles = (colors: Palette) => {
       backgroundColor: colors.surfaceElevated,
     },
     divider: { height: StyleSheet.hairlineWidth, marginLeft: spacing.lg, backgroundColor: colors.border },
-    row: {
-      minHeight: ROW_HEIGHT,
-      justifyContent: 'center',
-      paddingHorizontal: spacing.lg,
-      paddingVertical: spacing.xs,
-    },
-    mediaRow: {
-      minHeight: ROW_HEIGHT,
-      justifyContent: 'center',
-      paddingHorizontal: spacing.lg,
-      paddingVertical: spacing.sm,
-    },
-    switchRow: {
-      minHeight: ROW_HEIGHT,
-      flexDirection: 'row',
-      alignItems: 'center',
-      gap: spacing.md,
-      paddingHorizontal: spacing.lg,
-      paddingVertical: spacing.xs,
-    },
+    row,
+    mediaRow: row,
+    switchRow: { ...row, flexDirection: 'row', justifyContent: 'flex-start', alignItems: 'center', gap: spacing.md },
     rowLine: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
     rowLabel: { ...textStyles.body, flex: 1, minWidth: 0, fontWeight: fontWeight.medium, color: colors.textPrimary },
     rowValue: {

@@ -41,6 +41,8 @@ interface ActionInfoRowProps {
   disabled?: boolean
   destructive?: boolean
   chevron?: boolean
+  /** Of a row that shows and hides others. */
+  expanded?: boolean
   accessibilityLabel?: string
   accessibilityRole?: AccessibilityRole
   testID?: string
@@ -53,6 +55,7 @@ export function ActionInfoRow(props: ActionInfoRowProps) {
     <Touchable
       accessibilityRole={props.accessibilityRole}
       accessibilityLabel={props.accessibilityLabel}
+      accessibilityState={{ expanded: props.expanded }}
       disabled={disabled}
       onPress={props.onPress}
       testID={props.testID}

@@ -1,5 +1,5 @@
 import { ChevronLeft } from 'lucide-react-native'
-import { type ComponentProps, type ReactElement, type ReactNode, type Ref, useContext } from 'react'
+import { type ComponentRef, type ReactElement, type ReactNode, type Ref, useContext } from 'react'
 import { ScrollView, type StyleProp, View, type ViewStyle } from 'react-native'
 import { GestureDetector } from 'react-native-gesture-handler'
 import Animated from 'react-native-reanimated'
@@ -35,7 +35,7 @@ export interface SheetSurfaceProps {
   children?: ReactNode
   renderScrollContent?: (props: ScrollContentProps) => ReactElement
   footer?: ReactNode
-  scrollRef?: Ref<ComponentProps<typeof ScrollView>['ref']>
+  scrollRef?: Ref<ComponentRef<typeof ScrollView>>
   heights: ContextSheetHeights
   snap: ContextSheetSnap
   onSnapChange: (snap: ContextSheetSnap) => void
@@ -104,7 +104,9 @@ export function SheetSurface(props: SheetSurfaceProps) {
       {props.renderScrollContent ? (
         props.renderScrollContent(scroll)
       ) : (
-        <ScrollView {...scroll}>{props.children}</ScrollView>
+        <ScrollView {...scroll} ref={props.scrollRef}>
+          {props.children}
+        </ScrollView>
       )}
       {props.footer ? (
         <View style={styles.footer} testID={part('footer')}>

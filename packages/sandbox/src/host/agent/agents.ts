@@ -1,6 +1,5 @@
-import { type AgentKind, rowAgentKind } from 'tamber-shared/agent-kind'
 import { isRecord } from 'tamber-shared/is-record'
-import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
+import type { AgentSwitchIntent, SessionRecord } from 'tamber-shared/records'
 import { countGoalTurn } from '../data/goals.ts'
 import type { QueuedInput } from '../data/input-queues.ts'
 import { UNNAMED_TITLE } from '../data/sessions.ts'
@@ -141,8 +140,9 @@ export class Agents {
       activeTurnStartedAt: turn.startedAt,
       ...sessions.summary(turn.sessionId),
       ...(session.title === UNNAMED_TITLE && { title: titleFor(input.text) }),
-      ...switchedAgent(session.agentSwitchIntent),
     })
+    // A change of agent that had to wait for the end of a turn.
+    if (session.agentSwitchIntent) sessions.switchAgent(session, session.agentSwitchIntent as AgentSwitchIntent)
     turn.phase('thinking')
   }
 
@@ -187,13 +187,6 @@ function contentOf({ persistedContent, text }: QueuedInput): unknown {
   } catch {
     return text
   }
-}
-
-/** A change of agent that had to wait for the end of a turn. */
-function switchedAgent(intent: unknown): SessionPatch {
-  if (!isRecord(intent)) return {}
-  const { targetAgentKind, ...chosen } = intent
-  return { ...chosen, agentKind: rowAgentKind(targetAgentKind as AgentKind), agentSwitchIntent: null }
 }
 
 function titleFor(text: string): string {

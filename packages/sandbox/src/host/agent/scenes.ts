@@ -1,8 +1,13 @@
 import type { Scene } from './scene.ts'
 import { changeFile } from './scenes/change-file.ts'
+import { connectPlugin } from './scenes/connections.ts'
 import { delegate } from './scenes/delegate.ts'
+import { drawChart } from './scenes/draw-chart.ts'
 import { explore } from './scenes/explore.ts'
-import { askLater, askNow, proposePlan } from './scenes/questions.ts'
+import { lookAround } from './scenes/look-around.ts'
+import { openPage } from './scenes/open-page.ts'
+import { askLater, askMore, askNow, proposePlan } from './scenes/questions.ts'
+import { reportProblem } from './scenes/reports.ts'
 import { runCommand } from './scenes/run-command.ts'
 import { fail, talkLong, workInSteps, workThroughOverload } from './scenes/states.ts'
 
@@ -11,9 +16,15 @@ const SCENES: readonly Scene[] = [
   fail,
   workThroughOverload,
   askLater,
+  askMore,
   askNow,
   proposePlan,
+  reportProblem,
+  connectPlugin,
+  openPage,
   delegate,
+  drawChart,
+  lookAround,
   workInSteps,
   talkLong,
   runCommand,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
-import type { MessageRow, OpenRecord, SessionRecord } from 'tamber-shared/records'
+import type { InteractionRequest, MessageRow, OpenRecord, SessionRecord } from 'tamber-shared/records'
 import type { SessionEvent } from 'tamber-shared/session-events'
 import type { Clock } from '../../clock.ts'
 import type { QueuedInput } from '../data/input-queues.ts'
@@ -64,6 +64,11 @@ export class Turn {
     this.clock = desktop.options.clock
     this.pace = pace
     this.startedAt = this.clock.now()
+  }
+
+  /** A killed program writes nothing any more. */
+  get isKilled(): boolean {
+    return this.signal.reason === 'killed'
   }
 
   event(event: SessionEvent, beside: object = {}): void {
@@ -141,8 +146,8 @@ export class Turn {
         await this.pause(DELTA_MS)
       }
     } catch (interruption) {
-      // What was said stays said. A killed program writes nothing any more.
-      if (this.signal.reason !== 'killed') this.keep(streaming, {})
+      // What was said stays said.
+      if (!this.isKilled) this.keep(streaming, {})
       throw interruption
     } finally {
       this.streaming = null
@@ -171,11 +176,12 @@ export class Turn {
     return outcome
   }
 
-  async ask(question: Question): Promise<Decision> {
+  async ask(question: Question, onAsked?: (request: InteractionRequest) => void): Promise<Decision> {
     const { interactions, activities } = this.desktop
     const decision = await new Promise<Decision | null>((settle) => {
       this.signal.addEventListener('abort', () => settle(null), { once: true })
-      interactions.ask(this.sessionId, question, settle)
+      const request = interactions.ask(this.sessionId, question, settle)
+      onAsked?.(request)
       activities.show(this.sessionId, { phase: 'needs-interaction', interactionKind: question.kind })
     })
     this.check()
@@ -212,6 +218,11 @@ export class Turn {
       await files.write(path, before ? text.replace(before, () => after) : after, this.folder)
       return `${before ? 'Changed' : 'Wrote'} ${path}`
     })
+  }
+
+  /** Runs a command that only looks. */
+  look(command: string): Promise<CommandOutcome> {
+    return this.use('Bash', { command }, () => this.desktop.files.run(command, this.folder, this.signal))
   }
 
   /** Runs a command once the user has allowed it. */

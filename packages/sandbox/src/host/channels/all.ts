@@ -4,21 +4,26 @@ import { goalChannels } from './goals.ts'
 import { historyChannels } from './history.ts'
 import { inputChannels } from './input.ts'
 import { interactionChannels } from './interactions.ts'
+import { learningChannels } from './learning.ts'
 import { machineChannels } from './machine.ts'
 import { mediaChannels } from './media.ts'
 import { messageChannels } from './messages.ts'
 import { newSessionChannels } from './new-session.ts'
+import { nextPromptChannels } from './next-prompts.ts'
 import { paletteChannels } from './palettes.ts'
 import { projectChannels } from './projects.ts'
 import { providerChannels } from './providers.ts'
+import { pullRequestChannels } from './pull-requests.ts'
 import { resourceChannels } from './resources.ts'
 import { scheduleChannels } from './schedules.ts'
 import { searchChannels } from './search.ts'
 import { sessionRuntimeChannels } from './session-runtime.ts'
 import { sessionChannels } from './sessions.ts'
 import { sharedTaskChannels } from './shared-tasks.ts'
+import { sideChatChannels } from './side-chats.ts'
 import { subscriptionChannels } from './subscriptions.ts'
 import { tagChannels } from './tags.ts'
+import { usageChannels } from './usage.ts'
 
 /** All that phones may call. A new feature adds its group here. */
 export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
@@ -26,15 +31,20 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   sessionChannels,
   sessionRuntimeChannels,
   newSessionChannels,
+  sideChatChannels,
   searchChannels,
   messageChannels,
   historyChannels,
   inputChannels,
   interactionChannels,
   goalChannels,
+  learningChannels,
+  nextPromptChannels,
+  usageChannels,
   providerChannels,
   paletteChannels,
   projectChannels,
+  pullRequestChannels,
   tagChannels,
   scheduleChannels,
   resourceChannels,

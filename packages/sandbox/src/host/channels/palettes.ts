@@ -11,15 +11,12 @@ export const paletteChannels: ChannelGroup = ({ files }) => [
     success: true,
     commands: [builtin('compact', 'Shorten the conversation'), builtin('review', 'Look over the latest changes')],
   })),
-  serve(HOST.listAgentSkills, () => ({
-    success: true,
-    skills: [
-      { kind: 'agent-skill', name: 'watering-plan', source: 'project', description: 'Plans a week of watering' },
-    ],
-  })),
   serve(HOST.listDesktopCommands, () => ({
     success: true,
-    commands: ['learn', 'goal', 'side'].map((name) => ({ kind: 'desktop', name })),
+    commands: [
+      { kind: 'desktop', name: 'learn', description: 'Make a skill of this task' },
+      ...['goal', 'side'].map((name) => ({ kind: 'desktop', name })),
+    ],
   })),
   serve(HOST.scanAtResources, async ([, options]) => {
     const { workingDir, cap, query } = fields(options, 'options')

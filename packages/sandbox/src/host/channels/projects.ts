@@ -1,4 +1,5 @@
 import { HOST } from 'tamber-shared/channels'
+import type { Desktop } from '../desktop.ts'
 import { outdated } from '../refusal.ts'
 import { fields, oneOf, texts } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
@@ -12,6 +13,16 @@ export interface ProjectAlias {
   alias: string
 }
 
+const ALIASES = 'project aliases'
+
+/** As the owner does in the computer's sidebar; without a name the project is called after its folder again. */
+export function nameProject({ store, push, ownerStamp }: Desktop, path: string, alias: string | null): void {
+  const projectKey = `local:${path}`
+  const others = store.value<ProjectAlias[]>(ALIASES, []).filter((named) => named.projectKey !== projectKey)
+  store.setValue(ALIASES, alias ? [...others, { projectKey, alias }] : others)
+  push('local-db:project-aliases:changed', {}, ownerStamp)
+}
+
 /** How the computer's owner arranged and named the projects. */
 export const projectChannels: ChannelGroup = ({ store, push, ownerStamp }) => {
   const order = () => ({
@@ -20,7 +31,7 @@ export const projectChannels: ChannelGroup = ({ store, push, ownerStamp }) => {
     ...store.value<ProjectOrder>('project order', { manualProjectOrder: [], projectOrder: 'activity' }),
     ownerStamp,
   })
-  const aliases = () => store.value<ProjectAlias[]>('project aliases', [])
+  const aliases = () => store.value<ProjectAlias[]>(ALIASES, [])
   return [
     serve('sidebar-settings:get-project-order', order),
     serve('sidebar-settings:apply-project-order', ([request]) => {

@@ -1,6 +1,82 @@
+import type { OpenRecord } from 'tamber-shared/records'
+import { SESSION_IMPORT_REF } from 'tamber-shared/remote-resources'
+import { unknownId } from '../refusal.ts'
+import { fields, text } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
+import { createSessionImport } from './session-import.ts'
 
-/** Collections that the computer adds to the phone's home. This one has none yet. */
-export const resourceChannels: ChannelGroup = () => [
-  serve('tamber:remote-resources:manifest', () => ({ collections: [] })),
-]
+const MAX_ITEMS = 200
+
+/** A helper that lives on this computer and has a conversation of its own. */
+export interface Teammate {
+  id: string
+  name: string
+  about: string
+  emoji: string
+  sessionId: string
+}
+
+/** Collections that the computer adds to the phone's home. */
+export const resourceChannels: ChannelGroup = (desktop) => {
+  const { store } = desktop
+  const sessionImport = createSessionImport(desktop)
+  const teammates = () => store.value<Teammate[]>('teammates', [])
+  const toResource = ({ id, name, about, emoji, sessionId }: Teammate): OpenRecord => {
+    const session = store.session(sessionId)
+    const lastReplyAt = session ? Date.parse(session.updatedAt) : undefined
+    return {
+      ref: { collectionId: 'teammates', kind: 'bot', id },
+      revision: session?.updatedAt ?? '0',
+      display: {
+        title: name,
+        subtitle: about,
+        preview: session?.preview || undefined,
+        timestamp: lastReplyAt,
+        lastReplyAt,
+        avatar: { kind: 'emoji', value: emoji, fallbackText: name.slice(0, 1) },
+      },
+      links: session ? [{ rel: 'conversation', target: { kind: 'session', sessionId } }] : [],
+    }
+  }
+  const collection = (id: unknown) => {
+    if (text(id, 'collectionId') !== 'teammates') throw unknownId('collection')
+    return teammates().map(toResource)
+  }
+  return [
+    serve('tamber:remote-resources:manifest', () => ({
+      protocolVersion: 1,
+      collections:
+        teammates().length > 0
+          ? [
+              {
+                id: 'teammates',
+                resourceKind: 'bot',
+                title: { fallback: 'Teammates', translations: { 'zh-CN': '伙伴' } },
+                placement: 'home-scope',
+              },
+            ]
+          : [],
+    })),
+    serve('tamber:remote-resources:list', ([request]) => {
+      const { collectionId, query } = fields(request)
+      const wanted = typeof query === 'string' ? query.toLowerCase() : ''
+      const items = collection(collectionId).filter((item) =>
+        JSON.stringify(item.display).toLowerCase().includes(wanted),
+      )
+      return { collectionId, items: items.slice(0, MAX_ITEMS) }
+    }),
+    serve('tamber:remote-resources:get', ([request]) => {
+      const ref = fields(fields(request).ref, 'ref')
+      const { collectionId, id } = ref
+      if (collectionId === SESSION_IMPORT_REF.collectionId) return sessionImport.get(ref)
+      const found = collection(collectionId).find((item) => (item.ref as OpenRecord).id === id)
+      if (!found) throw unknownId('resource')
+      return found
+    }),
+    serve('tamber:remote-resources:invoke', ([request]) => {
+      const { collectionId, actionId, input } = fields(request)
+      if (collectionId !== SESSION_IMPORT_REF.collectionId || actionId !== 'import') throw unknownId('action')
+      return sessionImport.start(input)
+    }),
+  ]
+}

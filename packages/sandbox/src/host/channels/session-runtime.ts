@@ -1,4 +1,3 @@
-import { rowAgentKind } from 'tamber-shared/agent-kind'
 import { HOST, type PermissionMode } from 'tamber-shared/channels'
 import type { AgentSwitchIntent, SessionPatch } from 'tamber-shared/records'
 import { isAgentKind, modelsOf } from '../data/models.ts'
@@ -56,8 +55,9 @@ export const sessionRuntimeChannels: ChannelGroup = (desktop) => {
       }
       // A turn ends with the agent that began it.
       const deferred = agents.isRunning(session.id)
-      if (deferred) change(id, { agentSwitchIntent: { targetAgentKind: agentKind, ...chosen } })
-      else change(id, { agentKind: rowAgentKind(agentKind), agentSwitchIntent: null, ...chosen })
+      const intent = { targetAgentKind: agentKind, ...chosen }
+      if (deferred) change(id, { agentSwitchIntent: intent })
+      else sessions.switchAgent(session, intent)
       return { deferred }
     }),
     serve(

@@ -20,6 +20,7 @@ export class Interactions {
   private readonly waiting = new Map<string, Waiting>()
   private readonly settled = new Map<string, string>()
   private readonly push: PushToPhones
+  private refusesNext = false
 
   constructor(push: PushToPhones) {
     this.push = push
@@ -34,6 +35,20 @@ export class Interactions {
     return request
   }
 
+  /** The request as it is now; phones take it for news by its higher revision. */
+  revise(requestId: string, changes: Record<string, unknown>): InteractionRequest | null {
+    const entry = this.waiting.get(requestId)
+    if (!entry) return null
+    const { request } = entry.interaction
+    entry.interaction = {
+      ...entry.interaction,
+      request: { ...request, ...changes, revision: Number(request.revision ?? 0) + 1 },
+    }
+    const event = { type: 'interaction_request', data: entry.interaction } as const
+    this.push('tamber:event', { sessionId: entry.sessionId, event })
+    return entry.interaction.request
+  }
+
   pending(sessionId: string): PendingInteraction[] {
     return [...this.waiting.values()]
       .filter((entry) => entry.sessionId === sessionId)
@@ -44,6 +59,10 @@ export class Interactions {
     return this.waiting.get(requestId)?.sessionId ?? null
   }
 
+  refuseNext(): void {
+    this.refusesNext = true
+  }
+
   /** False when the request is unknown, withdrawn or settled otherwise. */
   resolve(requestId: string, decision: Decision): boolean {
     const text = JSON.stringify(decision)
@@ -51,13 +70,25 @@ export class Interactions {
     if (!entry) return this.settled.get(requestId) === text
     const { request } = entry.interaction
     if (decision.kind !== request.kind) return false
+    if (this.refusesNext) {
+      this.refusesNext = false
+      return false
+    }
     if (decision.inProgress === true) return true
+    // The phone decided about an earlier state of it.
+    if (decision.expectedRevision !== undefined && decision.expectedRevision !== request.revision) return false
     checkDecision(request, decision)
     this.settled.set(requestId, text)
     const [oldest] = this.settled.keys()
     if (this.settled.size > REMEMBERED && oldest) this.settled.delete(oldest)
     this.end(requestId, entry, decision)
     return true
+  }
+
+  /** Somebody at the computer itself has done what was asked. */
+  settleHere(requestId: string, decision: Decision): void {
+    const entry = this.waiting.get(requestId)
+    if (entry) this.end(requestId, entry, decision)
   }
 
   /** Takes back what a turn waits for. A question that it left behind stays until it is answered. */
@@ -76,6 +107,8 @@ export class Interactions {
   }
 }
 
+const isText = (value: unknown) => typeof value === 'string' && value.trim() !== ''
+
 /** An answer that the agent could not read must not pass for one. */
 function checkDecision(request: InteractionRequest, decision: Decision): void {
   const { kind, behavior, permissionUpdates } = decision
@@ -90,7 +123,13 @@ function checkDecision(request: InteractionRequest, decision: Decision): void {
   } else if (kind === 'plan_review') {
     if (decision.decision !== 'approve' && decision.decision !== 'revise')
       throw invalidRequest('decision must be "approve" or "revise"')
+    if (decision.decision === 'revise' && !isText(decision.feedback)) throw invalidRequest('feedback must be a text')
   } else if (kind === 'ask_user_question' && !isRecord(decision.answers)) {
     throw invalidRequest('answers must be a record')
+  } else if (kind === 'issue_confirm') {
+    if (decision.confirmed !== true || !isText(decision.title) || !isText(decision.body))
+      throw invalidRequest('A confirmed report has a title and a body')
+  } else if (kind === 'plugin_setup' && decision.action !== 'cancel') {
+    throw invalidRequest('The setup is done on the computer; it can only be cancelled from here')
   }
 }

@@ -89,6 +89,6 @@ export function capabilitiesOf(agent: AgentKind): AgentCapabilities {
     planMode: { supported: true },
     planModeSupported: true,
     supportsSessionAgentSwitch: true,
-    supportsModelWindowSwitchGuard: false,
+    supportsModelWindowSwitchGuard: true,
   }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { type AgentKind, agentKindForSession, rowAgentKind } from 'tamber-shared/agent-kind'
 import { isRecord } from 'tamber-shared/is-record'
-import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
+import type { AgentSwitchIntent, SessionPatch, SessionRecord } from 'tamber-shared/records'
 import type { PushToPhones } from '../desktop.ts'
 import type { HostStore, NewMessage, StoredMessage } from './store.ts'
 
@@ -46,6 +47,19 @@ export class Sessions {
     const row = this.write(sessionId, message)
     this.patch(sessionId, this.summary(sessionId))
     return row
+  }
+
+  /** Another agent goes on with the session; the conversation tells from where. */
+  switchAgent({ id, agentKind, model }: SessionRecord, intent: AgentSwitchIntent): void {
+    const { targetAgentKind, ...chosen } = intent
+    const next = rowAgentKind(targetAgentKind as AgentKind)
+    const systemCardData = {
+      ...{ fromAgentKind: agentKindForSession(agentKind), toAgentKind: targetAgentKind, modelOnly: agentKind === next },
+      ...{ fromModel: model, toModel: intent.model },
+    }
+    const agentMeta = { systemCardType: 'agent-switch', systemCardData }
+    this.write(id, { role: 'assistant', content: 'Another agent took over.', agentMeta })
+    this.patch(id, { ...chosen, ...this.summary(id), agentKind: next, agentSwitchIntent: null })
   }
 
   /** What a phone compares to know whether it has to read the rows again. */

@@ -93,9 +93,11 @@ test('a call waits at least fifteen seconds and at most an hour', () => {
   ])
 })
 
-test('a file goes through two runtimes, and its connection says how', async () => {
-  const size = 1_000_000
-  const { readBatch } = fileOf(size)
+test('a file goes through two runtimes, also from a disk that reads less than asked, and its connection says how', async () => {
+  const size = 3_000_000
+  const { readBatch: readFully } = fileOf(size)
+  const readBatch = (id: string, ticket: string, offset: number, maxBytes: number) =>
+    readFully(id, ticket, offset, Math.min(maxBytes, 10_000))
   const computer = createFilePeerRuntime({ readBatch, invoke: async () => 'x'.repeat(40_000) }, createRtcPeer)
   const phone = createFilePeerRuntime({}, createRtcPeer)
   onTestFinished(() => {
@@ -113,4 +115,6 @@ test('a file goes through two runtimes, and its connection says how', async () =
   expect(written).toBe(size)
   expect(await phone.invoke('c', 'read')).toHaveLength(40_000)
   expect(JSON.parse(await phone.stats('c'))).toMatchObject({ connectionState: 'connected', streaming: true })
+  await phone.offer('other', [])
+  expect(JSON.parse(await phone.stats('other'))).toMatchObject({ path: 'unknown', protocol: 'unknown', rttMs: null })
 })

@@ -120,7 +120,7 @@ export class PhoneLink {
     const frame = ack ? null : parseTransportPayload(envelope.payload)
     if (ack) this.handleAck(ack)
     else if (frame) this.handleFrame(envelope, frame)
-    else this.handleMessage(envelope)
+    else this.handleMessage(envelope, (answer) => this.deliverPlainly(answer))
   }
 
   push(channel: string, payload: unknown, ownerStamp?: unknown): void {
@@ -201,14 +201,18 @@ export class PhoneLink {
     } else this.send.acknowledge(ackSeq)
   }
 
-  private handleMessage(envelope: DeviceLinkEnvelope): void {
+  /** An answer goes the way that the question came: before its link stands, a phone hears nothing of the stream. */
+  private handleMessage(
+    envelope: DeviceLinkEnvelope,
+    reply = (answer: DeviceLinkEnvelope) => this.deliver(answer),
+  ): void {
     if (!isValidInboundEnvelope(envelope)) return
     const { kind, id = '', payload } = envelope
     if (kind === 'link-open') this.accept(id, payload as LinkOpenPayload)
     else if (kind === 'link-close') {
       this.closedStreamId = this.receive?.streamId ?? null
       this.end()
-    } else if (kind === 'invoke') void this.answer(id, payload as InvokePayload)
+    } else if (kind === 'invoke') void this.answer(id, payload as InvokePayload, reply)
   }
 
   private accept(requestId: string, offer: LinkOpenPayload): void {
@@ -284,7 +288,11 @@ export class PhoneLink {
     this.patience = null
   }
 
-  private async answer(id: string, { channel, args, transfer }: InvokePayload): Promise<void> {
+  private async answer(
+    id: string,
+    { channel, args, transfer }: InvokePayload,
+    reply: (answer: DeviceLinkEnvelope) => boolean,
+  ): Promise<void> {
     let payload: InvokeResultPayload
     try {
       const result = (await this.options.invoke(this, channel, args)) ?? null
@@ -294,9 +302,9 @@ export class PhoneLink {
     }
     const answer: DeviceLinkEnvelope = { v: PROTOCOL_VERSION, kind: 'invoke-result', id, dst: this.phoneId, payload }
     this.batches.flush()
-    if (this.deliver(answer)) return
+    if (reply(answer)) return
     const error = refusalOf(new Refusal('PAYLOAD_TOO_LARGE', `The answer of ${channel} does not fit`))
-    this.deliver({ ...answer, payload: { ok: false, error } })
+    reply({ ...answer, payload: { ok: false, error } })
   }
 
   /** One that does not fit is left out: the phone sees in the session's record that it lacks something. */
@@ -305,7 +313,10 @@ export class PhoneLink {
   }
 
   private deliver(envelope: DeviceLinkEnvelope): boolean {
-    if (this.isReliable) return this.send.send(envelope)
+    return this.isReliable ? this.send.send(envelope) : this.deliverPlainly(envelope)
+  }
+
+  private deliverPlainly(envelope: DeviceLinkEnvelope): boolean {
     if (byteLength(JSON.stringify(envelope)) > MAX_FRAME_BYTES - SCOPE_BYTES) return false
     this.options.write(envelope)
     return true

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import type { PullRequest } from '../channels/pull-requests.ts'
+import type { Teammate } from '../channels/resources.ts'
 import type { Schedule, StoredRun } from '../channels/schedules.ts'
 import type { TaskTag } from '../channels/tags.ts'
 import { newSession, previewOf } from '../data/sessions.ts'
 import type { Desktop } from '../desktop.ts'
+import { IMPORTABLE_SESSIONS } from './importable.ts'
 import { createProject, type ProjectName } from './projects.ts'
 import { MAIN_TASKS, type SeedTask, SPARE_TASKS } from './tasks.ts'
 
@@ -27,10 +30,17 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
   store.transaction(() => {
     const schedules: Schedule[] = []
     const runs: StoredRun[] = []
+    const pullRequests: PullRequest[] = []
+    const teammates: Teammate[] = []
     for (const task of tasks) {
       const { id, end } = addTask(task)
       if (task.unseen) activities.mark(id, task.unseen)
       if (task.waitingInput) inputs.add(id, { clientId: randomUUID(), text: task.waitingInput })
+      if (task.pullRequest) {
+        const place = { owner: 'garden', repo: 'diary', pinned: false, priority: 0 }
+        pullRequests.push({ id: randomUUID(), sessionId: id, lastSeenAt: end, ...place, ...task.pullRequest })
+      }
+      if (task.teammate) teammates.push({ ...task.teammate, sessionId: id })
       if (!task.schedule) continue
       const scheduleId = randomUUID()
       const nextFireAt = end + DAY_MS
@@ -38,10 +48,14 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
       runs.push({ id: randomUUID(), scheduleId, sessionId: id, firedAt: end, status: 'success', readAt: null })
     }
     store.setValue('tags', TAGS)
+    store.setValue('pull requests', pullRequests)
+    store.setValue('teammates', teammates)
     store.setValue('schedules', schedules)
     store.setValue('schedule runs', runs)
-    if (tasks === MAIN_TASKS)
+    if (tasks === MAIN_TASKS) {
       store.setValue('project aliases', [{ projectKey: `local:${pathOf('seed-catalogue')}`, alias: 'Seeds' }])
+      store.setValue('importable sessions', IMPORTABLE_SESSIONS)
+    }
     store.setValue('seeded', accountId)
   })
 

@@ -1,4 +1,6 @@
 import type { SessionRecord } from 'tamber-shared/records'
+import type { PullRequest } from '../channels/pull-requests.ts'
+import type { Teammate } from '../channels/resources.ts'
 import type { NewMessage } from '../data/store.ts'
 import type { ProjectName } from './projects.ts'
 import { answer, thinking, tool, user } from './rows.ts'
@@ -17,6 +19,9 @@ export interface SeedTask {
   waitingInput?: string
   /** Began by the clock, not by a person. */
   schedule?: string
+  pullRequest?: Pick<PullRequest, 'prNumber' | 'status'>
+  /** The conversation of a helper of the computer's, which no list of tasks shows. */
+  teammate?: Omit<Teammate, 'sessionId'>
 }
 
 /** Long enough to be read in many pages, with work between the words as in real ones; longer for measurements. */
@@ -94,6 +99,15 @@ export const MAIN_TASKS: readonly SeedTask[] = [
     project: 'seed-catalogue',
     minutesAgo: 41,
     unseen: 'completed',
+    pullRequest: {
+      prNumber: 48,
+      status: {
+        status: 'open',
+        checks: { total: 4, failed: 0, passed: 4, pending: 0, skipped: 0 },
+        unresolvedCount: 1,
+        mergeState: 'CLEAN',
+      },
+    },
     rows: [
       user('Can the labels come out sorted?'),
       ...tool(
@@ -167,6 +181,14 @@ export const MAIN_TASKS: readonly SeedTask[] = [
     minutesAgo: 60 * 24 * 9,
     rows: [user('Translate the labels into Latin.'), answer('All 48 labels carry their Latin names now.')],
     session: { status: 'archived' },
+  },
+  {
+    title: 'Fern',
+    project: null,
+    minutesAgo: 60 * 4,
+    rows: [user('Who needs water first?'), answer('The fern. It droops before anything else does.')],
+    session: { source: 'bot', companion: { id: 'fern', name: 'Fern', role: 'conversation' } },
+    teammate: { id: 'fern', name: 'Fern', about: 'Looks after the plants', emoji: '🌿' },
   },
 ]
 

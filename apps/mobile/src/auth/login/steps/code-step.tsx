@@ -69,7 +69,9 @@ export function CodeStep({
       <LoginTitleBlock title={title} subtitle={copy.replace('{target}', () => target)} titleTestID="login.title" />
       <CodeInput
         value={code}
-        onChange={(digits) => {
+        onChange={(typed) => {
+          // One press takes a refused code away.
+          const digits = error && typed.length < code.length ? '' : typed
           setCode(digits)
           if (error) clearError()
           verify(digits)

@@ -31,7 +31,7 @@ export async function startPhone({ accountId, accessToken, deviceId, directRunti
     openRelaySocket: createRnWebSocket,
     createClient: (options) => new RoutedDeviceLinkClient(options),
     isAppActive: () => true,
-    readNetwork: () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }),
+    readNetwork: async () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }),
     ...(directRuntime && { directRuntime }),
   })
   runtime.start()

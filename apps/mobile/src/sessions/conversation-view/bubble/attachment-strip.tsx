@@ -1,3 +1,4 @@
+import { useContext } from 'react'
 import { View } from 'react-native'
 import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
@@ -5,7 +6,9 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
 import { FileTypeIcon } from '@/ui/file-type-icon'
 import { Text } from '@/ui/text'
+import { partitionMessageAttachments, svgAttachmentForDisplay } from '../../conversation/message-attachments'
 import type { MessageContentLayout } from '../../message-content-layout'
+import { applySentAttachmentThumbOverlay, useSentAttachmentThumbsVersion } from '../../outbox/sent-attachment-thumbs'
 import {
   buildAttachmentPayload,
   buildFilePayload,
@@ -13,22 +16,28 @@ import {
   type MessagePayload,
 } from '../../presentation/message-payload'
 import { summarizeMessagePayloadPreview } from '../../presentation/payload-summary'
+import { ChatFilePathContext } from '../../rich-text/chat-file-path-context'
 import { MediaPreview } from '../media/media-preview'
 import { ContentOpenButton } from '../payload/content-open-button'
-import type { MessageRowActions } from '../row-actions'
 
 interface AttachmentStripProps {
+  /** Of the message that they came with. */
+  messageKey: string
   attachments: readonly MessageAttachment[]
   align: 'left' | 'right'
   layout: MessageContentLayout
   onOpen?: (payload: MessagePayload) => void
-  onResolveRemoteMedia?: MessageRowActions['onResolveRemoteMedia']
 }
 
 /** What was sent along with a message: pictures first, then files. */
-export function AttachmentStrip({ attachments, align, layout, onOpen, onResolveRemoteMedia }: AttachmentStripProps) {
-  const images = attachments.filter(({ kind }) => kind === 'image')
-  const files = attachments.filter(({ kind }) => kind !== 'image')
+export function AttachmentStrip({ attachments, messageKey, align, layout, onOpen }: AttachmentStripProps) {
+  const place = useContext(ChatFilePathContext) ?? {}
+  // What was sent from this phone is shown from it.
+  useSentAttachmentThumbsVersion()
+  const { imageAttachments, fileAttachments: files } = partitionMessageAttachments(
+    attachments.map((attachment) => svgAttachmentForDisplay(attachment, messageKey, place)),
+  )
+  const images = imageAttachments.map(applySentAttachmentThumbOverlay)
   const side = align === 'right' ? 'flex-end' : 'flex-start'
   const open = (attachment: MessageAttachment) => onOpen && (() => onOpen(buildAttachmentPayload(attachment)))
   return (
@@ -42,7 +51,6 @@ export function AttachmentStrip({ attachments, align, layout, onOpen, onResolveR
               layout={layout}
               media={{ kind: 'image', url: image.uri ?? '', previewable: image.previewable }}
               onOpen={open(image)}
-              onResolveRemoteMedia={onResolveRemoteMedia}
               variant="attachment"
             />
           ))}

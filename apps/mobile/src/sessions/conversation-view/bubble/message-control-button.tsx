@@ -1,4 +1,16 @@
-import { Check, CircleAlert, Copy } from 'lucide-react-native'
+import {
+  Check,
+  CircleAlert,
+  Copy,
+  Ellipsis,
+  type LucideIcon,
+  Pencil,
+  Share,
+  Split,
+  Trash2,
+  Undo2,
+} from 'lucide-react-native'
+import type { ReactNode } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { iconStroke } from '@/theme/tokens'
@@ -6,48 +18,108 @@ import { Spinner } from '@/ui/spinner'
 import { Touchable } from '@/ui/touchable'
 import type { CopyState } from './message-copy'
 
-const LABEL: Record<CopyState, string> = {
-  idle: 'copyStateCopy',
-  copying: 'copyStateCopying',
-  copied: 'copyStateCopied',
-  failed: 'copyStateFailed',
-}
-
-interface CopyButtonProps {
+interface SquareButtonProps {
   buttonSize: number
   iconSize: number
+  disabled?: boolean
+  onPress?: () => void
+}
+interface FaceProps extends SquareButtonProps {
+  label: string
+  busy?: boolean
+  testID: string
+  children: ReactNode
+}
+
+const FINGER = 44
+
+/** Small and quiet, with room for a finger around it. */
+function SquareButton({ buttonSize, iconSize, label, busy = false, children, ...press }: FaceProps) {
+  return (
+    <Touchable
+      {...press}
+      accessibilityLabel={label}
+      accessibilityState={{ busy }}
+      hitSlop={Math.max(0, (FINGER - buttonSize) / 2)}
+      style={{ width: buttonSize, height: buttonSize, alignItems: 'center', justifyContent: 'center' }}
+    >
+      {busy ? <Spinner size={iconSize} /> : children}
+    </Touchable>
+  )
+}
+
+function Glyph({ icon: Icon, size, color }: { icon: LucideIcon; size: number; color?: string }) {
+  const { colors } = useTheme()
+  return <Icon size={size} strokeWidth={iconStroke.regular} color={color ?? colors.textSecondary} />
+}
+
+const COPY: Record<CopyState, [label: string, icon: LucideIcon]> = {
+  idle: ['copyStateCopy', Copy],
+  copying: ['copyStateCopying', Copy],
+  copied: ['copyStateCopied', Check],
+  failed: ['copyStateFailed', CircleAlert],
+}
+
+interface CopyButtonProps extends Omit<SquareButtonProps, 'disabled'> {
   state: CopyState
-  onPress: () => void
   /** What is copied, when it is not the message. */
   idleLabel?: string
   testID: string
 }
 
-export function CopyButton({ buttonSize, iconSize, state, onPress, idleLabel, testID }: CopyButtonProps) {
+export function CopyButton({ state, idleLabel, ...button }: CopyButtonProps) {
   const { colors } = useTheme()
   const { t } = useTranslation()
-  const look = { size: iconSize, strokeWidth: iconStroke.regular, color: colors.textSecondary }
-  const slop = Math.max(0, (44 - buttonSize) / 2)
+  const [label, icon] = COPY[state]
   return (
-    <Touchable
-      accessibilityLabel={state === 'idle' && idleLabel ? idleLabel : t(`message.renderer.${LABEL[state]}`)}
-      accessibilityState={{ busy: state === 'copying' }}
-      aria-live="polite"
+    <SquareButton
+      {...button}
+      busy={state === 'copying'}
       disabled={state === 'copying'}
-      hitSlop={slop}
-      onPress={onPress}
-      style={{ width: buttonSize, height: buttonSize, alignItems: 'center', justifyContent: 'center' }}
-      testID={testID}
+      label={state === 'idle' && idleLabel ? idleLabel : t(`message.renderer.${label}`)}
     >
-      {state === 'copying' ? (
-        <Spinner size={iconSize} />
-      ) : state === 'copied' ? (
-        <Check {...look} />
-      ) : state === 'failed' ? (
-        <CircleAlert {...look} color={colors.statusError} />
-      ) : (
-        <Copy {...look} />
-      )}
-    </Touchable>
+      <Glyph icon={icon} size={button.iconSize} color={state === 'failed' ? colors.statusError : undefined} />
+    </SquareButton>
+  )
+}
+
+const CONTROLS = {
+  edit: ['controlEdit', Pencil],
+  rewind: ['controlRewind', Undo2],
+  delete: ['controlDelete', Trash2],
+  fork: ['controlFork', Split],
+} as const satisfies Record<string, [string, LucideIcon]>
+
+interface MessageControlButtonProps extends SquareButtonProps {
+  id: keyof typeof CONTROLS
+  busy?: boolean
+}
+
+/** Something that changes the conversation at this message. */
+export function MessageControlButton({ id, ...button }: MessageControlButtonProps) {
+  const { t } = useTranslation()
+  const [label, icon] = CONTROLS[id]
+  return (
+    <SquareButton {...button} label={t(`message.renderer.${label}`)} testID={`message.${id}Button`}>
+      <Glyph icon={icon} size={button.iconSize} />
+    </SquareButton>
+  )
+}
+
+export function MessageMoreButton(props: SquareButtonProps) {
+  const { t } = useTranslation()
+  return (
+    <SquareButton {...props} label={t('message.renderer.moreActions')} testID="message.moreButton">
+      <Glyph icon={Ellipsis} size={props.iconSize} />
+    </SquareButton>
+  )
+}
+
+export function MessageShareButton(props: SquareButtonProps) {
+  const { t } = useTranslation()
+  return (
+    <SquareButton {...props} label={t('session.shareImage.shareMessage')} testID="message.shareButton">
+      <Glyph icon={Share} size={props.iconSize} />
+    </SquareButton>
   )
 }

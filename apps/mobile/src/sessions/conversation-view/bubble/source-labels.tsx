@@ -8,6 +8,7 @@ import { iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
 import type { NormalizedMessage } from '../../conversation/normalized-message'
+import { parseSourceSessionTarget, shouldShowSourceDevice } from '../../presentation/message-source'
 import {
   automationOriginLabel,
   sessionOriginLabel,
@@ -64,10 +65,6 @@ export function SourceLabelWithId(props: SourceLabelWithIdProps) {
   )
 }
 
-/** A task of this computer by its id, or one of another by both ids. */
-const isSessionTarget = (id: string | undefined): id is string =>
-  Boolean(id) && !id?.startsWith('::') && !id?.endsWith('::')
-
 interface MessageSourceLabelsProps {
   message: NormalizedMessage
   align: Align
@@ -119,7 +116,7 @@ export function MessageSourceLabels({ message, align, actions }: MessageSourceLa
           idText={sourceIdText(message.source.agentMeta) ?? idLine('sourceSessionId', sender)}
           label={sessionOriginLabel(sessionOrigin)}
           onPress={
-            actions.onOpenOriginSession && isSessionTarget(sender)
+            sender && actions.onOpenOriginSession && parseSourceSessionTarget(sender)
               ? () => actions.onOpenOriginSession?.(sender)
               : undefined
           }
@@ -136,7 +133,7 @@ export function MessageSourceLabels({ message, align, actions }: MessageSourceLa
           testID="message.sourcePlugin"
         />
       ) : null}
-      {isUser && sourceDevice && sourceDevice.deviceId !== actions.viewerDeviceId ? (
+      {isUser && sourceDevice && shouldShowSourceDevice(sourceDevice, actions.viewerDeviceId) ? (
         <SourceLabelWithId
           align={align}
           icon={sourceDevice.platform === 'mobile' ? <Smartphone {...look} /> : <Monitor {...look} />}

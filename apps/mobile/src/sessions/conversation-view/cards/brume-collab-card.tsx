@@ -1,5 +1,6 @@
 import { Bot } from 'lucide-react-native'
 import { StyleSheet, View } from 'react-native'
+import { useAuth } from '@/auth/auth-context'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
@@ -16,6 +17,7 @@ interface BrumeCollabCardProps {
 /** What passes between the lead of a team of agents and its workers. */
 export function BrumeCollabCard({ card, screenWidth, blockKey }: BrumeCollabCardProps) {
   const { colors } = useTheme()
+  const { accountGeneration } = useAuth()
   const styles = useThemedStyles(createStyles)
   const testID = `message.brumeCard.${card.variant}`
   const icon = <Bot size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textTertiary} />
@@ -31,7 +33,7 @@ export function BrumeCollabCard({ card, screenWidth, blockKey }: BrumeCollabCard
   }
   return (
     <CollabCardShell
-      blockId={`brume-expanded-${JSON.stringify([blockKey, card.variant])}`}
+      blockId={`brume-expanded-${JSON.stringify([accountGeneration, blockKey, card.variant])}`}
       leadingIcon={icon}
       title={card.title}
       screenWidth={screenWidth}

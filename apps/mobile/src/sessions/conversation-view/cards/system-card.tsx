@@ -1,8 +1,10 @@
 import { ArrowLeftRight, Check, Layers, RefreshCw, Target, X } from 'lucide-react-native'
 import { type ReactNode, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
+import { agentLabel } from '@/home/data/tasks/session-labels'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText, type UnknownRecord } from '@/lib/read-record'
+import { InputHandoffRecordRow } from '@/plugins/input-handoff/input-handoff-record-row'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
@@ -16,6 +18,7 @@ import {
   toggleMobileAutoResumeExpanded,
 } from '../../conversation/auto-resume'
 import { redactSensitiveText } from '../../conversation/redaction'
+import { formatAgentSwitchLocationLabel } from './agent-switch-location'
 import { DividerPill } from './divider-pill'
 import { formatMobileSystemCard } from './system-card-text'
 
@@ -31,6 +34,7 @@ const BOUNDARIES = new Set(['compact', 'goal-complete', 'goal-resumed', 'context
 export function MobileSystemCard({ type, data, autoResumeInFlight = false }: MobileSystemCardProps) {
   if (BOUNDARIES.has(type)) return <MobileBoundaryNotice type={type} data={data} />
   if (type === 'agent-switch') return <MobileAgentSwitchCard data={data} />
+  if (type === 'input-handoff') return <InputHandoffRecordRow data={data} />
   if (type === 'auto-resume') return <MobileAutoResumeActionRow data={data} inFlight={autoResumeInFlight} />
   return <GenericCard type={type} data={data} />
 }
@@ -71,8 +75,6 @@ export function MobileBoundaryNotice({ type, data }: { type: string; data: Unkno
   )
 }
 
-const agentLabel = (kind: unknown) => (kind === 'codex' ? 'Codex' : kind === 'pi' ? 'Pi' : 'Claude Code')
-
 /** Another agent or model took over. */
 export function MobileAgentSwitchCard({ data }: { data: UnknownRecord }) {
   const { colors } = useTheme()
@@ -85,7 +87,7 @@ export function MobileAgentSwitchCard({ data }: { data: UnknownRecord }) {
   const [from, to] = [agentLabel(data.fromAgentKind), agentLabel(data.toAgentKind)]
   const label = modelOnly
     ? `${readText(data.fromModel) ?? ''} → ${toModel}`
-    : t('message.renderer.agentSwitchLabel', { from, to })
+    : (formatAgentSwitchLocationLabel(data, t) ?? t('message.renderer.agentSwitchLabel', { from, to }))
   const isFallback = data.nativeHistory === 'fallback'
   const notes = [
     !modelOnly && toModel,

@@ -2,7 +2,7 @@ import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { iconSize, spacing, textStyles } from '@/theme/tokens'
+import { iconSize, monoFont, spacing, textStyles } from '@/theme/tokens'
 import { Chevron } from '@/ui/chevron'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
@@ -10,7 +10,7 @@ import type { NormalizedMessage } from '../../conversation/normalized-message'
 import type { MessageContentLayout } from '../../message-content-layout'
 import { buildMediaPayload } from '../../presentation/message-payload'
 import { readToolProcessMedia } from '../../presentation/process-media'
-import type { ToolRowPresentation } from '../../presentation/tool-row'
+import { describeToolRow, type ToolRowPresentation } from '../../presentation/tool-row'
 import { MediaPreview } from '../media/media-preview'
 import { ContentOpenButton } from '../payload/content-open-button'
 import { DiffPreview } from '../payload/diff-preview'
@@ -67,7 +67,6 @@ export function ToolActionRow({ actions, contentLayout, onOpenInput, row, rowKey
             layout={contentLayout}
             media={media}
             onOpen={actions.onOpenPayload && (() => actions.onOpenPayload?.(buildMediaPayload(media, label)))}
-            onResolveRemoteMedia={actions.onResolveRemoteMedia}
             variant={entry.kind === 'image' ? 'attachment' : 'card'}
           />
         )
@@ -75,7 +74,7 @@ export function ToolActionRow({ actions, contentLayout, onOpenInput, row, rowKey
       {isOpen ? (
         <View style={styles.details}>
           {plainText ? (
-            <Text selectable style={styles.detail}>
+            <Text selectable style={[styles.detail, describeToolRow(tool).kind === 'command' && styles.command]}>
               {plainText}
             </Text>
           ) : null}
@@ -96,7 +95,12 @@ export function ToolActionRow({ actions, contentLayout, onOpenInput, row, rowKey
           ) : null}
           {tool.diff ? <DiffPreview diff={tool.diff} layout={contentLayout} onOpen={actions.onOpenPayload} /> : null}
           {tool.secondaryBody ? (
-            <ToolResultPreview layout={contentLayout} tool={tool} onOpen={actions.onOpenPayload} />
+            <ToolResultPreview
+              layout={contentLayout}
+              tool={tool}
+              onOpen={actions.onOpenPayload}
+              onRetryImageDelivery={actions.onRetryImageDelivery}
+            />
           ) : null}
         </View>
       ) : null}
@@ -111,5 +115,6 @@ const createStyles = (colors: Palette) =>
     label: { ...textStyles.footnote, flex: 1, minWidth: 0, color: colors.textSecondary },
     details: { gap: spacing.sm, paddingLeft: iconSize.md + spacing.sm, paddingBottom: spacing.sm },
     detail: { ...textStyles.footnote, color: colors.textSecondary },
+    command: { fontFamily: monoFont },
     link: { ...textStyles.footnote, color: colors.cta },
   }) as const

@@ -1,27 +1,27 @@
 import { type Clock, systemClock } from '@/lib/clock'
-import { log } from '@/lib/log'
 import { createStore } from '@/lib/store'
 import type { ScrollAreaHandle, ScrollHand } from '@/platform/scroll-area-types'
 import type { MessageRenderItem } from '../../conversation/render-items'
+import { expandedBlocks } from '../../rich-text/expanded-blocks'
 import { RichContentRuntime } from '../../rich-text/rich-content-runtime'
+import type { ReadingPosition } from '../../store/reading-positions'
 import { type Frames, screenFrames } from './frames'
 import {
   captureMobileHistoryAnchor,
-  type MessageListLayoutState,
   type MobileHistoryAnchor,
-  mobileHistoryTopOffsetAdjustment,
   mobileMessageHistoryAnchorIdentity,
   mobileMessageHistoryOnlyExpandedFirstWorkGroup,
-  mobileMessageHistoryRowKeyByIdentity,
   resolveMobileHistoryAnchorOffset,
 } from './history-anchor'
+import { messageListLayout } from './list-layout'
 import { distanceFromEnd, type MessageListMetrics, mobileMessageListEndOffset } from './list-metrics'
 import { MessageListVisibility } from './message-list-visibility'
 import { OlderHistory, type OlderHistorySource } from './older-history'
+import { PlaceRestoring } from './place-restoring'
 import { ProcessDisclosureViewport } from './process-disclosure'
-import { readReadingPosition, saveReadingPosition } from './reading-positions'
+import { findReadingPlace, type SavedReadingPosition } from './reading-positions'
 import { nextWindow, RowPlaces, type RowWindow, windowAround } from './row-window'
-import { createScrollDebugSampler } from './scroll-debug-sampler'
+import { createScrollLog } from './scroll-debug-sampler'
 import {
   MOBILE_ANCHOR_VERIFY_TOLERANCE,
   resolveMobileNearBottomOnScroll,
@@ -30,10 +30,7 @@ import {
 } from './scroll-decisions'
 import { createMobileTailFollower, type MobileTailFollower } from './tail-follower'
 
-const RESTORE_MS = 1500
-const MAX_RESTORE_CORRECTIONS = 20
-const ANIMATED_SCROLL_MS = 400
-const PROGRAMMATIC_SCROLL_MS = 100
+const SCROLL_MS = { animated: 400, atOnce: 100 }
 const NO_METRICS: MessageListMetrics = { contentHeight: 0, offsetY: 0, viewportHeight: 0 }
 
 /** What the screen tells the list on every draw. */
@@ -45,12 +42,6 @@ export interface MessageListFacts extends OlderHistorySource {
   isActive: boolean
   /** Reveals this row instead of going to the end or to where reading stopped. */
   focusKey?: string
-}
-
-interface ListEnvironment {
-  clock?: Clock
-  frames?: Frames
-  ownsAnchor?: boolean
 }
 
 /** Where one conversation's list stands, and everything that moves it. Draws nothing. */
@@ -66,10 +57,12 @@ export class MessageList {
   readonly disclosure: ProcessDisclosureViewport
   readonly older: OlderHistory
   private readonly follower: MobileTailFollower
+  private readonly reopening: PlaceRestoring
   private readonly heights = new Map<string, number>()
   private readonly drawnKeys = new Map<string, string>()
-  private readonly sampleDebug = createScrollDebugSampler()
+  private readonly logScroll = createScrollLog()
   private readonly conversation: string
+  private readonly position: ReadingPosition | undefined
   private readonly clock: Clock
   private readonly frames: Frames
   private places = new RowPlaces<MessageRenderItem>([], this.heights)
@@ -84,14 +77,14 @@ export class MessageList {
   private programmaticUntil = 0
   private animatedUntil = 0
   private layoutSettleAt = 0
-  private reopening: { anchor: MobileHistoryAnchor; expires: number; corrections: number } | null = null
-  private correctionFrame: number | null = null
 
   constructor(
     conversation: string,
-    { clock = systemClock, frames = screenFrames, ownsAnchor = false }: ListEnvironment = {},
+    options: { clock?: Clock; frames?: Frames; ownsAnchor?: boolean; position?: ReadingPosition } = {},
   ) {
+    const { clock = systemClock, frames = screenFrames, ownsAnchor = false } = options
     this.conversation = conversation
+    this.position = options.position
     this.clock = clock
     this.frames = frames
     this.disclosure = new ProcessDisclosureViewport({
@@ -108,7 +101,16 @@ export class MessageList {
       scrollSequence: () => this.scrollSequence,
       scrollTo: (offsetY) => this.scrollTo(offsetY),
       leaveEnd: () => this.setNearBottom(false),
+      isInHand: () => this.hand !== 'rest',
       ...{ ownsAnchor, clock, frames },
+    })
+    this.reopening = new PlaceRestoring({
+      layout: () => this.layout(),
+      offsetY: () => this.metrics.offsetY,
+      mayPosition: () => this.facts?.mayPosition === true,
+      scrollTo: (offsetY) => this.scrollTo(offsetY),
+      onArrived: () => this.updateWindow(),
+      ...{ clock, frames },
     })
     this.follower = createMobileTailFollower(
       {
@@ -135,7 +137,7 @@ export class MessageList {
     this.follower.reset()
     this.older.dispose()
     this.richContent.clear()
-    if (this.correctionFrame !== null) this.frames.cancel(this.correctionFrame)
+    this.reopening.dispose()
   }
 
   tell(facts: MessageListFacts): void {
@@ -162,6 +164,7 @@ export class MessageList {
     const [after] = next
     if (!before || !after || rows === next || !mobileMessageHistoryOnlyExpandedFirstWorkGroup(rows, next)) return
     this.drawnKeys.set(after.key, this.drawnKey(before.key))
+    expandedBlocks.renameBlock(before.key, after.key)
   }
 
   /** After the rows have been drawn. */
@@ -192,14 +195,22 @@ export class MessageList {
   }
 
   resized(metrics: MessageListMetrics): void {
+    const isOtherViewport = metrics.viewportHeight !== this.metrics.viewportHeight
     this.metrics = metrics
     this.overflows.set(metrics.contentHeight > metrics.viewportHeight + 1)
     if (!this.placed && this.places.rows.length > 0) this.reveal()
     this.updateWindow()
-    if (this.reopening) this.requestCorrection()
-    else this.follower.contentChanged()
+    if (this.reopening.isActive) this.reopening.requestCorrection()
+    else {
+      // What stands below the list came or went: its end must not lie behind that for a frame.
+      if (isOtherViewport && this.followsEnd()) this.scrollTo(mobileMessageListEndOffset(metrics))
+      this.follower.contentChanged()
+    }
     this.older.check()
   }
+
+  private followsEnd = () =>
+    this.nearBottom && this.hand === 'rest' && !this.older.reading && this.clock.now() >= this.animatedUntil
 
   handMoved(hand: ScrollHand): void {
     const wasDragging = this.hand === 'drag'
@@ -208,7 +219,7 @@ export class MessageList {
       this.dragStartOffsetY ??= this.metrics.offsetY
       this.programmaticUntil = 0
       this.animatedUntil = 0
-      this.reopening = null
+      this.reopening.stop()
       // At the very top there is nothing left to scroll, and no event that would tell of the wish.
       if (this.metrics.offsetY <= MOBILE_ANCHOR_VERIFY_TOLERANCE) this.older.wantOlder()
       this.older.check()
@@ -227,16 +238,23 @@ export class MessageList {
     if (!facts?.mayPosition) return
     const dragging = this.hand === 'drag' || (final && this.dragStartOffsetY !== null)
     const userControls = dragging || this.hand === 'coast'
-    const previousOffset = this.metrics.offsetY
+    const { offsetY: previousOffset } = this.metrics
     const delta = metrics.offsetY - previousOffset
     this.scrollSequence++
     const atEnd = distanceFromEnd(metrics) <= 1
     const resumed = this.disclosure.scroll(metrics.offsetY, previousOffset, userControls, atEnd)
     this.metrics = metrics
     this.updateWindow()
-    this.finishReopening()
+    this.reopening.finishOnArrival()
     if (!facts.isActive) return
-    this.debug(dragging, final)
+    this.logScroll(
+      {
+        ...{ ...metrics, dragging, momentum: this.hand === 'coast', nearBottom: this.nearBottom },
+        ...{ hostRef: facts.remoteDeviceId, sessionRef: this.conversation, itemCount: this.places.rows.length },
+        ...{ initialAnchorDone: this.placed, reopening: this.reopening.isActive, readingOlder: this.older.reading },
+      },
+      final,
+    )
     if (this.older.reading) {
       if (userControls) {
         this.older.userTookControl()
@@ -247,14 +265,14 @@ export class MessageList {
     if (userControls && delta < 0) this.older.wantOlder()
     this.decideNearBottom({ dragging, userControls, resumed, delta })
     this.older.check(metrics)
-    if (!this.reopening) this.savePosition(this.nearBottom)
+    if (!this.reopening.isActive) this.savePosition(this.nearBottom)
   }
 
   /** To the newest message, wherever the reader is. */
   toEnd(animated = true): void {
     this.disclosure.resume()
     this.older.userScrolledForOlder = false
-    this.reopening = null
+    this.reopening.stop()
     this.setNearBottom(true)
     this.window.set({
       first: windowAround(this.places, this.places.end, this.metrics.viewportHeight).first,
@@ -264,13 +282,13 @@ export class MessageList {
   }
 
   /** Puts a row at the top of the screen. */
-  showRow(key: string, viewportOffset = 0): void {
+  showRow(key: string, anchor: MobileHistoryAnchor = { key, viewportOffset: 0 }): void {
     const index = this.places.indexOf(key)
     if (index < 0) return
     this.setNearBottom(false)
-    this.reopening = { anchor: { key, viewportOffset }, expires: this.clock.now() + RESTORE_MS, corrections: 0 }
+    this.reopening.begin(anchor)
     this.window.set(windowAround(this.places, this.places.top(index), this.metrics.viewportHeight))
-    this.requestCorrection()
+    this.reopening.requestCorrection()
   }
 
   /** Scrolls so that an area of the window can be seen, such as the line that is being written in a message. */
@@ -283,37 +301,16 @@ export class MessageList {
     else if (hiddenAbove > 0) this.scrollTo(Math.max(0, this.metrics.offsetY - hiddenAbove))
   }
 
-  private layoutOf(places: RowPlaces<MessageRenderItem>) {
-    const { offsetY, viewportHeight, contentHeight } = this.metrics
-    const layout: MessageListLayoutState & { data: readonly MessageRenderItem[] } = {
-      data: places.rows,
-      start: places.indexAt(offsetY),
-      scroll: offsetY,
-      scrollLength: viewportHeight,
-      contentLength: contentHeight,
-      positionAtIndex: (index) => (Number.isFinite(places.height(index)) ? places.top(index) : Number.NaN),
-      sizeAtIndex: (index) => places.height(index),
-      positionByKey: (key) => layout.positionAtIndex(places.indexOf(key)),
-      keyByIdentity: (identity) => mobileMessageHistoryRowKeyByIdentity(places.rows, identity),
-    }
-    const footerSize = this.disclosure.footerHeight.get()
-    layout.topOffsetAdjustment = mobileHistoryTopOffsetAdjustment(layout, {
-      baseTopOffset: 0,
-      footerSize,
-      bottomPadding: 0,
-    })
-    return layout
-  }
+  private layoutOf = (places: RowPlaces<MessageRenderItem>) =>
+    messageListLayout(places, this.metrics, this.disclosure.footerHeight.get())
 
-  private layout() {
-    return this.view && this.metrics.viewportHeight > 0 ? this.layoutOf(this.places) : null
-  }
+  private layout = () => (this.view && this.metrics.viewportHeight > 0 ? this.layoutOf(this.places) : null)
 
   private scrollTo(offsetY: number, animated = false): void {
     if (!this.view || Math.abs(offsetY - this.metrics.offsetY) < 0.5) return
     const now = this.clock.now()
-    this.animatedUntil = animated ? now + ANIMATED_SCROLL_MS : 0
-    this.programmaticUntil = now + (animated ? ANIMATED_SCROLL_MS : PROGRAMMATIC_SCROLL_MS)
+    this.animatedUntil = animated ? now + SCROLL_MS.animated : 0
+    this.programmaticUntil = now + (animated ? SCROLL_MS.animated : SCROLL_MS.atOnce)
     this.view.scrollTo(offsetY, animated)
     if (!animated) this.metrics = this.view.metrics()
   }
@@ -364,15 +361,10 @@ export class MessageList {
     if (this.placed || !this.view || this.metrics.viewportHeight <= 0) return
     this.placed = true
     const { focusKey } = this.facts ?? {}
-    const position = readReadingPosition(this.conversation)
-    const identityKey = position?.anchor.identityKey
-    const key =
-      (identityKey && mobileMessageHistoryRowKeyByIdentity(this.places.rows, identityKey)) ?? position?.anchor.key
+    const stopped = findReadingPlace(this.position, this.places.rows)
     if (focusKey) this.showRow(focusKey)
-    else if (position && !position.atEnd && key && this.places.indexOf(key) >= 0) {
-      this.showRow(key, position.anchor.viewportOffset)
-      if (this.reopening) this.reopening.anchor = position.anchor
-    } else {
+    else if (stopped) this.showRow(stopped.key, stopped.anchor)
+    else {
       this.setNearBottom(true)
       this.updateWindow()
       this.follower.requestEnd({ animated: false }, true)
@@ -386,7 +378,7 @@ export class MessageList {
     if (places.rows.length === 0 || viewportHeight <= 0) return
     // A list that follows its end draws that end, also before it has scrolled there.
     const top = this.nearBottom ? Math.max(offsetY, places.end - viewportHeight) : offsetY
-    if (!this.reopening) this.window.set((window) => nextWindow(places, window, top, viewportHeight))
+    if (!this.reopening.isActive) this.window.set((window) => nextWindow(places, window, top, viewportHeight))
     const first = places.indexAt(offsetY)
     const last = places.indexAt(offsetY + viewportHeight)
     this.visibility.update(places.rows.slice(first, last + 1).map(({ key }) => ({ key, isViewable: true })))
@@ -398,56 +390,7 @@ export class MessageList {
     if (this.clock.now() < this.programmaticUntil) return
     const layout = this.layout()
     const anchor = layout && captureMobileHistoryAnchor(layout, keyOf, mobileMessageHistoryAnchorIdentity)
-    if (anchor) saveReadingPosition(this.conversation, { anchor, atEnd })
-  }
-
-  private reopeningTarget(): number | undefined {
-    const { reopening } = this
-    const layout = reopening && this.layout()
-    return layout ? resolveMobileHistoryAnchorOffset(reopening.anchor, layout) : undefined
-  }
-
-  private finishReopening(): void {
-    const target = this.reopeningTarget()
-    if (target === undefined || Math.abs(this.metrics.offsetY - target) > MOBILE_ANCHOR_VERIFY_TOLERANCE) return
-    this.reopening = null
-    this.updateWindow()
-  }
-
-  private requestCorrection(): void {
-    if (!this.facts?.mayPosition || !this.reopening || this.correctionFrame !== null) return
-    this.correctionFrame = this.frames.request(() => {
-      this.correctionFrame = null
-      const { reopening } = this
-      if (!reopening || !this.facts?.mayPosition) return
-      if (this.clock.now() > reopening.expires || reopening.corrections >= MAX_RESTORE_CORRECTIONS) {
-        this.reopening = null
-        return
-      }
-      const target = this.reopeningTarget()
-      if (target !== undefined) {
-        reopening.corrections++
-        this.scrollTo(target)
-        this.finishReopening()
-      }
-      this.requestCorrection()
-    })
-  }
-
-  private debug(dragging: boolean, final: boolean): void {
-    const { nearBottom, older } = this
-    const momentum = this.hand === 'coast'
-    const code = Number(dragging) | (Number(momentum) << 1) | (Number(older.reading) << 2) | (Number(nearBottom) << 3)
-    if (!this.sampleDebug(code, final)) return
-    log('debug', 'scroll', 'list scroll', {
-      hostRef: this.facts?.remoteDeviceId.slice(0, 8),
-      sessionRef: this.conversation.slice(0, 8),
-      itemCount: this.places.rows.length,
-      initialAnchorDone: this.placed,
-      reopening: this.reopening !== null,
-      readingOlder: older.reading,
-      ...{ ...this.metrics, dragging, momentum, nearBottom },
-    })
+    if (anchor) this.position?.write({ anchor, atEnd } satisfies SavedReadingPosition)
   }
 }
 

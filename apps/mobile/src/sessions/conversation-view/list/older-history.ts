@@ -39,6 +39,8 @@ export interface OlderHistoryList {
   scrollSequence(): number
   scrollTo(offsetY: number): void
   leaveEnd(): void
+  /** Somebody scrolls it right now. */
+  isInHand(): boolean
   ownsAnchor: boolean
   clock: Clock
   frames: Frames
@@ -82,12 +84,17 @@ export class OlderHistory {
     if (this.list.source().action.disabled) this.deferred = true
   }
 
-  /** Whoever scrolls after the page has come needs no help to keep their place. */
+  /** Whoever scrolls on while the page is fetched reads another row by now; after it has come they need no help. */
   userTookControl(): void {
-    if (!this.request?.pageCommitted) return
-    this.request.userControlledAfterCommit = true
+    const { request } = this
+    if (!request) return
+    if (!request.pageCommitted) {
+      request.anchor = this.captureAnchor()
+      return
+    }
+    request.userControlledAfterCommit = true
     this.cancelFrame()
-    this.finishWhenDone(this.request)
+    this.finishWhenDone(request)
   }
 
   check(metrics?: MessageListMetrics): void {
@@ -132,6 +139,7 @@ export class OlderHistory {
     const { request } = this
     if (!request || !this.reading) return
     if (this.list.source().progressKey !== request.startProgressKey) {
+      if (!request.pageCommitted) request.userControlledAfterCommit = this.list.isInHand()
       request.pageCommitted = true
       if (this.list.ownsAnchor) this.verify(request.generation)
     }
@@ -174,15 +182,19 @@ export class OlderHistory {
     this.frame = null
   }
 
+  private captureAnchor(): MobileHistoryAnchor | undefined {
+    const layout = this.list.ownsAnchor ? this.list.layout() : null
+    return layout ? captureMobileHistoryAnchor(layout, keyOf, mobileMessageHistoryAnchorIdentity) : undefined
+  }
+
   private load(): void {
     const { list } = this
     const { onLoadEarlier, progressKey } = list.source()
     if (!onLoadEarlier) return
     this.attempted = progressKey
-    const layout = list.ownsAnchor ? list.layout() : null
     const request: HistoryPrependRequest = {
       generation: ++this.generation,
-      anchor: layout ? captureMobileHistoryAnchor(layout, keyOf, mobileMessageHistoryAnchorIdentity) : undefined,
+      anchor: this.captureAnchor(),
       pageCommitted: false,
       promiseSettled: false,
       pendingCorrection: null,
@@ -222,7 +234,8 @@ export class OlderHistory {
     const { request, list } = this
     if (request?.generation !== generation || request.userControlledAfterCommit || this.frame !== null) return
     request.verifyDeadlineAt ||= list.clock.now() + VERIFY_DEADLINE_MS
-    this.verifyStep(request, 0, 0, undefined)
+    // The platform moves the list first, as the rows are drawn.
+    this.frame = list.frames.request(() => this.verifyStep(request, 0, 0, undefined))
   }
 
   private verifyStep(request: HistoryPrependRequest, number: number, settled: number, previous?: number): void {

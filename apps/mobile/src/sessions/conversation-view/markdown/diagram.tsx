@@ -22,6 +22,7 @@ export function Diagram({ source }: { source: string }) {
   const open = useContext(MarkdownContext)?.onOpenPayload
   const isNear = useContext(MessageHeavyContentVisibilityContext)
   const key = JSON.stringify(['diagram', source, mode])
+  const look = { ...colors, surfaceChip: colors.chatCodeSurface, dark: mode === 'dark' }
   const granted = useDeferredRichContent(key, isNear)
   return (
     <View style={styles.frame}>
@@ -29,7 +30,7 @@ export function Diagram({ source }: { source: string }) {
         <EmbeddedPage
           key={key}
           onMessage={() => undefined}
-          source={{ html: buildMermaidWebViewHtml(source, { ...colors, dark: mode === 'dark' }) }}
+          source={{ html: buildMermaidWebViewHtml(source, look) }}
           style={{ width: '100%', height: HEIGHT }}
           title={source}
         />
@@ -54,6 +55,6 @@ const createStyles = (colors: Palette) =>
       borderRadius: radius.control,
       borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.chatCodeBorder,
-      backgroundColor: colors.surfaceChip,
+      backgroundColor: colors.chatCodeSurface,
     },
   }) as const

@@ -6,6 +6,7 @@ import { groupMobileMarkdownSelectableBlocks } from '../../rich-text/text-runs'
 import { MarkdownContext } from './markdown-context'
 import { MarkdownSingleBlock } from './markdown-single-block'
 import { MarkdownTextRun } from './markdown-text-run'
+import { usePictureAddress } from './use-picture-address'
 
 /** Long answers are cut into several native texts. */
 const RUN_LIMITS = { maxTextRunBlocks: 24, maxTextRunUtf16Length: 4_000, maxTextRunInlineFragments: 200 }
@@ -14,7 +15,15 @@ const RUN_LIMITS = { maxTextRunBlocks: 24, maxTextRunUtf16Length: 4_000, maxText
 export function MarkdownBodyBase({ text }: { text: string }) {
   const facts = useContext(MarkdownContext)
   const blocks = useMarkdownBlocks(text)
-  const groups = useMemo(() => groupMobileMarkdownSelectableBlocks(blocks, RUN_LIMITS), [blocks])
+  const addressOf = usePictureAddress()
+  const groups = useMemo(
+    () =>
+      groupMobileMarkdownSelectableBlocks(blocks, {
+        ...RUN_LIMITS,
+        imageRendersPreview: ({ url }) => addressOf(url) !== null,
+      }),
+    [blocks, addressOf],
+  )
   if (!facts) return null
   const { layout, selectable } = facts
   return (

@@ -3,7 +3,7 @@ import { withKeys } from '@/lib/with-keys'
 import { openUrl } from '@/platform/links'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, monoFont } from '@/theme/tokens'
+import { fontWeight, monoFont, radius, spacing } from '@/theme/tokens'
 import { Text } from '@/ui/text'
 import {
   chatPathLabelReadsAsFileReference,
@@ -11,7 +11,7 @@ import {
   classifyInlineCodePathCandidate,
 } from '../../rich-text/chat-path-links'
 import { latexToUnicodeApproximation } from '../../rich-text/latex-approximation'
-import { mobileMarkdownImageAltChipText } from '../../rich-text/markdown-images'
+import { mobileMarkdownImageAltChipText, mobileMarkdownImageTitle } from '../../rich-text/markdown-images'
 import {
   type MobileMarkdownInline,
   type MobileMarkdownLink,
@@ -55,7 +55,10 @@ function MarkdownInline({ inline }: { inline: MobileMarkdownInline }) {
       />
     )
   }
-  if (inline.type === 'image') return <Text style={base}>{mobileMarkdownImageAltChipText(inline.alt)}</Text>
+  if (inline.type === 'image') {
+    const words = mobileMarkdownImageAltChipText(inline.alt) || mobileMarkdownImageTitle(inline.url)
+    return <Text style={[base, styles.picture]}>{words}</Text>
+  }
   return <Text style={base}>{inline.type === 'math' ? latexToUnicodeApproximation(inline.text) : inline.text}</Text>
 }
 
@@ -100,12 +103,19 @@ const createStyles = (colors: Palette) =>
     struck: { textDecorationLine: 'line-through' },
     link: { color: colors.cta, textDecorationLine: 'underline' },
     struckLink: { color: colors.cta, textDecorationLine: 'underline line-through' },
+    /** Stands for a picture that cannot be shown here. */
+    picture: {
+      color: colors.textSecondary,
+      backgroundColor: colors.surfaceChip,
+      borderRadius: radius.micro,
+      paddingHorizontal: spacing.xs,
+    },
     code: {
       fontFamily: monoFont,
       fontSize: 14,
       color: colors.chatInlineCodeText,
       backgroundColor: colors.surfaceChip,
-      borderRadius: 4,
-      paddingHorizontal: 4,
+      borderRadius: radius.micro,
+      paddingHorizontal: spacing.xs,
     },
   }) as const

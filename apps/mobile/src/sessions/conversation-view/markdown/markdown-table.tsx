@@ -32,8 +32,8 @@ export function MarkdownTable({ block, layout }: MarkdownTableProps) {
       </View>
     ))
   return (
-    <ScrollView horizontal style={styles.frame}>
-      <View>
+    <ScrollView horizontal contentContainerStyle={{ flexGrow: 1 }} style={styles.frame}>
+      <View style={{ flexGrow: 1 }}>
         <View style={[styles.row, styles.header]}>{line(block.header, true)}</View>
         {withKeys(rows, () => 'row').map(({ key, item }) => (
           <View key={key} style={styles.row}>
@@ -49,15 +49,13 @@ const createStyles = (colors: Palette) =>
   ({
     frame: {
       flexGrow: 0,
-      alignSelf: 'flex-start',
-      maxWidth: '100%',
       borderRadius: radius.control,
       borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
     },
     row: { flexDirection: 'row', borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: colors.border },
     header: { borderTopWidth: 0, backgroundColor: colors.surfaceListRow },
-    cell: { paddingHorizontal: spacing.md, paddingVertical: spacing.sm },
+    cell: { flexGrow: 1, paddingHorizontal: spacing.md, paddingVertical: spacing.sm },
     text: { ...textStyles.footnote, color: colors.textPrimary },
     heading: { fontWeight: fontWeight.semibold },
   }) as const

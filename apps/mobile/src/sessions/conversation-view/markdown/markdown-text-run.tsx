@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import type { StyleProp, TextStyle } from 'react-native'
 import { TextParagraph } from '@/platform/text-paragraph'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -12,15 +13,17 @@ interface MarkdownTextRunProps {
   blocks: readonly TextRunBlock[]
   layout: MessageContentLayout
   selectable: boolean
+  textStyle?: StyleProp<TextStyle>
 }
 
 const HEADINGS = ['large', 'large', 'medium', 'small'] as const
 
 /** Paragraphs, headings and lists in one text, so that a selection can go across them. */
-export const MarkdownTextRun = memo(function MarkdownTextRun({ blocks, layout, selectable }: MarkdownTextRunProps) {
+export const MarkdownTextRun = memo(function MarkdownTextRun(props: MarkdownTextRunProps) {
+  const { blocks, layout, selectable, textStyle } = props
   const styles = useThemedStyles(createStyles)
   return (
-    <SelectionMenuText selectable={selectable} style={styles.text} testID="message.markdownTextRun">
+    <SelectionMenuText selectable={selectable} style={[styles.text, textStyle]} testID="message.markdownTextRun">
       {blocks.map((block, index) => {
         const isItem = block.type === 'list_item'
         const isHeading = block.type === 'heading'
@@ -49,6 +52,7 @@ function isSameRun(before: MarkdownTextRunProps, after: MarkdownTextRunProps): b
   return (
     before.layout === after.layout &&
     before.selectable === after.selectable &&
+    before.textStyle === after.textStyle &&
     before.blocks.length === after.blocks.length &&
     before.blocks.every((block, index) => block === after.blocks[index])
   )

@@ -1,18 +1,18 @@
-import { Image } from 'expo-image'
 import { AudioLines, ImageOff, Play } from 'lucide-react-native'
-import { useContext, useEffect, useState } from 'react'
+import { useContext } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { DeviceImage } from '@/ui/device-image'
 import { Spinner } from '@/ui/spinner'
 import { Text } from '@/ui/text'
 import type { MessageContentLayout } from '../../message-content-layout'
 import type { PayloadMedia } from '../../presentation/payload-media'
 import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibility'
 import { ContentOpenButton } from '../payload/content-open-button'
-import type { MessageRowActions } from '../row-actions'
+import { useShownPicture } from './use-shown-picture'
 
 interface MediaPreviewProps {
   label: string
@@ -21,35 +21,20 @@ interface MediaPreviewProps {
   /** A copy on this phone, shown before anything is fetched. */
   localUri?: string | null
   onOpen?: () => void
-  onResolveRemoteMedia?: MessageRowActions['onResolveRemoteMedia']
   onImageError?: () => void
   variant: 'attachment' | 'card'
 }
 
-type Shown = { uri: string } | 'loading' | 'failed'
-
 /** A picture, film or recording in its small form. It is fetched once its row is on screen. */
 export function MediaPreview(props: MediaPreviewProps) {
-  const { label, layout, media, localUri, onOpen, onResolveRemoteMedia, onImageError, variant } = props
+  const { label, layout, media, localUri, onOpen, onImageError, variant } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const mayLoad = useContext(MessageHeavyContentVisibilityContext)
-  const direct = localUri ?? (media.previewable || /^(https?|data|file|blob):/i.test(media.url) ? media.url : null)
-  const [shown, setShown] = useState<Shown>(direct ? { uri: direct } : 'loading')
-  const { kind, url, previewable } = media
+  const { kind } = media
   const isImage = kind === 'image'
-  useEffect(() => {
-    if (direct) return setShown({ uri: direct })
-    if (!mayLoad || !isImage) return
-    if (!onResolveRemoteMedia) return setShown('failed')
-    const request = new AbortController()
-    onResolveRemoteMedia({ kind, url, previewable }, { signal: request.signal }).then(
-      (resolved) => request.signal.aborted || setShown({ uri: resolved.url }),
-      () => request.signal.aborted || setShown('failed'),
-    )
-    return () => request.abort()
-  }, [direct, mayLoad, isImage, kind, url, previewable, onResolveRemoteMedia])
+  const [shown, noteFailed] = useShownPicture(media, { wanted: mayLoad, localUri })
 
   const size =
     variant === 'attachment'
@@ -66,14 +51,13 @@ export function MediaPreview(props: MediaPreviewProps) {
           </Text>
         </View>
       ) : typeof shown === 'object' ? (
-        <Image
+        <DeviceImage
           accessibilityLabel={label}
-          contentFit="cover"
           onError={() => {
-            setShown('failed')
+            noteFailed()
             onImageError?.()
           }}
-          source={shown}
+          uri={shown.uri}
           style={styles.image}
           transition={160}
         />

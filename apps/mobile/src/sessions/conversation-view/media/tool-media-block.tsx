@@ -44,7 +44,6 @@ export function ToolMediaBlock({ item, actions }: RowProps<'tool_media'>) {
             layout={layout}
             media={entry}
             onOpen={onOpenPayload && (() => onOpenPayload(buildMediaPayload(entry, label)))}
-            onResolveRemoteMedia={actions.onResolveRemoteMedia}
             variant={entry.kind === 'image' ? 'attachment' : 'card'}
           />
         )

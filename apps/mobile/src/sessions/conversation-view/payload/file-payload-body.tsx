@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { ScrollView, View } from 'react-native'
+import { ScrollView, useWindowDimensions, View } from 'react-native'
 import { textPreviewStatusText } from '@/files/preview-kinds'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/alerts'
@@ -9,9 +9,14 @@ import { monoFont, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
 import type { MessagePayload } from '../../presentation/message-payload'
 import { summarizeMessagePayloadBody } from '../../presentation/payload-summary'
+import { MarkdownFileReader } from '../markdown/markdown-file-reader'
 import type { PayloadBodyLayout } from '../view-layouts'
 import { PayloadActionButton, PayloadPathActions } from './payload-path-actions'
 import { type TextFileReader, useRemoteTextFilePreview } from './use-remote-text-file-preview'
+
+/** What stands above a document that is read here. */
+const HEADER_ROOM = 280
+const MIN_READER_HEIGHT = 320
 
 interface FilePayloadBodyProps {
   payload: Extract<MessagePayload, { kind: 'file' }>
@@ -29,6 +34,7 @@ export function FilePayloadBody({ payload, layout, onReadTextFilePreview, onShar
     sourcePath,
     onReadTextFilePreview,
   )
+  const { height } = useWindowDimensions()
   const body = summarizeMessagePayloadBody(payload)
   const { status } = previewState
   const [isSharing, setIsSharing] = useState(false)
@@ -69,7 +75,11 @@ export function FilePayloadBody({ payload, layout, onReadTextFilePreview, onShar
           ) : null}
         </PayloadPathActions>
       </View>
-      {status === 'ready' ? (
+      {status === 'ready' && /\.(?:md|markdown)$/i.test(sourcePath) ? (
+        <View style={{ height: Math.max(MIN_READER_HEIGHT, height - HEADER_ROOM) }}>
+          <MarkdownFileReader markdown={previewState.data} testID="message.filePreviewMarkdown" />
+        </View>
+      ) : status === 'ready' ? (
         <ScrollView horizontal contentContainerStyle={{ padding: layout.bodyPadding }}>
           <Text selectable style={styles.code} testID="message.filePreviewText">
             {previewState.data}

@@ -1,19 +1,19 @@
-import { Image } from 'expo-image'
 import { X } from 'lucide-react-native'
-import { useEffect, useState } from 'react'
+import { lazy, Suspense, useEffect, useState } from 'react'
 import { Modal, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { deviceInfo } from '@/platform/device-info'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, monoFont, radius, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, iconStroke, monoFont, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
 import type { MessagePayload } from '../../presentation/message-payload'
 import { summarizeMessagePayload, summarizeMessagePayloadBody } from '../../presentation/payload-summary'
 import { CopyButton } from '../bubble/message-control-button'
 import { useCopyText } from '../bubble/message-copy'
+import { RemoteMediaContext, type ResolveRemoteMedia } from '../media/use-shown-picture'
 import {
   buildPayloadBodyLayout,
   buildPayloadHeaderLayout,
@@ -22,18 +22,26 @@ import {
 } from '../view-layouts'
 import { DiffPayloadBody } from './diff-payload-body'
 import { FilePayloadBody } from './file-payload-body'
+import { PicturePayloadBody } from './picture-payload-body'
+import { SharePictureButton } from './share-picture-button'
 import type { TextFileReader } from './use-remote-text-file-preview'
+
+/** Brings a library of megabytes. */
+const DiagramPayloadBody = lazy(async () => ({
+  default: (await import('./diagram-payload-body')).DiagramPayloadBody,
+}))
 
 interface MessagePayloadModalProps {
   /** Nothing is shown without one. */
   payload: MessagePayload | null
   onClose: () => void
   onReadTextFilePreview?: TextFileReader
+  onResolveRemoteMedia?: ResolveRemoteMedia
   onShareFile?: (path: string, title: string) => Promise<void>
 }
 
 /** A part of a message, whole. */
-export function MessagePayloadModal({ payload, ...viewer }: MessagePayloadModalProps) {
+export function MessagePayloadModal({ payload, onResolveRemoteMedia, ...viewer }: MessagePayloadModalProps) {
   // The content stays while the window around it fades away.
   const [shown, setShown] = useState(payload)
   useEffect(() => {
@@ -41,7 +49,9 @@ export function MessagePayloadModal({ payload, ...viewer }: MessagePayloadModalP
   }, [payload])
   return (
     <Modal animationType="fade" onRequestClose={viewer.onClose} statusBarTranslucent visible={payload !== null}>
-      {shown ? <PayloadScreen payload={payload ?? shown} {...viewer} /> : null}
+      <RemoteMediaContext value={onResolveRemoteMedia}>
+        {shown ? <PayloadScreen payload={payload ?? shown} {...viewer} /> : null}
+      </RemoteMediaContext>
     </Modal>
   )
 }
@@ -102,6 +112,9 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
             testID="message.payloadCopyButton"
           />
         ) : null}
+        {payload.kind === 'media' && payload.media.kind === 'image' ? (
+          <SharePictureButton media={payload.media} title={payload.title ?? ''} size={header.closeButtonMinWidth} />
+        ) : null}
         <Touchable
           accessibilityLabel={t('message.renderer.closePayload')}
           hitSlop={4}
@@ -112,9 +125,17 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
           <X size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
         </Touchable>
       </View>
-      <ScrollView style={{ flex: 1 }}>
-        <PayloadBody {...props} layout={layout} />
-      </ScrollView>
+      {payload.kind === 'media' && payload.media.kind === 'image' ? (
+        <PicturePayloadBody key={payload.media.url} payload={payload} layout={layout} />
+      ) : payload.kind === 'mermaid' ? (
+        <Suspense>
+          <DiagramPayloadBody source={payload.body} />
+        </Suspense>
+      ) : (
+        <ScrollView style={{ flex: 1 }}>
+          <PayloadBody {...props} layout={layout} />
+        </ScrollView>
+      )}
     </View>
   )
 }
@@ -131,23 +152,12 @@ function PayloadBody({ payload, layout, onReadTextFilePreview, onShareFile }: Pa
   if (payload.kind === 'diff')
     return <DiffPayloadBody diff={payload.diff} layout={layout} onReadTextFilePreview={onReadTextFilePreview} />
   if (payload.kind === 'file') return <FilePayloadBody {...{ payload, layout, onReadTextFilePreview, onShareFile }} />
-  const isPicture = payload.kind === 'media' && payload.media.kind === 'image' && body.media?.canInlineDirectImage
   return (
     <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }}>
-      {isPicture ? (
-        <Image
-          accessibilityLabel={payload.title}
-          contentFit="contain"
-          source={{ uri: payload.media.url }}
-          style={[styles.picture, { minHeight: layout.mediaFrameMinHeight }]}
-        />
-      ) : null}
-      {body.media && !isPicture ? <Text style={styles.note}>{body.media.placeholderText}</Text> : null}
-      {isPicture ? null : (
-        <Text selectable style={body.textMonospace || payload.kind !== 'text' ? styles.code : styles.text}>
-          {body.bodyText || body.emptyText}
-        </Text>
-      )}
+      {body.media ? <Text style={styles.note}>{body.media.placeholderText}</Text> : null}
+      <Text selectable style={body.textMonospace || payload.kind !== 'text' ? styles.code : styles.text}>
+        {body.bodyText || body.emptyText}
+      </Text>
     </View>
   )
 }
@@ -168,5 +178,4 @@ const createStyles = (colors: Palette) =>
     text: { ...textStyles.bodyRelaxed, color: colors.textPrimary },
     code: { ...textStyles.footnote, fontFamily: monoFont, color: colors.textPrimary },
     note: { ...textStyles.bodySmall, color: colors.textSecondary },
-    picture: { width: '100%', flexGrow: 1, borderRadius: radius.control },
   }) as const

@@ -10,7 +10,10 @@ import type { MessageContentLayout } from '../../message-content-layout'
 import { buildToolResultPayload, type MessagePayload } from '../../presentation/message-payload'
 import { summarizeMessagePayloadPreview } from '../../presentation/payload-summary'
 import { readToolProcessText } from '../../presentation/process-media'
+import { readFailedImageDelivery } from '../../presentation/tool-result-payload'
+import type { MessageRowActions } from '../row-actions'
 import { ContentOpenButton } from './content-open-button'
+import { GeneratedImageRetry } from './generated-image-retry'
 
 const MAX_PREVIEW_CHARS = 600
 
@@ -18,10 +21,11 @@ interface ToolResultPreviewProps {
   layout: MessageContentLayout
   tool: NormalizedMessage
   onOpen?: (payload: MessagePayload) => void
+  onRetryImageDelivery?: MessageRowActions['onRetryImageDelivery']
 }
 
 /** The first lines of what a tool gave back. */
-export function ToolResultPreview({ layout, tool, onOpen }: ToolResultPreviewProps) {
+export function ToolResultPreview({ layout, tool, onOpen, onRetryImageDelivery }: ToolResultPreviewProps) {
   const styles = useThemedStyles(createStyles)
   const { language } = useTranslation()
   const { label, secondaryBody } = tool
@@ -31,6 +35,8 @@ export function ToolResultPreview({ layout, tool, onOpen }: ToolResultPreviewPro
     const summary = payload && summarizeMessagePayloadPreview(payload, { maxPreviewChars: MAX_PREVIEW_CHARS })
     return payload && summary && { payload, summary }
   }, [label, secondaryBody, language])
+  const undeliveredImageId = readFailedImageDelivery(secondaryBody ?? '')
+  if (undeliveredImageId) return <GeneratedImageRetry imageId={undeliveredImageId} onRetry={onRetryImageDelivery} />
   if (!shown) return null
   const { payload, summary } = shown
   const isCut =

@@ -1,19 +1,22 @@
 import { RotateCcw } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
-import { Image, View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { isDesktopLocalMediaUrl } from '@/files/media-urls'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { iconSize, iconStroke, radius, spacing } from '@/theme/tokens'
+import { iconSize, iconStroke, radius } from '@/theme/tokens'
+import { DeviceImage } from '@/ui/device-image'
 import { Spinner } from '@/ui/spinner'
 import { Touchable } from '@/ui/touchable'
 import { pendingSendGalleryImage } from '../../conversation/gallery-images'
+import type { MessageContentLayout } from '../../message-content-layout'
 import type { PendingSendThumb } from '../../outbox/pending-send-item'
 import { getSentAttachmentThumbUri, useSentAttachmentThumbsVersion } from '../../outbox/sent-attachment-thumbs'
 import type { MessageRowActions } from '../row-actions'
 
 interface ThumbHandlers {
+  layout: MessageContentLayout
   resolveRemoteMedia?: MessageRowActions['onResolveRemoteMedia']
   onOpenImage?: MessageRowActions['onOpenPayload']
   onRetry?: () => void
@@ -25,7 +28,10 @@ export function AttachmentThumbStrip({ thumbs, ...handlers }: ThumbHandlers & { 
   useSentAttachmentThumbsVersion()
   if (thumbs.length === 0) return null
   return (
-    <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm }} testID="pendingSend.thumbStrip">
+    <View
+      style={{ flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'flex-end', gap: handlers.layout.attachmentGap }}
+      testID="pendingSend.thumbStrip"
+    >
       {thumbs.map((thumb, slot) => (
         <ThumbCell key={thumb.key} thumb={thumb} slot={slot} {...handlers} />
       ))}
@@ -39,9 +45,9 @@ function ThumbCell({ thumb, slot, ...handlers }: ThumbHandlers & { thumb: Pendin
   const { t } = useTranslation()
   const { shown, noteFailed } = useThumbAddress(thumb, handlers.resolveRemoteMedia)
   const entry = pendingSendGalleryImage(thumb, shown, slot)
-  const { onOpenImage, onRetry } = handlers
+  const { layout, onOpenImage, onRetry } = handlers
   return (
-    <View style={styles.cell}>
+    <View style={{ width: layout.imagePreviewWidth, height: layout.imagePreviewHeight }}>
       <Touchable
         accessibilityLabel={entry?.title ?? t('message.renderer.imageFallbackTitle')}
         disabled={!entry || !onOpenImage}
@@ -49,13 +55,10 @@ function ThumbCell({ thumb, slot, ...handlers }: ThumbHandlers & { thumb: Pendin
           event?.stopPropagation()
           if (entry) onOpenImage?.(entry.payload)
         }}
+        style={styles.frame}
         testID={`pendingSend.image.${thumb.key}`}
       >
-        {shown ? (
-          <Image source={{ uri: shown }} style={styles.image} onError={() => noteFailed(shown)} />
-        ) : (
-          <View style={styles.image} />
-        )}
+        {shown ? <DeviceImage uri={shown} style={styles.image} onError={() => noteFailed(shown)} /> : null}
       </Touchable>
       {thumb.uploading ? (
         <View pointerEvents="none" style={styles.cover}>
@@ -110,10 +113,16 @@ function useThumbAddress(thumb: PendingSendThumb, resolve: ThumbHandlers['resolv
   return { shown, noteFailed: (address: string) => setFailed((known) => [...known, address]) }
 }
 
-const SIDE = 72
 const createStyles = (colors: Palette) =>
   ({
-    cell: { width: SIDE, height: SIDE },
-    image: { width: SIDE, height: SIDE, borderRadius: radius.control, backgroundColor: colors.surfaceChip },
+    frame: {
+      flex: 1,
+      overflow: 'hidden',
+      borderRadius: radius.control,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
+      backgroundColor: colors.surfaceListRow,
+    },
+    image: { width: '100%', height: '100%' },
     cover: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center' },
   }) as const

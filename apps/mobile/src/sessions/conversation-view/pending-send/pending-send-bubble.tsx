@@ -1,12 +1,15 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { radius, spacing, textStyles } from '@/theme/tokens'
 import { Spinner } from '@/ui/spinner'
+import { SpokenHeading } from '@/ui/spoken-heading'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
+import { buildMessageContentLayout } from '../../message-content-layout'
 import { LOCAL_SEND_STATUS_DELAY_MS, localSendStartedAt } from '../../outbox/local-sends'
 import type { PendingSendItem } from '../../outbox/pending-send-item'
 import {
@@ -15,41 +18,56 @@ import {
   pendingSendSpins,
 } from '../../outbox/pending-send-items'
 import type { PendingSendActions } from '../../outbox/use-pending-send-actions'
+import { FileChip } from '../bubble/attachment-strip'
+import { UserText } from '../bubble/user-text'
 import type { RowProps } from '../row-actions'
 import { AttachmentThumbStrip } from './attachment-thumb-strip'
 import { QueuedSendMenu } from './queued-send-menu'
 
-/** An input on its way. It looks like the message that will take its place, with its state below. */
+/**
+ * An input on its way. It looks like the message that will take its place, down to the height of what stands below it:
+ * nothing moves when that comes.
+ */
 export function PendingSendBubble({ item, actions }: RowProps<'pending_send'>) {
   const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
   const { pendingSend } = actions
-  const { clientId, text, sentInlineTokens, thumbs, fileNames, source } = item
+  const { key, clientId, text, sentInlineTokens, thumbs, fileNames, source } = item
+  const { screenWidth } = actions
+  const layout = useMemo(() => buildMessageContentLayout({ screenWidth }), [screenWidth])
   const isSelected = isPendingSendItemSelected(item, pendingSend?.selectedClientId ?? null)
-  const shown = sentInlineTokens.some(({ kind }) => kind === 'pasted')
-    ? sentInlineTokens
-        .map((token) => (token.kind === 'pasted' ? token.display : 'text' in token ? token.text : ''))
-        .join('')
-    : text
   return (
     <View style={styles.row} testID="message.pendingSend">
+      <SpokenHeading>{t('message.renderer.youSaid')}</SpokenHeading>
       {source ? <Text style={styles.note}>{source.label}</Text> : null}
       <AttachmentThumbStrip
         thumbs={thumbs}
+        layout={layout}
         resolveRemoteMedia={actions.onResolveRemoteMedia}
         onOpenImage={actions.onOpenPayload}
         onRetry={pendingSend && (() => pendingSend.onRetryOutbox(clientId))}
       />
-      {fileNames.length > 0 ? <Text style={styles.note}>{fileNames.join(', ')}</Text> : null}
-      {shown ? (
+      {withKeys(fileNames, (name) => name).map(({ key, item: name }) => (
+        <FileChip key={key} layout={layout} name={name} presentationOnly />
+      ))}
+      {text ? (
         <Touchable
-          accessibilityLabel={shown}
+          accessibilityLabel={text}
           accessibilityState={{ expanded: isSelected }}
           disabled={!pendingSend || !isPendingSendItemInteractive(item)}
+          disabledStyle={null}
           onPress={() => pendingSend?.onSelect(isSelected ? null : clientId)}
           style={styles.bubble}
           testID="message.userBubble"
         >
-          <Text style={styles.text}>{shown}</Text>
+          <UserText
+            body={text}
+            tokens={sentInlineTokens}
+            itemKey={key}
+            clientId={clientId}
+            isAutomatic={source?.kind === 'automation'}
+            actions={actions}
+          />
         </Touchable>
       ) : null}
       <PendingSendStatus item={item} pendingSend={pendingSend} isSelected={isSelected} />
@@ -69,9 +87,14 @@ function PendingSendStatus({ item, pendingSend, isSelected }: PendingSendStatusP
   const { clientId, phase, queueIndex, errorText } = item
   const isFailed = phase === 'failed'
   const isSettled = useIsPastQuietStart(item)
-  if (phase === 'queued' && pendingSend) return <QueuedSendMenu item={item} actions={pendingSend} />
   const canWithdraw = isSelected && queueIndex === null && phase !== 'settling'
-  if (!isSettled && !isFailed && !canWithdraw) return null
+  if (phase === 'queued' && pendingSend)
+    return (
+      <View style={styles.status}>
+        <QueuedSendMenu item={item} actions={pendingSend} />
+      </View>
+    )
+  if (!isSettled && !isFailed && !canWithdraw) return <View style={styles.status} />
   return (
     <View style={styles.status}>
       {pendingSendSpins(phase) ? <Spinner /> : null}
@@ -145,6 +168,8 @@ const createStyles = (colors: Palette) =>
       alignSelf: 'flex-end',
       maxWidth: '86%',
       minWidth: 0,
+      gap: 6,
+      overflow: 'hidden',
       paddingHorizontal: spacing.lg,
       paddingVertical: spacing.md,
       borderRadius: radius.container,
@@ -152,7 +177,6 @@ const createStyles = (colors: Palette) =>
       borderColor: colors.border,
       backgroundColor: colors.ownUserBubble,
     },
-    text: { ...textStyles.bodyRelaxed, color: colors.textPrimary },
     status: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 24 },
     note: { ...textStyles.caption, flexShrink: 1, color: colors.textTertiary },
     failed: { color: colors.errorText },

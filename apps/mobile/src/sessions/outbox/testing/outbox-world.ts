@@ -138,7 +138,7 @@ export function createWorld() {
       openRelaySocket,
       createClient: (options) => new RoutedDeviceLinkClient(options),
       isAppActive: () => true,
-      readNetwork: () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }),
+      readNetwork: async () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }),
       clock,
     })
     runtime.start()

@@ -58,7 +58,7 @@ const runtime = new DeviceLinkRuntime({
   openRelaySocket: createRnWebSocket,
   createClient: (options) => new RoutedDeviceLinkClient(options),
   isAppActive: () => true,
-  readNetwork: () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }),
+  readNetwork: async () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }),
 })
 runtime.start()
 const service = createOutboxService({

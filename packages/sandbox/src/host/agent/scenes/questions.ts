@@ -28,6 +28,26 @@ export const askNow: Scene = {
   },
 }
 
+export const askMore: Scene = {
+  words: /\bquestions\b/i,
+  about: '"questions"       it asks several questions of different kinds at once',
+  async play(turn) {
+    const file = await fileQuestion(turn)
+    const questions = [
+      { ...file, id: 'files', header: 'Files', question: 'Which files matter to you?', multiSelect: true },
+      {
+        id: 'name',
+        question: 'What shall the new plant be called?',
+        answerConstraints: { required: true, minLength: 3 },
+      },
+      { id: 'note', question: 'Anything else?', answerConstraints: { required: false } },
+    ]
+    const { answers } = await turn.ask({ kind: 'ask_user_question', isBlocking: true, questions })
+    const lines = questions.map(({ id, question }) => `- ${question} ${isRecord(answers) ? answers[id] || '–' : '–'}`)
+    await turn.say(`Noted:\n\n${lines.join('\n')}`, { isLast: true })
+  },
+}
+
 export const askLater: Scene = {
   words: /\bask me later\b|\basync\b/i,
   about: '"ask me later"    it asks without waiting, and comes back to the answer',

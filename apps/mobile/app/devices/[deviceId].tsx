@@ -1,0 +1,1 @@
+export { DeviceDetailScreen as default } from '@/home/screens/devices/device-detail-screen'

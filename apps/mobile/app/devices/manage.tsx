@@ -1,0 +1,1 @@
+export { DeviceManagementScreen as default } from '@/home/screens/devices/device-management-screen'

@@ -1,0 +1,1 @@
+export { DeviceInformationScreen as default } from '@/home/screens/devices/device-information-screen'

@@ -1,0 +1,89 @@
+import type { Locator, Page } from '@playwright/test'
+import { composerInput } from './composer-input'
+import { pickPhotos } from './photos'
+import { signInByEmail } from './sign-in'
+import { expect, test, type World } from './world'
+
+const photosIn = (page: Page) => page.getByTestId('session.attachmentThumb')
+
+/** In a network that lets nothing past the relay: files go through the object storage. */
+async function openTask(page: Page, world: World): Promise<void> {
+  await page.addInitScript(() => Reflect.deleteProperty(window, 'RTCPeerConnection'))
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+}
+
+/** How much of a shown picture has the colour of the marks. */
+const markedPixels = (picture: Locator) =>
+  picture.evaluate(async (image: HTMLImageElement) => {
+    await image.decode()
+    const canvas = Object.assign(document.createElement('canvas'), {
+      width: image.naturalWidth,
+      height: image.naturalHeight,
+    })
+    const context = canvas.getContext('2d') as CanvasRenderingContext2D
+    context.drawImage(image, 0, 0)
+    const { data } = context.getImageData(0, 0, canvas.width, canvas.height)
+    let count = 0
+    for (let at = 0; at < data.length; at += 4)
+      if ((data[at] ?? 0) > 220 && (data[at + 1] ?? 255) < 110 && (data[at + 2] ?? 255) < 110) count += 1
+    return count
+  })
+
+test('ten photos go up at once, and one that is taken out leaves nothing in the storage', async ({ page, world }) => {
+  await openTask(page, world)
+  // Slow enough to take one out while it is on its way.
+  await world.control.faultHttp({ path: '/api/device-link/media/presign-put', delayMs: 400, times: 10 })
+  await pickPhotos(page, 10)
+  const pending = page.getByTestId('session.attachmentPendingThumb')
+  await expect(pending).toHaveCount(10)
+  await page.getByRole('button', { name: 'Cancel the upload of photo-2.jpg' }).click()
+  await expect(photosIn(page)).toHaveCount(9)
+  await expect(pending).toHaveCount(0)
+  await page.getByRole('button', { name: 'Remove photo-5.jpg' }).click()
+  await expect(photosIn(page)).toHaveCount(8)
+  await expect.poll(async () => (await world.control.storedObjects()).length).toBe(8)
+})
+
+test('a photo whose upload failed goes out with the message all the same', async ({ page, world }) => {
+  await openTask(page, world)
+  await world.control.faultHttp({ path: '/api/device-link/media/presign-put', status: 403 })
+  await pickPhotos(page, 1)
+  await expect(page.getByRole('button', { name: 'Upload photo-1.jpg again' })).toBeVisible()
+  expect(await world.control.storedObjects()).toEqual([])
+  await world.control.clearFaults()
+  await composerInput(page).fill('Here it is')
+  await page.getByTestId('composer.send').click()
+  await expect(page.getByTestId('session.attachmentTray')).toHaveCount(0)
+  const conversation = page.getByTestId('session.messages').filter({ visible: true })
+  await expect(conversation.getByTestId('message.userBubble').filter({ hasText: 'Here it is' })).toBeVisible()
+  await expect(page.getByTestId('message.pendingSend')).toHaveCount(0)
+  expect(await world.control.storedObjects()).toHaveLength(1)
+})
+
+test('marks drawn on a photo are burnt into what is sent, and can be taken back before', async ({ page, world }) => {
+  await openTask(page, world)
+  await pickPhotos(page, 1)
+  const shown = photosIn(page).locator('img').first()
+  await expect(shown).toBeVisible()
+  expect(await markedPixels(shown)).toBe(0)
+
+  await page.getByTestId('session.attachmentThumbPreview').click()
+  await page.getByRole('button', { name: 'Draw on the picture' }).click()
+  await page.mouse.move(100, 450)
+  await page.mouse.down()
+  await page.mouse.move(300, 480, { steps: 8 })
+  await page.mouse.up()
+  await page.getByRole('button', { name: 'Save marks' }).click()
+  await expect(page.getByTestId('session.attachmentAnnotatedBadge')).toBeVisible()
+  await expect(photosIn(page)).toHaveCount(1)
+  await expect.poll(() => markedPixels(shown)).toBeGreaterThan(500)
+  await expect.poll(async () => (await world.control.storedObjects()).length).toBe(1)
+
+  await page.getByTestId('session.attachmentThumbPreview').click()
+  await page.getByRole('button', { name: 'Draw on the picture' }).click()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByRole('button', { name: 'Save marks' }).click()
+  await expect(page.getByTestId('session.attachmentAnnotatedBadge')).toHaveCount(0)
+  await expect.poll(() => markedPixels(shown)).toBe(0)
+})

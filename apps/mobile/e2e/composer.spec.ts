@@ -1,0 +1,86 @@
+import type { Page } from '@playwright/test'
+import { composerInput } from './composer-input'
+import { signInByEmail } from './sign-in'
+import { expect, test, type World } from './world'
+
+async function openComposer(page: Page, world: World) {
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  const input = composerInput(page)
+  await input.click()
+  return { input, list: page.getByTestId('session.messages').filter({ visible: true }) }
+}
+
+/** Puts text on the clipboard of the page and pastes it, as a keyboard does. */
+const paste = (page: Page, text: string) =>
+  composerInput(page).evaluate((field, pasted) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', pasted)
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }, text)
+
+test('a mention is one piece, and every step can be taken back', async ({ page, world }) => {
+  const { input, list } = await openComposer(page, world)
+  await page.keyboard.type('Look at @thir')
+  await page.getByTestId('session.atResourceRow').first().click()
+  await expect(input.locator('.mention')).toHaveText('thirst.js')
+  // The blank behind it, then the whole mention.
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Backspace')
+  await expect(input).toHaveText('Look at ')
+  await page.keyboard.press('Control+z')
+  await expect(input.locator('.mention')).toHaveText('thirst.js')
+  await page.keyboard.type('please')
+  await page.keyboard.press('Control+Enter')
+  await expect(list.getByText('thirst.js')).toBeVisible()
+  await expect(input).toHaveText('')
+})
+
+test('what a keyboard composes arrives as it was chosen, also when it is sent at once', async ({ page, world }) => {
+  const { input, list } = await openComposer(page, world)
+  const keyboard = await page.context().newCDPSession(page)
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await compose('n')
+  await compose('ni')
+  await keyboard.send('Input.insertText', { text: '你好' })
+  await expect(input).toHaveText('你好')
+  await compose('shi')
+  await compose('世界')
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect(list.getByText('你好世界')).toBeVisible()
+  await expect(input).toHaveText('')
+})
+
+test('a long paste is one piece, markup in it stays text, and the draft outlives a reload', async ({ page, world }) => {
+  const { input, list } = await openComposer(page, world)
+  await page.keyboard.type('Read this: ')
+  await paste(page, '<img src=x onerror=alert(1)>')
+  await expect(input).toHaveText('Read this: <img src=x onerror=alert(1)>')
+  await paste(page, 'word '.repeat(20_000))
+  await expect(input.locator('.pasted-text')).toHaveText('Pasted text (1 line)')
+  await page.waitForTimeout(1_000)
+  await page.reload()
+  await expect(input.locator('.pasted-text')).toHaveText('Pasted text (1 line)')
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect(list.getByText(/^Read this: <img/)).toBeVisible()
+})
+
+test('the last message is edited in place: the old one and its answer are gone', async ({ page, world }) => {
+  const { input, list } = await openComposer(page, world)
+  await page.keyboard.type('Say hello')
+  await page.keyboard.press('Control+Enter')
+  const sent = list.getByTestId('message.userBubble').filter({ hasText: 'Say hello' })
+  await expect(sent).toBeVisible()
+  const menus = list.getByRole('button', { name: 'More' })
+  await expect(menus).toHaveCount(4)
+  await page.keyboard.type('kept for later')
+  await menus.nth(-2).click()
+  await page.getByText('Edit', { exact: true }).click()
+  await expect(input).toHaveText('Say hello')
+  await input.fill('Say good morning')
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect(list.getByText('Say good morning')).toBeVisible()
+  await expect(sent).toHaveCount(0)
+  await expect(input).toHaveText('kept for later')
+})

@@ -1,0 +1,139 @@
+import type { Locator, Page } from '@playwright/test'
+import { composerInput } from './composer-input'
+import { signInByEmail } from './sign-in'
+import { expect, test, type World } from './world'
+
+const listOf = (page: Page) => page.getByTestId('session.messages').filter({ visible: true })
+
+async function openTask(page: Page, title: RegExp): Promise<Locator> {
+  await page.getByRole('button', { name: title }).click()
+  await expect(composerInput(page)).toBeEditable()
+  return listOf(page)
+}
+async function say(page: Page, text: string): Promise<void> {
+  await composerInput(page).fill(text)
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+}
+
+/** How far the end lies below the list, at the worst, as the frames are drawn: an intersection is measured just then. */
+const farthestFromEnd = (list: Locator) =>
+  list.evaluate(async (area) => {
+    let farthest = 0
+    for (let frame = 0; frame < 40; frame++) {
+      const hidden = await new Promise<number>((measured) => {
+        const observer = new IntersectionObserver(
+          ([content]) => {
+            observer.disconnect()
+            measured(content?.rootBounds ? content.boundingClientRect.bottom - content.rootBounds.bottom : 0)
+          },
+          { root: area },
+        )
+        if (area.firstElementChild) observer.observe(area.firstElementChild)
+      })
+      farthest = Math.max(farthest, hidden)
+    }
+    return farthest
+  })
+const topOf = async (row: Locator) => Math.round((await row.boundingBox())?.y ?? Number.NaN)
+
+test.describe('at the speed of a person', () => {
+  test.use({ agentPace: '1' })
+  test('a streaming answer is followed until the reader scrolls away', async ({ page, world }) => {
+    await signInByEmail(page, world)
+    const list = await openTask(page, /^Explain the watering rules/)
+    await say(page, 'A slow answer, please')
+    await expect(list.getByText(/^1 of \d+/)).toBeVisible()
+    expect(await farthestFromEnd(list)).toBeLessThanOrEqual(1)
+
+    await list.hover()
+    await page.mouse.wheel(0, -5_000)
+    const question = list.getByText('How does the diary decide that a plant is thirsty?')
+    await expect(question).toBeInViewport()
+    await expect(page.getByTestId('message.jumpToBottom')).toBeVisible()
+    const place = await topOf(question)
+    const length = () => list.evaluate((area) => area.scrollHeight)
+    const before = await length()
+    await expect.poll(length).not.toBe(before)
+    expect(await topOf(question)).toBe(place)
+
+    await page.getByTestId('message.jumpToBottom').click()
+    await expect(page.getByTestId('message.jumpToBottom')).toBeHidden()
+    await expect.poll(() => farthestFromEnd(list)).toBeLessThanOrEqual(1)
+  })
+})
+
+test('the work behind an answer can be opened: the change of a file and what a command printed', async ({
+  page,
+  world,
+}) => {
+  await signInByEmail(page, world)
+  const list = await openTask(page, /^Sort the labels by name/)
+  await list.getByRole('button', { name: /^Worked for/ }).click()
+  await list.getByRole('button', { name: 'Run the tests', exact: true }).click()
+  await list.getByRole('button', { name: 'Open Edited export.js' }).click()
+  await list.getByTestId('message.diffPreviewButton').click()
+  await expect(page.getByTestId('message.payloadViewer')).toContainText('.sort()')
+  await page.getByTestId('message.payloadCloseButton').click()
+  await list.getByRole('button', { name: 'Open Run the tests' }).click()
+  await expect(list.getByText('# pass 1')).toBeVisible()
+})
+
+test('a refused answer comes back with what was written, and everything asked is answered in the end', async ({
+  page,
+  world,
+}) => {
+  await signInByEmail(page, world)
+  const list = await openTask(page, /^Explain the watering rules/)
+  await say(page, 'Ask me something')
+  await page.getByRole('button', { name: 'Answer: Write your own answer' }).click()
+  await page.getByTestId('interaction.ask.input').fill('None of these')
+  await refuseOnce(world)
+  await page.getByRole('button', { name: 'Send answer' }).click()
+  await expect(page.getByText('Your computer did not accept the answer.')).toBeVisible()
+  await expect(page.getByTestId('interaction.ask.input')).toHaveValue('None of these')
+  await page.getByRole('button', { name: 'Send answer' }).click()
+  await expect(list.getByText('You said: None of these.')).toBeVisible()
+
+  // What cannot be undone takes a second press, and the command is there to be read before the first.
+  await say(page, 'Publish the commits')
+  await expect(page.getByTestId('interaction.permission.code')).toHaveText('git push')
+  await expect(page.getByRole('button', { name: 'Always allow' })).toBeHidden()
+  await page.getByRole('button', { name: 'Allow once' }).click()
+  await page.getByRole('button', { name: 'Allow anyway' }).click()
+  await expect(list.getByText('No configured push destination')).toBeVisible()
+})
+const refuseOnce = async ({ control }: World) => {
+  for (const { deviceId } of await control.computers()) await control.refuseNextDecision(deviceId)
+}
+
+test('the reader finds the place again, after another task and after the app was closed', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  const list = await openTask(page, /^Walk through all beds/)
+  await expect(list.getByText('Bed 90 is fine.')).toBeVisible()
+  await list.hover()
+  await page.mouse.wheel(0, -2_500)
+  await expect(page.getByTestId('message.jumpToBottom')).toBeVisible()
+  const read = await list.evaluate(async (area) => {
+    // The wheel scrolls smoothly.
+    for (let last = Number.NaN; last !== area.scrollTop; await new Promise((rest) => setTimeout(rest, 200)))
+      last = area.scrollTop
+    const middle = area.getBoundingClientRect().top + area.clientHeight / 2
+    const texts = [...area.querySelectorAll('[data-testid="message.userBubble"]')]
+    const nearest = texts.sort(
+      (a, b) => Math.abs(a.getBoundingClientRect().top - middle) - Math.abs(b.getBoundingClientRect().top - middle),
+    )[0]
+    return nearest?.textContent ?? ''
+  })
+  const row = list.getByText(read, { exact: true })
+  const place = await topOf(row)
+
+  await page.getByRole('button', { name: 'Back' }).click()
+  await openTask(page, /^Explain the watering rules/)
+  await page.getByRole('button', { name: 'Back' }).click()
+  await openTask(page, /^Walk through all beds/)
+  await expect(row).toBeInViewport()
+  expect(Math.abs((await topOf(row)) - place)).toBeLessThanOrEqual(2)
+
+  await page.reload()
+  await expect(row).toBeInViewport()
+})

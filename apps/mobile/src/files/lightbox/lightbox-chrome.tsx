@@ -1,0 +1,134 @@
+import { PenLine, Redo2, Undo2, X } from 'lucide-react-native'
+import type { ReactNode } from 'react'
+import { View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useTranslation } from '@/i18n/use-translation'
+import { activePalettes } from '@/theme/palettes'
+import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { Spinner } from '@/ui/spinner'
+import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
+
+interface LightboxHeaderProps {
+  title: string
+  onClose: () => void
+  annotating: boolean
+  onAnnotate?: () => void
+}
+
+export function LightboxHeader({ title, onClose, annotating, onAnnotate }: LightboxHeaderProps) {
+  const { t } = useTranslation()
+  const { top } = useSafeAreaInsets()
+  return (
+    <View style={[styles.header, { paddingTop: top + spacing.sm }]}>
+      <RoundButton label={t('message.lightbox.close')} onPress={onClose} testID="message.imageLightboxClose">
+        <X size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+      </RoundButton>
+      <Text numberOfLines={1} style={styles.title}>
+        {title}
+      </Text>
+      {onAnnotate ? (
+        <RoundButton
+          label={t('message.lightbox.annotate')}
+          onPress={onAnnotate}
+          selected={annotating}
+          testID="message.imageLightboxAnnotate"
+        >
+          <PenLine
+            size={iconSize.lg}
+            strokeWidth={iconStroke.regular}
+            color={annotating ? colors.ctaText : colors.textPrimary}
+          />
+        </RoundButton>
+      ) : (
+        <View style={styles.round} />
+      )}
+    </View>
+  )
+}
+
+interface AnnotationToolbarProps {
+  submitLabel: string
+  undo?: () => void
+  redo?: () => void
+  onSubmit?: () => void
+  busy: boolean
+}
+
+export function AnnotationToolbar({ submitLabel, undo, redo, onSubmit, busy }: AnnotationToolbarProps) {
+  const { t } = useTranslation()
+  const { bottom } = useSafeAreaInsets()
+  return (
+    <View style={[styles.toolbar, { paddingBottom: bottom + spacing.lg }]}>
+      <RoundButton label={t('message.lightbox.undo')} onPress={busy ? undefined : undo} testID="message.lightboxUndo">
+        <Undo2 size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+      </RoundButton>
+      <RoundButton label={t('message.lightbox.redo')} onPress={busy ? undefined : redo} testID="message.lightboxRedo">
+        <Redo2 size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+      </RoundButton>
+      <View style={{ flex: 1 }} />
+      <Touchable
+        accessibilityLabel={submitLabel}
+        accessibilityState={{ busy }}
+        disabled={busy}
+        disabledStyle={busy ? null : undefined}
+        onPress={onSubmit}
+        style={styles.submit}
+        testID="message.lightboxSubmit"
+      >
+        {busy ? <Spinner color={colors.ctaText} /> : null}
+        <Text style={styles.submitText}>{submitLabel}</Text>
+      </Touchable>
+    </View>
+  )
+}
+
+interface RoundButtonProps {
+  label: string
+  onPress?: () => void
+  selected?: boolean
+  children: ReactNode
+  testID: string
+}
+
+function RoundButton({ label, onPress, selected, children, testID }: RoundButtonProps) {
+  return (
+    <Touchable
+      accessibilityLabel={label}
+      accessibilityState={{ selected }}
+      onPress={onPress}
+      style={[styles.round, styles.face, selected && styles.selected]}
+      testID={testID}
+    >
+      {children}
+    </Touchable>
+  )
+}
+
+/** Pictures stand on black in either mode. */
+const colors = activePalettes.dark
+const bar = { position: 'absolute', left: 0, right: 0, flexDirection: 'row', alignItems: 'center' } as const
+const styles = {
+  header: { ...bar, top: 0, gap: spacing.md, paddingHorizontal: spacing.lg },
+  toolbar: { ...bar, bottom: 0, gap: spacing.sm, paddingHorizontal: spacing.lg },
+  title: {
+    ...textStyles.body,
+    flex: 1,
+    textAlign: 'center',
+    fontWeight: fontWeight.semibold,
+    color: colors.textPrimary,
+  },
+  round: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center', borderRadius: radius.pill },
+  face: { backgroundColor: colors.surfaceTranslucent },
+  selected: { backgroundColor: colors.cta },
+  submit: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    minHeight: 44,
+    paddingHorizontal: spacing.xl,
+    borderRadius: radius.pill,
+    backgroundColor: colors.cta,
+  },
+  submitText: { ...textStyles.bodySmall, fontWeight: fontWeight.semibold, color: colors.ctaText },
+} as const

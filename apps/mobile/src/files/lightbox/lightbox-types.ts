@@ -1,0 +1,23 @@
+import type { AnnotationStroke } from '@/sessions/outbox/annotation-strokes'
+import type { MediaPayload } from '@/sessions/presentation/message-payload'
+
+export interface LightboxImage {
+  /** The only one in its gallery. */
+  key: string
+  title: string
+  url: string
+  payload: MediaPayload
+}
+
+/** Lets the user draw on the picture that is shown. */
+export interface LightboxAnnotation {
+  submitLabel: string
+  initialStrokesFor?(image: LightboxImage): readonly AnnotationStroke[]
+  /** The viewer closes once this is done, and stays with the marks when it fails. */
+  onSubmit(
+    image: LightboxImage,
+    displayUri: string,
+    strokes: readonly AnnotationStroke[],
+    shown: { mimeType: string; naturalWidth?: number; naturalHeight?: number },
+  ): Promise<void>
+}

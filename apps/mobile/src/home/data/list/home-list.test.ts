@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest'
+import type { RemoteSession } from '@/sessions/store/remote-session'
+import { normalizeHomeViewPreferences } from '../preferences/home-view-preferences'
+import { buildHomeList, createHomeListMemory, type HomeListInput } from './home-list'
+import type { HomeRow } from './home-rows'
+
+const NOW = Date.parse('2026-03-01T12:00:00.000Z')
+const devices = [
+  { deviceId: 'a', name: 'Studio' },
+  { deviceId: 'b', name: 'Laptop' },
+]
+
+function task(id: string, minutesAgo: number, more: Partial<RemoteSession> = {}): RemoteSession {
+  const time = new Date(NOW - minutesAgo * 60_000).toISOString()
+  const place = { deviceLinkDeviceId: 'a', deviceLinkDeviceName: 'Studio', workingDir: '/work/app' }
+  return { id, title: id, status: 'active', createdAt: time, updatedAt: time, ...place, ...more }
+}
+const inputOf = (sessions: RemoteSession[], more: Partial<HomeListInput> = {}): HomeListInput => ({
+  sessions,
+  devices,
+  view: normalizeHomeViewPreferences(null),
+  now: NOW,
+  ...more,
+})
+const view = (choices: object) => ({ view: normalizeHomeViewPreferences(choices) })
+/** "title: tasks" for a folder, the title for a task. */
+const describe = (row: HomeRow): string =>
+  row.kind === 'session'
+    ? row.item.title
+    : `${row.project.title}: ${row.project.sessions.map((item) => item.title).join(' ')}`
+const rowsOf = (input: HomeListInput) =>
+  buildHomeList(input).sections.map(({ key, data }) => [key, ...data.map(describe)])
+
+test('pinned tasks come first, then the projects and the tasks without one, the latest first', () => {
+  const sessions = [
+    task('old', 90),
+    task('new', 5),
+    task('kept', 300, { pinnedAt: '2026-01-01T00:00:00.000Z' }),
+    task('talk', 20, { workspaceKind: 'dialogue' }),
+    task('site', 10, { workingDir: '/work/site/' }),
+    task('elsewhere', 1, { deviceLinkDeviceId: 'b', deviceLinkDeviceName: 'Laptop' }),
+    task('worktree', 30, { workingDir: '/work/app/.zephyn/worktrees/fix' }),
+    task('gone', 0, { status: 'deleted' }),
+    task('helper', 0, { brumeRole: 'worker' }),
+  ]
+  expect(rowsOf(inputOf(sessions))).toEqual([
+    ['pinned', 'kept'],
+    ['main', 'app: elsewhere', 'app: new worktree old', 'site: site', 'talk'],
+  ])
+  const narrowed = inputOf(sessions, { selectedDeviceId: 'b' })
+  expect(rowsOf(narrowed)).toEqual([['main', 'app: elsewhere']])
+})
+
+test('a project stands where its user put it, whatever happens in the others', () => {
+  const sessions = [task('new', 1), task('site', 10, { workingDir: '/work/site' })]
+  const order = { projectOrder: 'custom', manualProjectOrder: ['device:a:/work/site', 'device:a:/gone'] }
+  expect(rowsOf(inputOf(sessions, view(order)))).toEqual([['main', 'site: site', 'app: new']])
+})
+
+test('what waits for the user stands before what runs and what is only recent', () => {
+  const sessions = [task('recent', 0), task('runs', 50), task('waits', 90)]
+  const priority = inputOf(sessions, {
+    ...view({ sortBy: 'priority', groupByProject: false }),
+    runningSessionIds: new Set(['runs']),
+    pendingInteractionIndex: new Map([['waits', 1]]),
+  })
+  expect(rowsOf(priority)).toEqual([['main', 'waits', 'runs', 'recent']])
+})
+
+test('the runs of one automation are one row, and a filter that leaves one of them shows that one', () => {
+  const run = (id: string, minutesAgo: number, agentKind: string) =>
+    task(id, minutesAgo, { title: '[Schedule] Nightly', source: 'scheduler', agentKind })
+  const sessions = [run('1', 10, 'codex'), run('2', 20, 'cc'), run('3', 30, 'cc')]
+  const first = (input: HomeListInput) => {
+    const row = buildHomeList(input).sections[0]?.data[0]
+    return row?.kind === 'project'
+      ? row.project.sessions.map((item) => item.automationGroup?.sessionIds ?? item.session.id)
+      : null
+  }
+  expect(first(inputOf(sessions))).toEqual([['1', '2', '3']])
+  expect(first(inputOf(sessions, view({ vendorFilter: 'cc' })))).toEqual([['2', '3']])
+  expect(first(inputOf(sessions, view({ vendorFilter: 'codex' })))).toEqual(['1'])
+})
+
+test('waiting tasks are found by the word for it, others by what they say', () => {
+  const sessions = [task('a', 1), task('b', 2, { preview: 'The tests pass now' })]
+  const search = (searchQuery: string) =>
+    rowsOf(inputOf(sessions, { searchQuery, pendingInteractionIndex: new Map([['a', 1]]) }))
+  expect(search(' WAITING ')).toEqual([['main', 'app: a']])
+  expect(search('tests pass')).toEqual([['main', 'app: b']])
+})
+
+test('only what changed is another row, also when time goes by', () => {
+  const memory = createHomeListMemory()
+  const [one, two] = [task('one', 90), task('two', 95, { workingDir: '/work/site' })]
+  const rows = (sessions: RemoteSession[], now = NOW) =>
+    buildHomeList(inputOf(sessions, { now }), memory).sections[0]?.data ?? []
+  const [app, site] = rows([one, two])
+  expect(rows([one, two], NOW + 60_000)).toEqual([app, site])
+  const renamed = rows([{ ...one, title: 'renamed' }, two])
+  expect(renamed[0]).not.toBe(app)
+  expect(renamed[1]).toBe(site)
+  // "1 h ago" has become "2 h ago".
+  expect(rows([one, two], NOW + 30 * 60_000)[1]).not.toBe(site)
+})
+
+test('a shared task leaves the lists for the group of shared ones', () => {
+  const sharedTask = { sharedTaskId: 's', sessionId: 'mine', hostDeviceId: 'a', title: 'mine', source: null }
+  const away = { ...sharedTask, sharedTaskId: 't', sessionId: 'away', title: 'away' }
+  const list = buildHomeList(inputOf([task('mine', 1)], { sharedTasks: [sharedTask, away] }))
+  expect(list.sections[0]?.data).toEqual([])
+  expect(list.sharedRows.map(({ key }) => key)).toEqual(['shared:a:mine', 'shared:t'])
+})

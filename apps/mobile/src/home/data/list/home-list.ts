@@ -1,0 +1,88 @@
+import type { HomeViewPreferences } from '../preferences/home-view-preferences'
+import type { RemoteSessionListItem } from '../tasks/session-list-item'
+import { applyHomeContentFilters } from './content-filters'
+import {
+  buildMobileHomePresentation,
+  createHomePresentationMemory,
+  type HomePresentationInput,
+  type HomePresentationMemory,
+} from './home-presentation'
+import type { MobileHomePresentation } from './home-presentation-types'
+import {
+  buildGroupedHomeRows,
+  buildHomeSections,
+  buildMixedHomeRows,
+  type HomeSection,
+  keepUnchangedHomeSections,
+} from './home-rows'
+import { collectHomePriorityContext, type HomePriorityContext, homeViewedPriorityHold } from './priority-context'
+import { type HomeSharedRow, type OwnedSharedTask, splitSharedHomeGroup } from './shared-group'
+
+export type HomeListView = Pick<
+  HomeViewPreferences,
+  | 'groupByProject'
+  | 'groupDialogue'
+  | 'sortBy'
+  | 'projectOrder'
+  | 'manualProjectOrder'
+  | 'projectFilter'
+  | 'teammateFilter'
+  | 'vendorFilter'
+  | 'lastActivityFilter'
+>
+export interface HomeListInput extends HomePresentationInput {
+  view: HomeListView
+  runningSessionIds?: ReadonlySet<string>
+  teammateKey?: (item: RemoteSessionListItem) => string | null | undefined
+  sharedTasks?: readonly OwnedSharedTask[]
+}
+export interface HomeList {
+  /** Before the filters, without what is shared. */
+  readonly presentation: MobileHomePresentation
+  readonly sharedRows: readonly HomeSharedRow[]
+  readonly sections: readonly HomeSection[]
+}
+/** What the last list was built from; see `HomePresentationMemory`. */
+export interface HomeListMemory {
+  presentation: HomePresentationMemory
+  sections: readonly HomeSection[]
+}
+export const createHomeListMemory = (): HomeListMemory => ({
+  presentation: createHomePresentationMemory(),
+  sections: [],
+})
+
+const NONE: readonly OwnedSharedTask[] = []
+
+/** From the store's sessions to the rows of the home. Rows that nothing changed are the very same as before. */
+export function buildHomeList(input: HomeListInput, memory: HomeListMemory = createHomeListMemory()): HomeList {
+  const { view, now = Date.now(), sharedTasks = NONE } = input
+  const { home: presentation, rows: sharedRows } = splitSharedHomeGroup(
+    buildMobileHomePresentation(input, memory.presentation),
+    sharedTasks,
+    { sessions: input.sessions, statusFilter: input.statusFilter ?? 'all', searchQuery: input.searchQuery ?? '' },
+  )
+  const filters = {
+    projects: view.projectFilter,
+    teammates: view.teammateFilter,
+    teammateKey: input.teammateKey,
+    vendor: view.vendorFilter,
+    lastActivity: view.lastActivityFilter,
+  }
+  const build = view.groupByProject ? buildGroupedHomeRows : buildMixedHomeRows
+  const rows = build(applyHomeContentFilters(presentation, filters, now), {
+    ...view,
+    priorityContext: view.sortBy === 'priority' ? priorityContextOf(presentation, input) : undefined,
+  })
+  memory.sections = keepUnchangedHomeSections(buildHomeSections(presentation, rows), memory.sections)
+  return { presentation, sharedRows, sections: memory.sections }
+}
+
+const NOTHING: ReadonlySet<string> = new Set()
+function priorityContextOf(
+  { chats, projects }: MobileHomePresentation,
+  { runningSessionIds = NOTHING }: HomeListInput,
+): HomePriorityContext {
+  const items = [...chats, ...projects.flatMap(({ sessions }) => sessions)]
+  return collectHomePriorityContext(items, runningSessionIds, homeViewedPriorityHold)
+}

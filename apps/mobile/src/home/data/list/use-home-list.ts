@@ -1,0 +1,114 @@
+import { useMemo, useRef, useState } from 'react'
+import { controllerKeysFromHost } from '@/device-link/provider/host-project-order'
+import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
+import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
+import type { SessionLiveActivity } from '@/sessions/store/live-activities'
+import { deepValueEqual } from '@/sessions/store/record-equality'
+import type { RemoteSession } from '@/sessions/store/remote-session'
+import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
+import { useRemoteHomeSessions, useRemoteHomeStatusVersion } from '@/sessions/store/use-session-store'
+import type { HomeViewPreferences } from '../preferences/home-view-preferences'
+import { useHostProjectOrders } from '../projects/host-project-orders'
+import { resolveDisplayedProjectOrder, resolveProjectOrderWriteScope } from '../projects/project-order-scope'
+import { type HomeSyncState, homeSyncState, isComputerGone } from '../sync/home-sync-state'
+import type { RemoteSessionListItem } from '../tasks/session-list-item'
+import type { HomeDeviceInput } from './home-device-filters'
+import { buildHomeList, createHomeListMemory, type HomeList } from './home-list'
+import type { OwnedSharedTask } from './shared-group'
+
+export interface HomeListOptions {
+  preferences: HomeViewPreferences
+  selectedDeviceId: string | null
+  searchQuery?: string
+  sharedTasks?: readonly OwnedSharedTask[]
+  teammateKey?: (item: RemoteSessionListItem) => string | null | undefined
+  /** Moves on once a minute, and the ages in the list with it. */
+  now: number
+}
+
+/** The home's list as the tasks, the computers and the user's preferences are now. */
+export function useHomeList(options: HomeListOptions): HomeList {
+  const { preferences, selectedDeviceId: preferredDeviceId, searchQuery, sharedTasks, teammateKey, now } = options
+  const unnamedLabel = useTranslation().t('session.menu.unnamedTitle')
+  const sessions = useRemoteHomeSessions()
+  const projectAliases = useRemoteProjectAliases()
+  const scheduleIndex = useStore(homeSyncState, (state) => state.scheduleIndex)
+  const devices = useStore(homeSyncState, toDeviceInputs, deepValueEqual)
+  const isGone = useStore(
+    homeSyncState,
+    (state) => preferredDeviceId !== null && isComputerGone(state, preferredDeviceId),
+  )
+  const selectedDeviceId = isGone ? null : preferredDeviceId
+  const order = useDisplayedProjectOrder(preferences, selectedDeviceId)
+  const indexes = useLiveIndexes(sessions)
+  const [memory] = useState(createHomeListMemory)
+  return useMemo(() => {
+    const view = { ...preferences, ...order }
+    const { statusFilter } = preferences
+    const scope = { devices, selectedDeviceId, searchQuery, statusFilter, projectAliases, scheduleIndex, unnamedLabel }
+    return buildHomeList({ sessions, view, sharedTasks, teammateKey, now, ...scope, ...indexes }, memory)
+  }, [
+    sessions,
+    devices,
+    selectedDeviceId,
+    searchQuery,
+    projectAliases,
+    scheduleIndex,
+    unnamedLabel,
+    sharedTasks,
+    teammateKey,
+    now,
+    indexes,
+    preferences,
+    order,
+    memory,
+  ])
+}
+
+/** Without the times at which computers were last seen: they change all the time, and no row shows them. */
+const toDeviceInputs = ({ devices }: HomeSyncState): HomeDeviceInput[] =>
+  (devices ?? []).map(({ device, canOpen, state, statusLabel }) => ({
+    ...{ deviceId: device.deviceId, name: device.name },
+    ...{ canOpen, state, statusLabel },
+  }))
+
+/** One computer's projects stand as that computer orders them, those of several as this phone does. */
+export function useDisplayedProjectOrder(
+  { projectOrder, manualProjectOrder }: Pick<HomeViewPreferences, 'projectOrder' | 'manualProjectOrder'>,
+  selectedDeviceId: string | null,
+) {
+  const snapshot = useHostProjectOrders().get(selectedDeviceId ?? '')
+  return useMemo(() => {
+    const scope = resolveProjectOrderWriteScope(selectedDeviceId ? [selectedDeviceId] : 'all')
+    const hostKeys = selectedDeviceId && snapshot ? controllerKeysFromHost(selectedDeviceId, snapshot) : []
+    return resolveDisplayedProjectOrder(scope, snapshot, { projectOrder, manualProjectOrder }, hostKeys)
+  }, [selectedDeviceId, snapshot, projectOrder, manualProjectOrder])
+}
+
+/** What the sessions do and wait for, read again when any of it has changed. */
+export function useLiveIndexes(sessions: readonly RemoteSession[]) {
+  const version = useRemoteHomeStatusVersion()
+  const last = useRef<{ pending?: ReadonlyMap<string, number>; live?: ReadonlyMap<string, SessionLiveActivity> }>({})
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the version stands for what the store answers
+  return useMemo(() => {
+    const pendingInteractionIndex = new Map<string, number>()
+    const liveActivityIndex = new Map<string, SessionLiveActivity>()
+    const runningSessionIds = new Set<string>()
+    for (const { id } of sessions) {
+      const pending = store.getPendingInteractions(id).length
+      const activity = store.getSessionLiveActivity(id)
+      if (pending > 0) pendingInteractionIndex.set(id, pending)
+      if (activity) liveActivityIndex.set(id, activity)
+      if (store.isSessionRunning(id)) runningSessionIds.add(id)
+    }
+    // The same index while nothing in it changed: lists compare by that.
+    const pending = keepEqual(pendingInteractionIndex, last.current.pending)
+    const live = keepEqual(liveActivityIndex, last.current.live)
+    last.current = { pending, live }
+    return { pendingInteractionIndex: pending, liveActivityIndex: live, runningSessionIds }
+  }, [sessions, version])
+}
+
+const keepEqual = <Value>(next: ReadonlyMap<string, Value>, last: ReadonlyMap<string, Value> | undefined) =>
+  last?.size === next.size && [...next].every(([key, value]) => last.get(key) === value) ? last : next

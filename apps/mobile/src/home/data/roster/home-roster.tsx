@@ -1,0 +1,91 @@
+import { useIsFocused } from 'expo-router'
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { useAuth } from '@/auth/auth-context'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useStore } from '@/lib/use-store'
+import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
+import { remoteResourceConnectionState } from '@/resources/remote-host-state'
+import { homeSyncState, useHomeSyncState } from '../sync/home-sync-state'
+import { TeammateRoster } from './teammate-roster'
+import { useBotGroupRoster } from './use-bot-group-roster'
+
+type Roster = ReturnType<typeof useTeammateRoster>
+type Groups = ReturnType<typeof useBotGroupRoster>
+const RosterContext = createContext<{ roster: Roster; groups: Groups } | null>(null)
+const RegistrationContext = createContext<(id: string, focused: boolean) => void>(() => {})
+
+/** The teammates strip's knowledge, kept while at least one home is before the user. */
+export function HomeRosterStoreProvider({ children }: { children: ReactNode }) {
+  const [focusedHomes, setFocusedHomes] = useState<ReadonlySet<string>>(new Set())
+  const register = useCallback((id: string, focused: boolean) => {
+    setFocusedHomes((homes) => {
+      if (homes.has(id) === focused) return homes
+      return new Set(focused ? [...homes, id] : [...homes].filter((other) => other !== id))
+    })
+  }, [])
+  const enabled = focusedHomes.size > 0
+  const roster = useTeammateRoster(enabled)
+  const groups = useBotGroupRoster(roster.groupTargets, enabled)
+  const value = useMemo(() => ({ roster, groups }), [roster, groups])
+  return (
+    <RegistrationContext.Provider value={register}>
+      <RosterContext.Provider value={value}>{children}</RosterContext.Provider>
+    </RegistrationContext.Provider>
+  )
+}
+
+/** Around each home screen: says whether it is the one before the user. */
+export function HomeRosterProvider({ children }: { children: ReactNode }) {
+  const register = useContext(RegistrationContext)
+  const id = useId()
+  const focused = useIsFocused()
+  useEffect(() => {
+    register(id, focused)
+    return () => register(id, false)
+  }, [register, id, focused])
+  return children
+}
+
+export const useHomeRoster = () => useContext(RosterContext)
+
+export function useTeammateRoster(enabled: boolean) {
+  const { user, accountGeneration } = useAuth()
+  const link = useDeviceLink()
+  const { status, connectionEpoch, getPresenceAvailability } = link
+  const { devices } = useHomeSyncState()
+  const latest = useRef(link)
+  latest.current = link
+  const userId = user?.id ?? ''
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each sign-in has a roster of its own
+  const roster = useMemo(
+    () => new TeammateRoster({ link: () => latest.current, devices: () => homeSyncState.get().devices, userId }),
+    [userId, accountGeneration],
+  )
+  useEffect(() => (enabled ? roster.activate() : undefined), [roster, enabled])
+  const computers = devices?.map(({ device, state }) => `${device.deviceId} ${state}`).join('\n')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may have changed what the computers offer
+  useEffect(() => void roster.request('changed'), [roster, status, connectionEpoch, computers])
+
+  const state = useStore(roster.state)
+  return useMemo(() => {
+    /** Null while the phone itself is not connected. */
+    const connectionState = ({ deviceId }: RemoteResourceTarget) =>
+      remoteResourceConnectionState(status, getPresenceAvailability(deviceId))
+    return {
+      ...state,
+      connectionState,
+      isOnline: (host: RemoteResourceTarget) => connectionState(host) === true,
+      refresh: () => roster.request('visible'),
+    }
+  }, [state, status, getPresenceAvailability, roster])
+}

@@ -1,0 +1,164 @@
+import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
+import { i18n } from '@/i18n/i18n'
+import { type Clock, systemClock } from '@/lib/clock'
+import { asRecord } from '@/lib/read-record'
+import { createStore } from '@/lib/store'
+import {
+  mergeRemoteCollectionHostShards,
+  normalizeRemoteCollectionItems,
+  type RemoteCollectionRow,
+  type RemoteResourceTarget,
+  toRemoteCollectionRow,
+} from '@/resources/remote-collection-rows'
+import { listRemoteCollection } from '@/resources/remote-resource-client'
+import { cacheRemoteCollectionRows, readRemoteResourceSnapshot } from '@/resources/remote-resource-snapshot'
+import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/remote-error'
+import { createRemoteReadRecovery } from '../remote-sync/read-recovery'
+import { createRemoteSyncCoordinator, type RemoteSyncRun } from '../remote-sync/sync-coordinator'
+import { retryRemoteSyncRead } from '../remote-sync/sync-reads'
+
+/** How long a list may be shown again without asking. */
+export const REMOTE_DISPLAY_REUSE_MS = 30_000
+const READS_AT_ONCE = 2
+const SHOWN_ERRORS = 2
+
+export type RemoteCollectionLink = Pick<
+  DeviceLinkContextValue,
+  'status' | 'connectionEpoch' | 'invoke' | 'openLink' | 'getPresenceAvailability'
+>
+export interface RemoteCollectionListState {
+  readonly items: readonly RemoteCollectionRow[]
+  /** The connection on which each computer answered last. */
+  readonly replies: ReadonlyMap<string, number>
+  readonly loading: boolean
+  readonly refreshing: boolean
+  readonly error: string | null
+}
+
+/** One collection across several computers: remembered rows at once, then each computer's own as it answers. */
+export class RemoteCollectionList {
+  readonly state = createStore<RemoteCollectionListState>({
+    items: [],
+    replies: new Map(),
+    loading: true,
+    refreshing: false,
+    error: null,
+  })
+  private readonly collectionId: string
+  private readonly userId: string
+  private readonly link: () => RemoteCollectionLink
+  private readonly clock: Clock
+  private readonly coordinator = createRemoteSyncCoordinator((run) => this.read(run))
+  private recovery: ReturnType<typeof createRemoteReadRecovery> | null = null
+  private targets: readonly RemoteResourceTarget[] = []
+  /** Computers whose last read failed in a way that heals: only they are asked again. */
+  private failing = new Set<string>()
+  private answered = new Set<string>()
+  private readonly seeded: Promise<void>
+  private lastSuccess = Number.NEGATIVE_INFINITY
+
+  constructor(collectionId: string, userId: string, link: () => RemoteCollectionLink, clock: Clock = systemClock) {
+    this.collectionId = collectionId
+    this.userId = userId
+    this.link = link
+    this.clock = clock
+    this.seeded = this.seed()
+  }
+
+  /** Until the returned function is called, the list follows its computers. */
+  activate(): () => void {
+    const isActive = () => this.recovery === recovery && this.link().status === 'online'
+    const retry = () => void this.request('retry')
+    const recovery = createRemoteReadRecovery(retry, isActive, this.clock)
+    this.recovery = recovery
+    this.coordinator.setContext(recovery)
+    if (this.clock.now() - this.lastSuccess >= REMOTE_DISPLAY_REUSE_MS) void this.request('changed')
+    return () => {
+      recovery.dispose()
+      if (this.recovery !== recovery) return
+      this.recovery = null
+      this.coordinator.setContext(null)
+    }
+  }
+
+  setTargets(targets: readonly RemoteResourceTarget[]): void {
+    this.targets = targets
+    void this.request('changed')
+  }
+
+  /** "visible": the user asked for it. */
+  request(reason: 'changed' | 'visible' | 'retry'): Promise<void> {
+    return this.recovery ? this.coordinator.request({ reason }).catch(() => undefined) : Promise.resolve()
+  }
+
+  private async seed(): Promise<void> {
+    const { items } = await readRemoteResourceSnapshot(this.userId)
+    this.state.set((state) => {
+      const listed = new Set(state.items.map(({ host }) => host.deviceId))
+      const isNews = ({ host }: RemoteCollectionRow) => !listed.has(host.deviceId) && !this.answered.has(host.deviceId)
+      const remembered = (items[this.collectionId] ?? []).filter(isNews)
+      return remembered.length > 0 ? { ...state, items: [...state.items, ...remembered] } : state
+    })
+  }
+
+  private async read(run: RemoteSyncRun): Promise<void> {
+    const { status } = this.link()
+    if (status === 'stopped' || status === 'connecting') return
+    const isRetry = run.reasons.every((reason) => reason === 'retry')
+    const { failing, targets } = this
+    const queue = targets.filter(({ deviceId }) => !isRetry || failing.has(deviceId))
+    this.failing = new Set()
+    this.state.set((state) => ({ ...state, loading: true, refreshing: run.reasons.includes('visible'), error: null }))
+    const errors: unknown[] = []
+    const work = async () => {
+      for (let host = queue.shift(); host && !run.isStale(); host = queue.shift()) {
+        await this.readHost(host, run).catch((error) => {
+          if (run.isStale()) return
+          errors.push(error)
+          if (isAutoRecoveringRemoteError(error)) this.failing.add((host as RemoteResourceTarget).deviceId)
+        })
+      }
+    }
+    await Promise.all(Array.from({ length: READS_AT_ONCE }, work))
+    if (!run.isStale()) this.finish(errors)
+  }
+
+  private async readHost(host: RemoteResourceTarget, run: RemoteSyncRun): Promise<void> {
+    const { deviceId } = host
+    if (this.link().status !== 'online') throw new Error(i18n.t('devices.resources.hostOffline'))
+    if (this.link().getPresenceAvailability(deviceId) === false) return
+    const reply = await retryRemoteSyncRead(run, async () => {
+      const { invoke, openLink } = this.link()
+      await openLink(deviceId)
+      return listRemoteCollection(invoke, host, this.collectionId, i18n.language)
+    })
+    if (run.isStale()) return
+    if (!Array.isArray(asRecord(reply)?.items)) throw new Error(i18n.t('devices.resources.loadFailed'))
+    const items = normalizeRemoteCollectionItems(reply, this.collectionId)
+    const rows = items.map((item) => toRemoteCollectionRow(host, item))
+    this.answered.add(deviceId)
+    const { connectionEpoch } = this.link()
+    this.state.set((state) => ({
+      ...state,
+      items: mergeRemoteCollectionHostShards(state.items, rows, new Set([deviceId]), this.targets),
+      replies: new Map(state.replies).set(deviceId, connectionEpoch),
+    }))
+  }
+
+  private finish(errors: readonly unknown[]): void {
+    const noHosts = this.targets.length === 0 ? i18n.t('devices.resources.noHosts') : null
+    const error = errors.slice(0, SHOWN_ERRORS).map(formatRemoteError).join('\n') || noHosts
+    this.state.set((state) => ({
+      ...state,
+      items: mergeRemoteCollectionHostShards(state.items, [], new Set(), this.targets),
+      loading: false,
+      refreshing: false,
+      error,
+    }))
+    for (const failure of errors) this.recovery?.failed(failure)
+    if (errors.length > 0) return
+    this.lastSuccess = this.clock.now()
+    this.recovery?.succeeded()
+    void this.seeded.then(() => cacheRemoteCollectionRows(this.userId, this.collectionId, this.state.get().items))
+  }
+}

@@ -1,0 +1,80 @@
+import { useCallback, useEffect, useMemo, useRef } from 'react'
+import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
+import { useAuth } from '@/auth/auth-context'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useStore } from '@/lib/use-store'
+import { appState } from '@/platform/app-state'
+import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
+import { startFocusedTopicSubscription } from '../remote-sync/focused-topic'
+import { RemoteCollectionList } from './remote-collection-list'
+
+/** A collection of the given computers, kept true while `enabled` and the app is before the user. */
+export function useRemoteResourceList(collectionId: string, hosts: readonly RemoteResourceTarget[], enabled = true) {
+  const { user, accountGeneration } = useAuth()
+  const link = useDeviceLink()
+  const { status, connectionEpoch, subscribe, unsubscribe, onRemoteResourceChanged, getPresenceAvailability } = link
+  const latest = useRef(link)
+  latest.current = link
+  const userId = user?.id ?? ''
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each sign-in has a list of its own
+  const list = useMemo(
+    () => new RemoteCollectionList(collectionId, userId, () => latest.current),
+    [collectionId, userId, accountGeneration],
+  )
+  const hostsText = JSON.stringify(hosts)
+  const targets = useMemo((): RemoteResourceTarget[] => JSON.parse(hostsText), [hostsText])
+
+  // Before the list is activated, or its first read would find no computers.
+  useEffect(() => list.setTargets(targets), [list, targets])
+  useEffect(() => (enabled ? activateInForeground(list) : undefined), [list, enabled])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection may have missed changes
+  useEffect(() => {
+    if (status === 'online') void list.request('changed')
+  }, [list, status, connectionEpoch])
+  useEffect(
+    () =>
+      onRemoteResourceChanged((deviceId, change) => {
+        const isOwn = change.collectionId === collectionId && targets.some((host) => host.deviceId === deviceId)
+        if (isOwn) void list.request('changed')
+      }),
+    [list, collectionId, targets, onRemoteResourceChanged],
+  )
+  useEffect(() => {
+    if (!enabled) return undefined
+    const releases = targets.map(({ deviceId }) => {
+      const owner = `remote-collection:${collectionId}:${deviceId}`
+      return startFocusedTopicSubscription({ deviceId, owner, subscribe, topic: SESSIONS_TOPIC, unsubscribe })
+    })
+    return () => {
+      for (const release of releases) release()
+    }
+  }, [enabled, targets, collectionId, subscribe, unsubscribe])
+
+  const { replies, ...shown } = useStore(list.state)
+  /** The computer's rows are its own of this connection, not remembered ones. */
+  const isOnline = useCallback(
+    ({ deviceId }: RemoteResourceTarget) =>
+      status === 'online' && getPresenceAvailability(deviceId) !== false && replies.get(deviceId) === connectionEpoch,
+    [status, getPresenceAvailability, replies, connectionEpoch],
+  )
+  const refresh = useCallback((visible = false) => list.request(visible ? 'visible' : 'changed'), [list])
+  return { ...shown, isOnline, refresh }
+}
+
+function activateInForeground(list: RemoteCollectionList): () => void {
+  let deactivate: (() => void) | null = null
+  const follow = () => {
+    const isActive = appState.get() === 'active'
+    if (isActive) deactivate ??= list.activate()
+    else {
+      deactivate?.()
+      deactivate = null
+    }
+  }
+  follow()
+  const stop = appState.subscribe(follow)
+  return () => {
+    stop()
+    deactivate?.()
+  }
+}

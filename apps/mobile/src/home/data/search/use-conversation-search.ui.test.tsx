@@ -1,0 +1,41 @@
+import { act, renderHook } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DeviceLinkContext, type DeviceLinkContextValue } from '@/device-link/provider/device-link-context'
+import { HomeViewSession } from '../home-view-session'
+import { useConversationSearch } from './use-conversation-search'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('typing starts one search, its answer shows, and the words are there when the screen comes back', async () => {
+  const asked: string[] = []
+  const invoke = async (_: string, __: string, [request]: { query: string }[]) => {
+    asked.push(request?.query ?? '')
+    return { results: [{ session: { id: 's', title: 'Fix it', status: 'active' }, matchKind: 'title', rankScore: 1 }] }
+  }
+  const link = { invoke } as unknown as DeviceLinkContextValue
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <DeviceLinkContext.Provider value={link}>{children}</DeviceLinkContext.Provider>
+  )
+  const retainedState = new HomeViewSession()
+  const show = () =>
+    renderHook(
+      () => {
+        const origins = [{ deviceId: 'pc', deviceName: 'Desk', reachable: true, workingDirs: null }]
+        return useConversationSearch({ origins, enabled: true, retainedState })
+      },
+      { wrapper },
+    )
+  const { result, unmount } = show()
+  for (const query of ['f', 'fi', 'fix']) {
+    act(() => result.current.setQuery(query))
+    await act(() => vi.advanceTimersByTimeAsync(100))
+  }
+  expect(result.current.status).toBe('searching')
+  await act(() => vi.advanceTimersByTimeAsync(250))
+  expect(asked).toEqual(['fix'])
+  expect([result.current.status, result.current.results[0]?.title]).toEqual(['ready', 'Fix it'])
+  unmount()
+  expect(show().result.current.query).toBe('fix')
+})

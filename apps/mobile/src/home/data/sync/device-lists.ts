@@ -1,0 +1,67 @@
+import { SESSION_LIST_LIMIT } from 'tamber-shared/channels'
+import type { SessionRecord } from 'tamber-shared/records'
+import { isAccessRevokedError } from '@/device-link/provider/access-revocation'
+import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
+import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
+import { CodedError, errorCode } from '@/lib/coded-error'
+import { formatRemoteError } from '@/sessions/presentation/remote-error'
+import type { RemoteSessionStore } from '@/sessions/store/remote-session-store'
+import type { HomeStatusFilter } from '../list/home-presentation'
+
+export interface DeviceListRead {
+  link: Pick<DeviceLinkContextValue, 'invoke'>
+  store: RemoteSessionStore
+  deviceId: string
+  deviceName: string
+  status: HomeStatusFilter
+  isCurrent: () => boolean
+}
+/** "outdated": something changed the list while it was read, and it must be read again. */
+export type DeviceListOutcome = 'superseded' | 'outdated' | { sessionIds: string[]; boundedListEpoch: number | null }
+
+export const isDeviceOfflineError = (error: unknown): boolean =>
+  (errorCode(error) ?? '') === 'DEVICE_OFFLINE' || formatRemoteError(error).includes('[DEVICE_OFFLINE]')
+
+/** Reads a computer's tasks and what they are doing, and shows both at once. */
+export async function readDeviceLists(read: DeviceListRead): Promise<DeviceListOutcome> {
+  const { store, deviceId, deviceName, isCurrent } = read
+  const [{ rows, listEpoch }, { snapshot, activeEpoch }] = await Promise.all([
+    withTransientRemoteRetry(() => readSessions(read)),
+    withTransientRemoteRetry(() => readActive(read)),
+  ])
+  if (!isCurrent()) return 'superseded'
+  // A task archived meanwhile must not come back with the older list.
+  if (!store.isDeviceSessionListMutationEpochCurrent(deviceId, listEpoch)) return 'outdated'
+  store.batch(() => {
+    store.setDeviceSessions(deviceId, deviceName, rows)
+    if (snapshot) store.setActiveSessionSnapshots(deviceId, snapshot, activeEpoch)
+  })
+  const isCutOff = rows.length >= SESSION_LIST_LIMIT
+  return {
+    sessionIds: rows.map(({ id }) => id),
+    boundedListEpoch: isCutOff ? store.captureDeviceSessionListMutationEpoch(deviceId) : null,
+  }
+}
+
+async function readSessions({ link, store, deviceId, status }: DeviceListRead) {
+  const listEpoch = store.captureDeviceSessionListMutationEpoch(deviceId)
+  const args = [SESSION_LIST_LIMIT, status, { includePinned: true, fresh: true }]
+  const rows = await link.invoke<SessionRecord[]>(deviceId, 'local-db:sessions:list', args)
+  // Taken for an empty list, it would take all of the computer's tasks away.
+  if (!Array.isArray(rows)) throw new CodedError('INVALID_RESPONSE', 'session list is no list')
+  return { rows, listEpoch }
+}
+
+/** Older hosts do not know the call; their tasks show all the same. */
+async function readActive({ link, store, deviceId }: DeviceListRead) {
+  const activeEpoch = store.captureActiveSessionSnapshotEpoch()
+  try {
+    const snapshot = await link.invoke(deviceId, 'tamber:list-active', [{ summary: true, snapshotVersion: 2 }])
+    return { snapshot, activeEpoch }
+  } catch (error) {
+    const isLost =
+      isAccessRevokedError(error) || isDeviceOfflineError(error) || formatRemoteError(error).includes('REMOTE_DISABLED')
+    if (isLost) throw error
+    return { snapshot: null, activeEpoch }
+  }
+}

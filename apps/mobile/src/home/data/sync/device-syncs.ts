@@ -1,0 +1,193 @@
+import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
+import { loadDeviceSessionScheduleIndex } from '@/device-link/provider/device-schedule-index'
+import { replaceSessionScheduleIndexEntries } from '@/device-link/provider/schedule-index-entries'
+import { getScheduleIndexInvalidationVersion } from '@/device-link/provider/session-schedule-index'
+import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
+import { formatRemoteError } from '@/sessions/presentation/remote-error'
+import type { HomeDeviceSyncError } from '../devices/connection-feedback'
+import type { HomeStatusFilter } from '../list/home-presentation'
+import { readHostProjectOrder } from '../projects/host-project-orders'
+import { type DeviceListOutcome, isDeviceOfflineError, readDeviceLists } from './device-lists'
+import { diffHomeDeviceSyncScope, HomeDeviceSyncLimiter, resolveHomeDeviceSyncIds } from './device-sync-limiter'
+import { scheduleHomeListSnapshotPersist } from './home-list-snapshot'
+import type { HomeDeviceSyncStatus } from './home-sync-state'
+import type { HomeSyncerOptions } from './home-syncer'
+import { createHomeListFreshness } from './list-freshness'
+import { createScheduleIndexDeferRegistry } from './schedule-index-deferral'
+
+const TOPIC_OWNER = 'home'
+
+/** A computer that the home follows; another record when it left and came back. */
+interface Target {
+  readonly deviceId: string
+  name: string
+  running: Promise<void> | null
+  /** Something changed while it was read: once more. */
+  again: boolean
+  failure: HomeDeviceSyncError | null
+  readonly stopReseeds: () => void
+}
+
+/** The reads of the single computers: one at a time for each, few at once for all. */
+export class DeviceSyncs {
+  readonly freshness = createHomeListFreshness()
+  private readonly options: HomeSyncerOptions
+  private readonly status: () => HomeStatusFilter
+  private readonly noteOffline: (deviceId: string) => void
+  private readonly limiter = new HomeDeviceSyncLimiter()
+  private readonly deferrals = createScheduleIndexDeferRegistry()
+  private readonly targets = new Map<string, Target>()
+  private disposed = false
+
+  constructor(options: HomeSyncerOptions, status: () => HomeStatusFilter, noteOffline: (deviceId: string) => void) {
+    this.options = options
+    this.status = status
+    this.noteOffline = noteOffline
+  }
+
+  deviceIds = (): string[] => [...this.targets.keys()]
+
+  setDevices(devices: readonly { canOpen: boolean; deviceId: string; name: string }[], scoped: string | null): void {
+    const names = new Map(devices.map(({ deviceId, name }) => [deviceId, name]))
+    const next = resolveHomeDeviceSyncIds(devices, scoped)
+    const { acquire, release } = diffHomeDeviceSyncScope(new Set(this.targets.keys()), next)
+    for (const deviceId of release) this.release(deviceId)
+    if (release.length > 0) this.publish()
+    for (const target of this.targets.values()) target.name = names.get(target.deviceId) ?? target.name
+    for (const deviceId of acquire) {
+      const stopReseeds = this.options.store.registerReseedHandler(
+        deviceId,
+        () => void this.syncHomeDevice(deviceId, { trailingIfInFlight: true }),
+      )
+      const name = names.get(deviceId) ?? deviceId
+      this.targets.set(deviceId, { deviceId, name, running: null, again: false, failure: null, stopReseeds })
+      void this.syncHomeDevice(deviceId)
+    }
+  }
+
+  syncAll(): void {
+    for (const deviceId of this.targets.keys()) void this.syncHomeDevice(deviceId)
+  }
+  async settled(): Promise<void> {
+    await Promise.all([...this.targets.values()].map(({ running }) => running))
+  }
+
+  /** Joins a read under way; `trailingIfInFlight` asks for another behind it. Never fails: what went wrong stands in the state. */
+  syncHomeDevice(deviceId: string, { trailingIfInFlight = false } = {}): Promise<void> {
+    const target = this.targets.get(deviceId)
+    if (!target) return Promise.resolve()
+    if (target.running) {
+      target.again ||= trailingIfInFlight
+      return target.running
+    }
+    this.show(target, 'syncing')
+    target.running = this.limiter
+      .run(() => this.runHomeDeviceSync(target), 'foreground')
+      .finally(() => {
+        target.running = null
+        const runsAgain = target.again && this.isCurrent(target)
+        target.again = false
+        if (runsAgain) void this.syncHomeDevice(deviceId)
+        else this.publish()
+      })
+    return target.running
+  }
+
+  /** Another kind of list is wanted: answers of the last kind come too late. */
+  restart(): void {
+    this.freshness.invalidateAll()
+    for (const [deviceId, target] of this.targets) {
+      this.targets.set(deviceId, { ...target, running: null, again: false })
+    }
+    this.syncAll()
+  }
+  dispose(): void {
+    this.disposed = true
+    this.deferrals.cancelAll()
+    for (const deviceId of this.deviceIds()) this.release(deviceId)
+  }
+
+  private isCurrent = (target: Target): boolean => this.targets.get(target.deviceId) === target
+
+  private release(deviceId: string): void {
+    this.targets.get(deviceId)?.stopReseeds()
+    this.targets.delete(deviceId)
+    void this.options.link.unsubscribe(TOPIC_OWNER, deviceId, [SESSIONS_TOPIC]).catch(() => undefined)
+  }
+
+  private async runHomeDeviceSync(target: Target): Promise<void> {
+    const { deviceId, name: deviceName } = target
+    const { link, store } = this.options
+    const isCurrent = () => this.isCurrent(target)
+    if (!isCurrent()) return
+    const token = this.freshness.capture(deviceId)
+    try {
+      await withTransientRemoteRetry(async () => {
+        if (!isCurrent()) return
+        await link.openLink(deviceId)
+        await link.subscribe(TOPIC_OWNER, deviceId, [SESSIONS_TOPIC])
+      })
+      if (!isCurrent()) return
+      const status = this.status()
+      const outcome = await readDeviceLists({ link, store, deviceId, deviceName, status, isCurrent })
+      if (isCurrent()) this.apply(target, outcome, token)
+    } catch (error) {
+      if (!isCurrent()) return
+      this.freshness.invalidate(deviceId)
+      target.failure = { deviceId, deviceName, error: formatRemoteError(error) }
+      this.show(target, 'failed')
+      if (isDeviceOfflineError(error)) this.noteOffline(deviceId)
+    }
+  }
+
+  private apply(target: Target, outcome: DeviceListOutcome, token: ReturnType<typeof this.freshness.capture>): void {
+    if (outcome === 'superseded') return
+    if (outcome === 'outdated') {
+      target.again = true
+      return
+    }
+    target.failure = null
+    this.freshness.markFresh(target.deviceId, token, outcome.boundedListEpoch)
+    this.deferrals.schedule(target.deviceId, () => void this.loadHomeScheduleIndex(target, outcome.sessionIds))
+    void readHostProjectOrder(this.options.link.invoke, target.deviceId, () => this.isCurrent(target))
+    this.show(target, 'idle')
+    scheduleHomeListSnapshotPersist(this.options.userId, this.options.store.getSessions)
+  }
+
+  /** Automations decorate the rows; they wait until the lists themselves are there. */
+  private async loadHomeScheduleIndex(target: Target, sessionIds: readonly string[]): Promise<void> {
+    const { deviceId } = target
+    const { link, state } = this.options
+    const isCurrent = () => this.isCurrent(target)
+    const version = getScheduleIndexInvalidationVersion(deviceId)
+    try {
+      const index = await this.limiter.run(() => loadDeviceSessionScheduleIndex(deviceId, link.invoke, isCurrent))
+      if (!isCurrent() || getScheduleIndexInvalidationVersion(deviceId) !== version) return
+      state.set((current) => {
+        const scheduleIndex = replaceSessionScheduleIndexEntries(current.scheduleIndex, sessionIds, index)
+        return scheduleIndex === current.scheduleIndex ? current : { ...current, scheduleIndex }
+      })
+    } catch {
+      // What was known of them stays.
+    }
+  }
+
+  private show(target: Target, status: HomeDeviceSyncStatus): void {
+    this.options.state.set((current) => {
+      const deviceStatuses = new Map(current.deviceStatuses).set(target.deviceId, status)
+      return { ...current, deviceStatuses, syncing: true }
+    })
+  }
+
+  private publish(): void {
+    // The state may be another account's by now.
+    if (this.disposed) return
+    const targets = [...this.targets.values()]
+    const failures = targets.flatMap(({ failure }) => failure ?? [])
+    const syncing = targets.some(({ running }) => running)
+    this.options.state.set((current) => {
+      const failure = typeof current.failure === 'string' ? current.failure : failures.length > 0 ? failures : null
+      return { ...current, syncing, failure }
+    })
+  }
+}

@@ -1,0 +1,96 @@
+import type { SessionRecord } from 'tamber-shared/records'
+import { afterEach, expect, test } from 'vitest'
+import { CodedError } from '@/lib/coded-error'
+import { ManualClock, settle } from '@/lib/manual-clock'
+import { createStore } from '@/lib/store'
+import { createRemoteSessionStore } from '@/sessions/store/remote-session-store'
+import { INITIAL_HOME_SYNC_STATE } from './home-sync-state'
+import { HomeSyncer } from './home-syncer'
+
+const TIME = '2026-03-01T12:00:00.000Z'
+const row = (id: string): SessionRecord => ({ id, title: id, status: 'active', createdAt: TIME, updatedAt: TIME })
+const computer = (deviceId: string) => ({
+  ...{ deviceId, name: deviceId, platform: 'linux', lastSeenAt: TIME },
+  ...{ online: true, busy: false, remoteControlEnabled: true, isSelf: false },
+})
+
+let dispose = () => {}
+afterEach(() => dispose())
+
+/** Computers whose lists are answered when the test says so. */
+function startHome(deviceIds: string[]) {
+  const clock = new ManualClock()
+  const store = createRemoteSessionStore()
+  const state = createStore(INITIAL_HOME_SYNC_STATE)
+  const asked: string[] = []
+  const answers = new Map<string, (answer: unknown) => void>()
+  const link = {
+    readDeviceList: async () => ({
+      devices: deviceIds.map(computer),
+      stale: false,
+      displayBudget: { remainingMs: 1e6 },
+    }),
+    openLink: async () => ({}) as never,
+    subscribe: async () => {},
+    unsubscribe: async () => {},
+    invoke: async <Result>(deviceId: string, channel: string): Promise<Result> => {
+      if (channel !== 'local-db:sessions:list') throw new CodedError('CHANNEL_NOT_ALLOWED')
+      asked.push(deviceId)
+      return new Promise<unknown>((resolve) => answers.set(deviceId, resolve)) as Promise<Result>
+    },
+  }
+  const home = new HomeSyncer({ link, store, state, userId: '', ownDeviceId: 'phone', clock })
+  dispose = () => home.dispose()
+  const answer = async (deviceId: string, list: unknown) => {
+    answers.get(deviceId)?.(list)
+    await settle()
+  }
+  const shown = () => store.getVisibleSessions().map(({ id }) => id)
+  return { clock, store, state, home, asked, answer, shown }
+}
+
+test('a computer that does not answer holds up neither the others nor the user', async () => {
+  const { clock, home, answer, shown, asked, state } = startHome(['slow', 'quick'])
+  let isDone = false
+  void home.refresh().then(() => {
+    isDone = true
+  })
+  await settle()
+  await answer('quick', [row('q1')])
+  expect(shown()).toEqual(['q1'])
+  await clock.advance(6_000)
+  expect(isDone).toBe(true)
+  void home.refresh()
+  await settle()
+  await answer('quick', [row('q1'), row('q2')])
+  expect(shown()).toEqual(['q1', 'q2'])
+  expect(asked).toEqual(['quick', 'slow', 'quick'])
+  expect(state.get().syncing).toBe(true)
+})
+
+test('a task archived while its list was read does not come back, and the list is read again', async () => {
+  const { home, store, answer, shown, asked } = startHome(['pc'])
+  void home.refresh()
+  await settle()
+  await answer('pc', [row('a'), row('b')])
+  void home.refresh()
+  await settle()
+  store.applySessionPatch('pc', 'a', { status: 'archived' })
+  await answer('pc', [row('a'), row('b')])
+  expect(shown()).toEqual(['b'])
+  expect(asked).toHaveLength(3)
+  await answer('pc', [row('b')])
+  expect(shown()).toEqual(['b'])
+})
+
+test('an answer that is no list is a failure, and what was listed stays', async () => {
+  const { home, state, answer, shown } = startHome(['pc'])
+  void home.refresh()
+  await settle()
+  await answer('pc', [row('a')])
+  void home.refresh()
+  await settle()
+  await answer('pc', null)
+  expect(shown()).toEqual(['a'])
+  expect(state.get().failure).toMatchObject([{ deviceId: 'pc' }])
+})

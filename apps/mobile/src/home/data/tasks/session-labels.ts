@@ -1,0 +1,39 @@
+import type { OpenRecord } from 'tamber-shared/records'
+import { readName } from '@/lib/read-record'
+import { appTexts, presentationText, type TextSource } from '../presentation-text'
+
+const lastSegment = (path: string): string => path.split(/[/\\]/).filter(Boolean).at(-1) ?? path
+
+/** The session's part in a team of agents. */
+export function sessionCollaborationLabel(session: OpenRecord, localizer: TextSource = appTexts): string | null {
+  const role = readName(session.brumeRole)
+  const text = (key: string, fallback: string, values?: Record<string, unknown>) =>
+    presentationText(localizer, `session.presentation.collaboration.${key}`, fallback, values)
+  if (role === 'lead') return text('labelLead', '协作 Lead')
+  if (role === 'worker') return text('labelWorker', '协作 Worker')
+  const other = role?.trim()
+  return other ? text('labelRole', `协作 ${other}`, { role: other }) : null
+}
+export const isCollaborationSession = (session: OpenRecord | null | undefined): boolean =>
+  Boolean(readName(session?.brumeRole)?.trim())
+
+export function sessionWorktreeInfo(session: OpenRecord): { path: string; name: string } | null {
+  const path = readName(session.worktreePath)?.trim()
+  return path ? { path, name: lastSegment(path) } : null
+}
+export function sessionWorktreeLabel(session: OpenRecord): string | null {
+  const worktree = sessionWorktreeInfo(session)
+  return worktree && `Worktree ${worktree.name}`
+}
+
+export function sessionWorkspaceTitle(session: OpenRecord): string {
+  const workingDir = readName(session.workingDir)
+  return workingDir ? lastSegment(workingDir) : 'Dialogue'
+}
+
+export const agentLabel = (agentKind: unknown): string =>
+  agentKind === 'codex' ? 'Codex' : agentKind === 'pi' ? 'Pi' : 'Claude Code'
+
+/** The values by which tasks are filtered by agent: what is neither of the two others counts as the first. */
+export const sessionVendor = (agentKind: unknown): 'cc' | 'codex' | 'pi' =>
+  agentKind === 'codex' || agentKind === 'pi' ? agentKind : 'cc'

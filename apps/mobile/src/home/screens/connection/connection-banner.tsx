@@ -1,0 +1,99 @@
+import { StyleSheet, View } from 'react-native'
+import { useLocalNetworkStatus } from '@/device-link/provider/device-status-hooks'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
+import { type Density, MainWindowActionButton } from '@/ui/action-button'
+import { ConnectionNoticeOverlay } from '@/ui/connection-notice'
+import { useDelayedConnectionNotice } from '@/ui/connection-notice-delay'
+import { StatusDot } from '@/ui/status-dot'
+import { Text } from '@/ui/text'
+import {
+  type ConnectionBannerInput,
+  type ConnectionTrouble,
+  isConnectionTroubled,
+  resolveConnectionBanner,
+} from './connection-banner-state'
+import { ConnectionRecoveryProgress } from './connection-recovery-progress'
+
+interface BannerProps extends ConnectionBannerInput {
+  /** A sync that this screen asked for is running. */
+  loading?: boolean
+  onSync?: () => void
+  density?: Density
+  variant?: 'bar' | 'inline'
+}
+
+export const useShowConnectionBanner = (trouble: ConnectionTrouble): boolean =>
+  isConnectionTroubled(trouble, useLocalNetworkStatus())
+
+/** Tells of a connection that stays in trouble, over the content of the screen. */
+export function ConnectionBanner(props: BannerProps) {
+  const { cachedOnly = false } = props
+  const isTroubled = useShowConnectionBanner(props)
+  const isShown = useDelayedConnectionNotice(cachedOnly || isTroubled)
+  if (!isShown) return null
+  return (
+    <ConnectionNoticeOverlay>
+      <BannerRow {...props} />
+    </ConnectionNoticeOverlay>
+  )
+}
+
+function BannerRow(props: BannerProps) {
+  const { loading = false, density = 'default', variant = 'bar', onSync } = props
+  const { t } = useTranslation()
+  const styles = useThemedStyles(createStyles)
+  const { title, hint, tone, pulsing, failed, end } = resolveConnectionBanner(props, useLocalNetworkStatus())
+  const isCompact = density === 'compact'
+  const action = {
+    label: t(isCompact ? 'deviceLink.syncShort' : 'deviceLink.resync'),
+    accessibilityLabel: t(loading ? 'deviceLink.resyncing' : 'deviceLink.resync'),
+    ...{ busy: loading, disabled: loading, onPress: onSync, testID: 'connection.syncButton' },
+  }
+  return (
+    <View
+      accessibilityLiveRegion="polite"
+      testID="connection.banner"
+      style={[styles.row, variant === 'inline' && styles.inline, isCompact && styles.compact, failed && styles.failed]}
+    >
+      <StatusDot tone={tone} pulsing={pulsing} />
+      <View style={styles.texts}>
+        <Text numberOfLines={1} style={styles.title} testID="connection.title">
+          {title}
+          {isCompact ? <Text style={styles.hint}>{` · ${hint}`}</Text> : null}
+        </Text>
+        {isCompact ? null : (
+          <Text numberOfLines={failed ? 2 : 1} style={styles.hint} testID="connection.copy">
+            {hint}
+          </Text>
+        )}
+      </View>
+      {end === 'sync' ? <MainWindowActionButton action={action} density="compact" /> : null}
+      {end === 'progress' ? <ConnectionRecoveryProgress /> : null}
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    row: {
+      minHeight: 48,
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: spacing.md,
+      paddingHorizontal: spacing.lg,
+      paddingVertical: spacing.xs,
+      borderRadius: radius.container,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
+      backgroundColor: colors.surfaceElevated,
+    },
+    inline: { minHeight: 42 },
+    compact: { minHeight: 36 },
+    failed: { borderColor: colors.statusError },
+    texts: { flex: 1, minWidth: 0 },
+    title: { ...textStyles.footnote, fontWeight: fontWeight.medium, color: colors.textPrimary },
+    hint: { ...textStyles.footnote, fontWeight: fontWeight.regular, color: colors.textSecondary },
+  }) as const

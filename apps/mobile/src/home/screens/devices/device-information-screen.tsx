@@ -1,0 +1,153 @@
+import { useLocalSearchParams, useRouter } from 'expo-router'
+import { useState } from 'react'
+import { ScrollView } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
+import { useTranslation } from '@/i18n/use-translation'
+import { verticalScrollStyle } from '@/platform/vertical-scroll'
+import { MainWindowEmptyState } from '@/ui/empty-state'
+import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
+import { useGuardedPush } from '@/ui/navigation/guarded-push'
+import { SettingsGroup } from '@/ui/settings-rows/settings-group'
+import { ActionInfoRow, InfoRow } from '@/ui/settings-rows/settings-rows'
+import { platformLabel } from '../../data/devices/device-display-name'
+import { type DeviceListItem, toDeviceListItem } from '../../data/devices/device-list-items'
+import { useRetryDeviceAccess } from '../connection/retry-device-access'
+import { RevokedAccessTip } from '../connection/revoked-access-tip'
+import { useMinuteNow } from '../list/minute-clock'
+import { DeviceManagementDialogs } from './device-management-dialogs'
+import { deviceScreenContent } from './device-screen-content'
+import { DeviceScreenFrame } from './device-screen-frame'
+import { type DeviceManager, useDeviceManagement } from './use-device-management'
+import { useSignedInKey } from './use-signed-in-key'
+
+/** What is known of one computer, and what can be done with it. */
+export function DeviceInformationScreen() {
+  const { deviceId = '' } = useLocalSearchParams<{ deviceId: string }>()
+  return <DeviceInformationContent key={`${useSignedInKey()}:${deviceId}`} deviceId={deviceId} />
+}
+
+function DeviceInformationContent({ deviceId }: { deviceId: string }) {
+  const { t } = useTranslation()
+  const router = useRouter()
+  const now = useMinuteNow()
+  const revoked = useRevokedDevices()
+  const manager = useDeviceManagement()
+  const device = manager.devices.find((listed) => listed.deviceId === deviceId)
+  return (
+    <DeviceScreenFrame
+      title={device?.name ?? t('devices.management.details')}
+      manager={manager}
+      isEmpty={!device}
+      testID="deviceInformation"
+    >
+      {!device && !manager.loading && !manager.error ? (
+        <MainWindowEmptyState title={t('devices.management.notFound')} />
+      ) : null}
+      {device ? <DeviceDetails item={toDeviceListItem(device, now, revoked)} manager={manager} /> : null}
+      <DeviceManagementDialogs manager={manager} onDeleted={() => goBackGuarded(router)} />
+    </DeviceScreenFrame>
+  )
+}
+
+function DeviceDetails({ item, manager }: { item: DeviceListItem; manager: DeviceManager }) {
+  const { t } = useTranslation()
+  const { bottom } = useSafeAreaInsets()
+  const push = useGuardedPush()
+  const { device, canOpen } = item
+  const isBusy = manager.loading || manager.renameSaving || manager.deleteSaving
+  return (
+    <ScrollView
+      style={[verticalScrollStyle, { flex: 1 }]}
+      contentContainerStyle={[deviceScreenContent, { paddingBottom: bottom + deviceScreenContent.gap }]}
+    >
+      <SettingsGroup>
+        {deviceFields(item, t).map(([key, value]) => (
+          <InfoRow
+            key={key}
+            label={t(`devices.management.fields.${key}`)}
+            value={value}
+            testID={`deviceInformation.field.${key}`}
+          />
+        ))}
+      </SettingsGroup>
+      <SettingsGroup>
+        {item.state === 'access_revoked' ? <RetryAccessRow device={device} /> : null}
+        {canOpen ? (
+          <ActionInfoRow
+            label={t('devices.list.menu.showDeviceTasks')}
+            onPress={() =>
+              push({ pathname: '/devices/[deviceId]', params: { deviceId: device.deviceId, name: device.name } })
+            }
+            testID="deviceInformation.tasks"
+          />
+        ) : null}
+        <ActionInfoRow
+          chevron={false}
+          disabled={isBusy}
+          label={t('devices.list.menu.renameDevice')}
+          onPress={() => manager.openRename(device)}
+          testID="deviceInformation.rename"
+        />
+        <ActionInfoRow
+          destructive
+          chevron={false}
+          disabled={isBusy}
+          label={t('devices.management.deleteDevice')}
+          onPress={() => manager.openDelete(device)}
+          testID="deviceInformation.delete"
+        />
+      </SettingsGroup>
+    </ScrollView>
+  )
+}
+
+/** The computer took the phone's access away: says so, and knocks again. */
+function RetryAccessRow({ device: { deviceId, name } }: Pick<DeviceListItem, 'device'>) {
+  const { t } = useTranslation()
+  const retryAccess = useRetryDeviceAccess()
+  const [isOpen, setOpen] = useState(false)
+  const [retrying, setRetrying] = useState(false)
+  const retry = async () => {
+    setRetrying(true)
+    const isBack = await retryAccess([deviceId])
+    setRetrying(false)
+    if (isBack) setOpen(false)
+  }
+  return (
+    <>
+      <ActionInfoRow
+        label={t('deviceLink.retryAccess')}
+        onPress={() => setOpen(true)}
+        testID="deviceInformation.retryAccess"
+      />
+      <RevokedAccessTip
+        deviceName={isOpen ? name : null}
+        retrying={retrying}
+        onRetry={() => void retry()}
+        onClose={() => setOpen(false)}
+      />
+    </>
+  )
+}
+
+type Translate = ReturnType<typeof useTranslation>['t']
+
+function deviceFields(item: DeviceListItem, t: Translate): [key: string, value: string][] {
+  const { device, state, statusLabel, statusDetail } = item
+  const { deviceInfo: info, platform } = device
+  const missing = t('devices.management.unknown')
+  const lastSeen = () => (state === 'offline' ? statusDetail : missing)
+  return [
+    ['name', device.name],
+    ['status', statusLabel || missing],
+    ['platform', platform ? platformLabel(platform) : missing],
+    ['model', info?.modelLabel || missing],
+    ['systemVersion', info?.osVersion || missing],
+    ['appVersion', device.appVersion || missing],
+    ['cpu', info?.cpuLabel || missing],
+    ['memory', info?.memoryGb ? `${info.memoryGb} GB` : missing],
+    ['lastSeen', device.online ? t('devices.management.currentlyOnline') : lastSeen()],
+    ['deviceId', device.deviceId],
+  ]
+}

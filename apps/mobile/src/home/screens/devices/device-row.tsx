@@ -1,0 +1,97 @@
+import { Monitor, Pencil, Trash2 } from 'lucide-react-native'
+import { View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import type { SwipeRowRegistry } from '@/sessions/store/session-row-actions'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { Chevron } from '@/ui/chevron'
+import { StatusDot } from '@/ui/status-dot'
+import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
+import type { DeviceListItem } from '../../data/devices/device-list-items'
+import type { SwipeAction } from '../swipe/swipe-actions'
+import { SwipeableRow } from '../swipe/swipeable-row'
+import { deviceManagementStatusText } from './device-management-sections'
+
+export interface DeviceRowHandlers {
+  onOpen(device: DeviceListItem['device']): void
+  onRename(device: DeviceListItem['device']): void
+  onDelete(device: DeviceListItem['device']): void
+}
+
+interface DeviceRowProps extends DeviceRowHandlers {
+  row: DeviceListItem
+  name: string
+  busy: boolean
+  registry: SwipeRowRegistry
+}
+
+const COUNTS = { leading: 1, trailing: 1 }
+
+/** One computer. Dragged to the right it can be renamed, to the left removed. */
+export function DeviceRow({ row, name, busy, registry, onOpen, onRename, onDelete }: DeviceRowProps) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const { device, canOpen } = row
+  const closing = (close: () => void, run: DeviceRowHandlers['onOpen']) => () => {
+    close()
+    if (!busy) run(device)
+  }
+  const rename = (close: () => void): SwipeAction => ({
+    ...{ label: t('devices.list.menu.renameDevice'), Icon: Pencil, fill: colors.swipeActionNeutral },
+    ...{ color: colors.swipeActionText, onPress: closing(close, onRename) },
+    testID: `deviceManagement.rename.${device.deviceId}`,
+  })
+  const remove = (close: () => void): SwipeAction => ({
+    ...{ label: t('devices.common.delete'), Icon: Trash2, fill: colors.destructive },
+    ...{ color: colors.sharedTaskConfirmForeground, onPress: closing(close, onDelete) },
+    testID: `deviceManagement.delete.${device.deviceId}`,
+  })
+  return (
+    <SwipeableRow
+      rowKey={device.deviceId}
+      registry={registry}
+      counts={COUNTS}
+      actionsOf={(side, close) => [side === 'leading' ? rename(close) : remove(close)]}
+    >
+      <Touchable
+        accessibilityLabel={t('devices.management.openDevice', { name })}
+        onPress={() => onOpen(device)}
+        testID={`deviceManagement.open.${device.deviceId}`}
+        style={styles.row}
+      >
+        <Monitor size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+        <View style={styles.texts}>
+          <Text numberOfLines={1} style={styles.name}>
+            {name}
+          </Text>
+          <View style={styles.status}>
+            <StatusDot tone={canOpen ? 'ready' : 'muted'} />
+            <Text numberOfLines={1} style={styles.statusText}>
+              {deviceManagementStatusText(row)}
+            </Text>
+          </View>
+        </View>
+        <Chevron direction="right" />
+      </Touchable>
+    </SwipeableRow>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    row: {
+      minHeight: 72,
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: spacing.lg,
+      paddingHorizontal: spacing.lg,
+      backgroundColor: colors.surfaceElevated,
+    },
+    texts: { flex: 1, minWidth: 0 },
+    name: { ...textStyles.subtitle, fontWeight: fontWeight.medium, color: colors.textPrimary },
+    status: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
+    statusText: { ...textStyles.footnote, flexShrink: 1, color: colors.textSecondary },
+  }) as const

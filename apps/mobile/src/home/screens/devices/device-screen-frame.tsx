@@ -1,0 +1,66 @@
+import { useRouter } from 'expo-router'
+import type { ReactNode } from 'react'
+import { View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { spacing } from '@/theme/tokens'
+import { ErrorNotice, ErrorNoticeAction } from '@/ui/error-notice'
+import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
+import { SimpleStackHeader } from '@/ui/simple-stack-header'
+import { Spinner } from '@/ui/spinner'
+import type { DeviceManager } from './use-device-management'
+
+interface FrameProps {
+  title: string
+  manager: Pick<DeviceManager, 'error' | 'loading' | 'refresh'>
+  /** Nothing is known yet that could be shown meanwhile. */
+  isEmpty: boolean
+  testID: string
+  children?: ReactNode
+}
+
+/** A screen that stands on the cloud's list of computers: its name, and how the reading goes. */
+export function DeviceScreenFrame({ title, manager, isEmpty, testID, children }: FrameProps) {
+  const { error, loading, refresh } = manager
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const router = useRouter()
+  const { top } = useSafeAreaInsets()
+  return (
+    <View style={[styles.screen, { paddingTop: top }]} testID={`${testID}.screen`}>
+      <SimpleStackHeader title={title} onBack={() => goBackGuarded(router)} backTestID={`${testID}.back`} />
+      {error ? (
+        <ErrorNotice
+          accessibilityRole="alert"
+          message={error}
+          style={styles.notice}
+          actions={
+            <ErrorNoticeAction
+              primary
+              busy={loading}
+              disabled={loading}
+              label={t('devices.management.retry')}
+              onPress={refresh}
+              testID={`${testID}.retry`}
+            />
+          }
+        />
+      ) : null}
+      {loading && isEmpty ? (
+        <View style={styles.waiting}>
+          <Spinner size={24} />
+        </View>
+      ) : null}
+      {children}
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    screen: { flex: 1, backgroundColor: colors.surface },
+    notice: { marginHorizontal: spacing.lg, marginTop: spacing.lg },
+    waiting: { padding: spacing.xxl, alignItems: 'center' },
+  }) as const

@@ -1,0 +1,100 @@
+import { useMemo, useState } from 'react'
+import { FlatList, RefreshControl, View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { verticalScrollStyle } from '@/platform/vertical-scroll'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { spacing, textStyles } from '@/theme/tokens'
+import { createDisclosureListCell } from '@/ui/disclosure/disclosure-scope'
+import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/empty-state'
+import { Text } from '@/ui/text'
+import { type HomeListHandlers, HomeListRow } from '../rows/home-list-row'
+import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
+import { type DeviceHeadingEntry, type DeviceTaskEntry, deviceEntryHeight } from './device-task-entries'
+
+const MAX_ROW_WIDTH = 760
+const Cell = createDisclosureListCell()
+
+interface ListProps {
+  entries: readonly DeviceTaskEntry[]
+  /** Null while nothing is being selected. */
+  selected: readonly string[] | null
+  swipe: SessionSwipeControls
+  handlers: HomeListHandlers
+  /** What an empty list says; null while that is not known yet. */
+  empty: { title: string; copy: string } | null
+  onRefresh(): Promise<void>
+}
+
+export function DeviceTaskList({ entries, selected, swipe, handlers, empty, onRefresh }: ListProps) {
+  const { bottom } = useSafeAreaInsets()
+  const [pulling, setPulling] = useState(false)
+  const tops = useMemo(() => {
+    let offset = 0
+    return entries.map((entry) => {
+      const length = deviceEntryHeight(entry)
+      offset += length
+      return { length, offset: offset - length }
+    })
+  }, [entries])
+  const pull = async () => {
+    setPulling(true)
+    await onRefresh()
+    setPulling(false)
+  }
+  const renderItem = ({ item: entry }: { item: DeviceTaskEntry }) => {
+    if (entry.kind === 'heading') return <Heading entry={entry} />
+    const isChosen = entry.kind === 'task' && selected !== null ? selected.includes(entry.item.session.id) : null
+    return <HomeListRow current={false} drag={null} selected={isChosen} {...{ entry, swipe, handlers }} />
+  }
+  return (
+    <FlatList
+      style={[verticalScrollStyle, { flex: 1 }]}
+      data={entries}
+      keyExtractor={(entry) => entry.key}
+      getItemLayout={(_, index) => ({ length: 0, offset: 0, ...tops[index], index })}
+      renderItem={renderItem}
+      CellRendererComponent={Cell}
+      keyboardShouldPersistTaps="handled"
+      keyboardDismissMode="on-drag"
+      onScrollBeginDrag={() => swipe.registry.closeOpenRow()}
+      refreshControl={<RefreshControl refreshing={pulling} onRefresh={() => void pull()} />}
+      contentContainerStyle={{
+        ...{ width: '100%', maxWidth: MAX_ROW_WIDTH, alignSelf: 'center', paddingBottom: bottom + spacing.xxl },
+      }}
+      ListEmptyComponent={
+        empty ? (
+          <MainWindowEmptyState centered {...empty} style={{ paddingTop: spacing.xxl }} testID="deviceDetail.empty" />
+        ) : (
+          <RemoteListSyncingPlaceholder testID="deviceDetail.syncing" />
+        )
+      }
+      testID="deviceDetail.list"
+    />
+  )
+}
+
+function Heading({ entry }: { entry: DeviceHeadingEntry }) {
+  const styles = useThemedStyles(createStyles)
+  return (
+    <View style={[styles.heading, { height: deviceEntryHeight(entry) }]}>
+      <Text accessibilityRole="header" numberOfLines={1} style={styles.title}>
+        {entry.title}
+      </Text>
+      <Text style={styles.count}>{entry.count}</Text>
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    heading: {
+      flexDirection: 'row',
+      alignItems: 'flex-end',
+      gap: spacing.sm,
+      paddingHorizontal: spacing.lg,
+      paddingBottom: spacing.xs,
+    },
+    title: { ...textStyles.body, flexShrink: 1, color: colors.textSecondary },
+    count: { ...textStyles.footnote, lineHeight: textStyles.body.lineHeight, color: colors.textSecondary },
+  }) as const

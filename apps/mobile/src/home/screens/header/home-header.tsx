@@ -1,0 +1,87 @@
+import { ChevronDown, Ellipsis, Menu, Search } from 'lucide-react-native'
+import { View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, iconStroke, navigationChrome, spacing, textStyles } from '@/theme/tokens'
+import { HomeHeaderGlassButton } from '@/ui/header-glass-button'
+import { FilterReminderDot } from '@/ui/menus/checked-menu-item'
+import { NativePullDownMenu } from '@/ui/menus/pull-down-menu'
+import type { PullDownMenuAction } from '@/ui/menus/pull-down-menu-action'
+import { QuietSyncIndicator } from '@/ui/quiet-sync-indicator'
+import { Text } from '@/ui/text'
+import { HomeDisplayMenu } from '../../data/menus/home-display-menu'
+
+interface MenuProps {
+  actions: PullDownMenuAction[]
+  onAction(id: string): void
+}
+interface HeaderProps {
+  title: string
+  syncing: boolean
+  scope: MenuProps
+  display: MenuProps & { isFiltering: boolean }
+  onOpenMenu(): void
+  onSearch(): void
+}
+
+/** Which computers the list is about, and everything that changes what it shows. */
+export function HomeHeader({ title, syncing, scope, display, onOpenMenu, onSearch }: HeaderProps) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const icon = { size: iconSize.action, strokeWidth: iconStroke.regular, color: colors.textPrimary }
+  return (
+    <View style={styles.header}>
+      <View style={styles.side}>
+        <HomeHeaderGlassButton
+          accessibilityLabel={t('devices.list.a11y.openMenu')}
+          onPress={onOpenMenu}
+          testID="home.chromeMenu"
+        >
+          <Menu {...icon} />
+        </HomeHeaderGlassButton>
+      </View>
+      <NativePullDownMenu
+        {...scope}
+        accessibilityLabel={`${title}, ${t('devices.list.a11y.selectScope')}`}
+        testID="devices.title"
+        style={styles.scope}
+      >
+        <View style={styles.title}>
+          <Text accessibilityRole="header" numberOfLines={1} style={styles.titleText}>
+            {title}
+          </Text>
+          <ChevronDown size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+          <QuietSyncIndicator active={syncing} />
+        </View>
+      </NativePullDownMenu>
+      <View style={[styles.side, styles.trailing]}>
+        <HomeHeaderGlassButton
+          accessibilityLabel={t('devices.list.a11y.search')}
+          onPress={onSearch}
+          testID="home.searchButton"
+        >
+          <Search {...icon} size={iconSize.lg} />
+        </HomeHeaderGlassButton>
+        <HomeDisplayMenu {...display} accessibilityLabel={t('devices.list.a11y.displaySettings')}>
+          <Ellipsis {...icon} />
+          {display.isFiltering ? <FilterReminderDot offset={styles.dot} testID="home.displayFilterDot" /> : null}
+        </HomeDisplayMenu>
+      </View>
+    </View>
+  )
+}
+
+const SIDE = 2 * navigationChrome.target
+
+const createStyles = (colors: Palette) =>
+  ({
+    header: { height: 56, flexDirection: 'row', alignItems: 'center', paddingHorizontal: spacing.xs },
+    side: { width: SIDE, flexDirection: 'row' },
+    trailing: { justifyContent: 'flex-end' },
+    scope: { flex: 1, minWidth: 0, minHeight: navigationChrome.target, justifyContent: 'center' },
+    title: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: spacing.xs },
+    titleText: { ...textStyles.body, flexShrink: 1, fontWeight: fontWeight.semibold, color: colors.textPrimary },
+    dot: { position: 'absolute', top: -3, right: -3 },
+  }) as const

@@ -1,0 +1,76 @@
+import { useMemo, useState } from 'react'
+import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
+import { useRemoteConversationSearchDeviceModels, useRemoteHomeSessions } from '@/sessions/store/use-session-store'
+import { type HomeViewSession, useRetainedHomeState } from '../../data/home-view-session'
+import { useConversationSearchFilterMenu } from '../../data/search/search-filter-menu'
+import { listConversationSearchProjects } from '../../data/search/search-projects'
+import { useConversationSearch } from '../../data/search/use-conversation-search'
+
+/** The search over the computers that the home shows. */
+export function useHomeSearch(session: HomeViewSession, selectedDeviceId: string | null) {
+  const [isOpen, setOpen] = useRetainedHomeState(session, 'search.open', false)
+  const devices = useRemoteConversationSearchDeviceModels()
+  const sessions = useRemoteHomeSessions()
+  const projectAliases = useRemoteProjectAliases()
+  const projects = useMemo(() => {
+    if (!isOpen) return []
+    return listConversationSearchProjects(
+      sessions,
+      selectedDeviceId ? new Set([selectedDeviceId]) : undefined,
+      projectAliases,
+    )
+  }, [isOpen, sessions, selectedDeviceId, projectAliases])
+  const origins = devices
+    .filter(({ deviceId, state }) => state !== 'self' && (!selectedDeviceId || deviceId === selectedDeviceId))
+    .map(({ deviceId, name, canOpen }) => ({ deviceId, deviceName: name, reachable: canOpen, workingDirs: null }))
+  const search = useConversationSearch({
+    origins,
+    enabled: isOpen,
+    retainedState: session,
+    projects: isOpen ? projects : null,
+    projectAliases,
+  })
+  const menu = useConversationSearchFilterMenu({
+    activeCount: search.activeFilterCount,
+    sortBy: search.sortBy,
+    status: search.statusFilter,
+    agentKind: search.agentFilter,
+    lastActivity: search.lastActivityFilter,
+    projectSelection: search.projectSelection,
+    projects,
+    lockedProjects: false,
+    onSortChange: search.setSortBy,
+    onStatusChange: search.setStatusFilter,
+    onAgentKindChange: search.setAgentFilter,
+    onLastActivityChange: search.setLastActivityFilter,
+    onProjectsChange: search.setProjectSelection,
+    onReset: search.resetFilters,
+  })
+  return {
+    ...search,
+    ...menu,
+    results: useSteadyResults(search),
+    isOpen,
+    open: () => setOpen(true),
+    close() {
+      search.setQuery('')
+      setOpen(false)
+    },
+    /** Searches the tasks of one project. */
+    openFor(project: { deviceId: string | null; workingDir: string }) {
+      const known = listConversationSearchProjects(sessions, undefined, projectAliases)
+      const found = known.find((one) => one.deviceId === project.deviceId && one.workingDir === project.workingDir)
+      search.setProjectSelection(found ? [found.key] : 'all')
+      setOpen(true)
+    },
+  }
+}
+
+/** The same search begins anew when a computer comes or goes. Its hits stay meanwhile: somebody may be about to open one. */
+function useSteadyResults({ query, status, results }: ReturnType<typeof useConversationSearch>) {
+  const [held, setHeld] = useState({ query, results })
+  const isAgain = status === 'searching' && results.length === 0 && held.query === query
+  if (!isAgain && (held.query !== query || held.results !== results)) setHeld({ query, results })
+  return isAgain ? held.results : results
+}
+export type HomeSearch = ReturnType<typeof useHomeSearch>

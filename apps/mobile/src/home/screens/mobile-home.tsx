@@ -1,0 +1,180 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useAuth } from '@/auth/auth-context'
+import { useStore } from '@/lib/use-store'
+import { remoteSessionStore } from '@/sessions/store/remote-session-store'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { DisclosureScope, useDisclosure } from '@/ui/disclosure/disclosure-scope'
+import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
+import { useTaskListPlace } from '@/ui/panes/task-list-place'
+import type { ViewRef } from '@/ui/view-ref'
+import { refreshHome } from '../data/home-sync'
+import { useHomeList } from '../data/list/use-home-list'
+import { HomeSearchBar } from '../data/search/home-search-bar'
+import { homeSyncState } from '../data/sync/home-sync-state'
+import { taskListSessionTarget } from '../data/tasks/task-list-session-target'
+import { ProjectDragOverlay } from './drag/project-drag-overlay'
+import { useProjectDrag } from './drag/use-project-drag'
+import { useProjectOrder } from './drag/use-project-order'
+import { HomeHeader } from './header/home-header'
+import { useHomeSearch } from './header/use-home-search'
+import { HomeChrome, SessionListActionOverlays } from './home-overlays'
+import { HomeList } from './list/home-list'
+import type { HomeTaskEntry } from './list/home-list-entries'
+import { useMinuteNow } from './list/minute-clock'
+import { HomeRowDisplayContext } from './list/row-display'
+import { useHomeEntries } from './list/use-home-entries'
+import type { HomeListHandlers } from './rows/home-list-row'
+import { SelectionBar, SelectionHeader } from './selection/selection-bar'
+import { useTaskSelection } from './selection/use-task-selection'
+import { useSessionListActions } from './session-actions/use-session-list-actions'
+import { HomeTeammatesSection } from './teammates/home-teammates-section'
+import { type HomeView, useHomeView } from './view/home-view'
+import { useHomeDisplay } from './view/use-home-display'
+import { useHomeScope } from './view/use-home-scope'
+
+/** All tasks on all computers, with their header: alone on the home screen, beside a conversation or in a drawer over it. */
+export function MobileHome() {
+  // Nothing that one account has typed or chosen goes over to the next.
+  return (
+    <DisclosureScope key={useAuth().accountGeneration}>
+      <HomeScreenContent />
+    </DisclosureScope>
+  )
+}
+
+function HomeScreenContent() {
+  const styles = useThemedStyles(createStyles)
+  const insets = useSafeAreaInsets()
+  const { currentSessionId } = useTaskListPlace()
+  const root = useRef<ViewRef>(null)
+  const [showsMenu, setShowsMenu] = useState(false)
+  const view = useHomeView()
+  const { preferences, folds } = view
+  const now = useMinuteNow()
+  const syncing = useStore(homeSyncState, (state) => state.syncing)
+  const selectedDeviceId = preferences.selectedDevice?.deviceId ?? null
+  const list = useHomeList({ preferences, selectedDeviceId, now })
+  const home = list.presentation
+  const scope = useHomeScope(view, home)
+  const search = useHomeSearch(view.session, home.selectedDeviceId)
+  const { entries, projectKeys, taskIds } = useHomeEntries({ list, folds, search, now })
+  const order = useProjectOrder({
+    view,
+    selectedDeviceId: home.selectedDeviceId,
+    presentation: home,
+    visibleKeys: projectKeys,
+  })
+  const display = useHomeDisplay({ view, home, projectOrder: order.projectOrder, onProjectOrder: order.choose })
+  const actions = useSessionListActions({ animateListChange: useDisclosure() })
+  const selection = useTaskSelection({ visibleIds: taskIds, patchSession: actions.patchSession })
+  const drag = useProjectDrag({ root, onStart: actions.swipeRegistry.closeOpenRow, onDrop: order.drop })
+  const handlers = useHandlers({ folds, search, selection, registry: actions.swipeRegistry })
+  const rowDisplay = useMemo(
+    () => ({ taskInfoFields: preferences.taskInfoFields, viewMode: preferences.viewMode }),
+    [preferences.taskInfoFields, preferences.viewMode],
+  )
+  const isSelecting = selection.chosen !== null
+  return (
+    <HomeRowDisplayContext.Provider value={rowDisplay}>
+      <View ref={root} style={[styles.screen, { paddingTop: insets.top }]} testID="home.taskList">
+        {isSelecting ? (
+          <SelectionHeader selection={selection} />
+        ) : (
+          <HomeHeader
+            title={scope.title}
+            syncing={syncing}
+            scope={scope}
+            display={display}
+            onOpenMenu={() => setShowsMenu(true)}
+            onSearch={search.isOpen ? search.close : search.open}
+          />
+        )}
+        {search.isOpen ? (
+          <HomeSearchBar
+            autoFocus={search.query === ''}
+            query={search.query}
+            onChangeQuery={search.setQuery}
+            onDismiss={search.close}
+            searching={search.status === 'searching'}
+            filterActive={search.activeFilterCount > 0}
+            filterActions={search.filterActions}
+            onFilterAction={search.onFilterAction}
+          />
+        ) : null}
+        {search.isOpen || isSelecting || entries.length === 0 ? null : <HomeTeammatesSection />}
+        <HomeList
+          ready={view.hydrated}
+          entries={entries}
+          home={home}
+          search={search}
+          currentSessionId={currentSessionId}
+          selected={selection.chosen}
+          drag={order.projectOrder === 'custom' && !isSelecting ? drag : null}
+          swipe={actions.sessionSwipeControls}
+          handlers={handlers}
+          isTextMode={preferences.viewMode === 'text'}
+          onRefresh={refreshHome}
+          onResetFilters={display.isFiltering ? () => display.onAction('filter.reset') : undefined}
+        />
+        {isSelecting ? <SelectionBar selection={selection} /> : null}
+        <ProjectDragOverlay drag={drag} />
+        <HomeChrome open={showsMenu} onClose={() => setShowsMenu(false)} onOpenSearch={search.open} />
+        <SessionListActionOverlays actions={actions} onSelect={selection.start} />
+      </View>
+    </HomeRowDisplayContext.Provider>
+  )
+}
+
+interface HandlerInput {
+  folds: HomeView['folds']
+  search: ReturnType<typeof useHomeSearch>
+  selection: ReturnType<typeof useTaskSelection>
+  registry: ReturnType<typeof useSessionListActions>['swipeRegistry']
+}
+
+/** One record for all rows and all time: a row must not be drawn again because the screen was. */
+function useHandlers(input: HandlerInput): HomeListHandlers {
+  const { sidebar, runNavigation } = useTaskListPlace()
+  const navigate = useTaskListNavigation({ sidebar, runNavigation })
+  const changeList = useDisclosure()
+  const latest = useRef(input)
+  useEffect(() => {
+    latest.current = input
+  })
+  const open = useCallback(
+    ({ item }: HomeTaskEntry) => {
+      const target = taskListSessionTarget(item, (id) => remoteSessionStore.getSessionDeviceId(id))
+      if (!target) return
+      // The same message can be looked for again.
+      const request = target.focusClientId && { focusRequestKey: String(Date.now()) }
+      navigate({ pathname: '/sessions/[sessionId]', params: { ...target, ...request } })
+    },
+    [navigate],
+  )
+  return useMemo(
+    () => ({
+      onPressTask(entry) {
+        const { folds, selection, registry } = latest.current
+        if (registry.closeOpenRow()) return
+        const { automationGroup: group } = entry.item
+        if (selection.chosen) selection.toggle(entry.item)
+        else if (group) changeList(() => folds.toggleAutomationGroup(group.key))
+        else open(entry)
+      },
+      onOpenSharedTask: ({ sharedTaskId }) => navigate({ pathname: '/shared-session', params: { sharedTaskId } }),
+      onToggleSection(section) {
+        const { folds } = latest.current
+        changeList(section === 'pinned' ? folds.togglePinned : folds.toggleShared)
+      },
+      onToggleProject: (key) => changeList(() => latest.current.folds.toggleProject(key)),
+      onOpenList: (key) => changeList(() => latest.current.folds.openList(key)),
+      onSearchProject: ({ project }) => latest.current.search.openFor(project),
+    }),
+    [open, navigate, changeList],
+  )
+}
+
+const createStyles = (colors: Palette) => ({ screen: { flex: 1, backgroundColor: colors.surface } }) as const

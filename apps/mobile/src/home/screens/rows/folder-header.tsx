@@ -1,0 +1,73 @@
+import {
+  ChevronDown,
+  ChevronRight,
+  Folder,
+  type LucideIcon,
+  MessagesSquare,
+  Pin,
+  UsersRound,
+} from 'lucide-react-native'
+import type { ReactNode } from 'react'
+import { Pressable, View } from 'react-native'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { iconSize, iconStroke } from '@/theme/tokens'
+import { useDisclosurePrepare } from '@/ui/disclosure/disclosure-scope'
+import { mobileInteractionStyles } from '@/ui/interaction-styles'
+import { Text } from '@/ui/text'
+import { homeListStyles } from './home-list-styles'
+
+const ICONS: Record<'pinned' | 'shared' | 'project' | 'zephyn-make' | 'dialogue', LucideIcon> = {
+  pinned: Pin,
+  shared: UsersRound,
+  project: Folder,
+  'zephyn-make': Folder,
+  dialogue: MessagesSquare,
+}
+
+interface FolderHeaderProps {
+  kind: keyof typeof ICONS
+  title: string
+  count: number
+  collapsed: boolean
+  onToggle(): void
+  /** A long press carries the header away, and does not fold it in the end. */
+  holds?: boolean
+  accessibilityLabel?: string
+  /** What a folded folder would hide, and where it is. */
+  children?: ReactNode
+  testID?: string
+}
+
+/** The quiet line above a group of tasks, which folds it. */
+export function FolderHeader(props: FolderHeaderProps) {
+  const { kind, title, count, collapsed, onToggle } = props
+  const { colors } = useTheme()
+  const styles = useThemedStyles(homeListStyles)
+  const prepareMove = useDisclosurePrepare()
+  const Chevron = collapsed ? ChevronRight : ChevronDown
+  const Icon = ICONS[kind]
+  return (
+    <Pressable
+      accessibilityRole="button"
+      accessibilityLabel={props.accessibilityLabel ?? title}
+      aria-expanded={!collapsed}
+      onPress={onToggle}
+      onLongPress={props.holds ? () => undefined : undefined}
+      onPressIn={() => prepareMove(true)}
+      testID={props.testID}
+      style={({ pressed }) => [styles.projectRow, pressed && mobileInteractionStyles.pressed]}
+    >
+      <View style={styles.projectMarks}>
+        <Chevron size={iconSize.sm} strokeWidth={iconStroke.medium} color={colors.textSecondary} />
+        <Icon size={iconSize.glyph} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+      </View>
+      <View style={styles.projectLabel}>
+        <Text numberOfLines={1} style={styles.projectTitle}>
+          {title}
+        </Text>
+        <Text style={styles.projectCount}>{count}</Text>
+      </View>
+      {props.children}
+    </Pressable>
+  )
+}

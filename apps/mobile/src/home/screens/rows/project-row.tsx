@@ -1,0 +1,88 @@
+import { View } from 'react-native'
+import { GestureDetector } from 'react-native-gesture-handler'
+import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
+import { remoteSessionStore } from '@/sessions/store/remote-session-store'
+import type { SwipeRowRegistry } from '@/sessions/store/session-row-actions'
+import { StatusDot } from '@/ui/status-dot'
+import type { HomeFolderRow } from '../../data/list/home-rows'
+import type { HomeProjectMachineIdentity } from '../../data/list/project-machines'
+import { resolveMobileCollapsedGroupStatus } from '../../data/list/row-status'
+import { HomeProjectMachineLabel } from '../../data/menus/home-project-machine-label'
+import { type ProjectDrag, useProjectDragGesture } from '../drag/use-project-drag'
+import { SwipeableProjectHeader } from '../swipe/swipeable-project-header'
+import { FolderHeader } from './folder-header'
+import { StatusGlyph } from './status-glyph'
+
+interface ProjectRowProps {
+  row: HomeFolderRow
+  collapsed: boolean
+  machine?: HomeProjectMachineIdentity
+  registry: SwipeRowRegistry
+  /** Null where projects are not in the user's own order. */
+  drag: ProjectDrag | null
+  onToggle(projectKey: string): void
+  /** All tasks of the folder, not only the recent ones. */
+  onOpenTasks(row: HomeFolderRow): void
+  onSearch(row: HomeFolderRow): void
+}
+
+/** A project's header: folded by a tap, dragged aside for more, and carried to another place. */
+export function ProjectRow(props: ProjectRowProps) {
+  const { row, registry, drag, onOpenTasks, onSearch } = props
+  const { key } = row.project
+  const carries = row.kind === 'project' ? drag : null
+  if (row.kind !== 'project') return <Header {...props} />
+  return (
+    <SwipeableProjectHeader
+      projectKey={key}
+      registry={registry}
+      onOpenTasks={() => onOpenTasks(row)}
+      onSearch={() => onSearch(row)}
+    >
+      {carries ? <CarriedHeader {...props} drag={carries} /> : <Header {...props} />}
+    </SwipeableProjectHeader>
+  )
+}
+
+function CarriedHeader(props: ProjectRowProps & { drag: ProjectDrag }) {
+  const { drag, row } = props
+  const { key, title, sessionCount: count } = row.project
+  const isCarried = useStore(drag.state, (state) => state?.key === key)
+  const gesture = useProjectDragGesture(drag, { key, title, count })
+  return (
+    <GestureDetector gesture={gesture} touchAction="pan-y">
+      <View
+        collapsable={false}
+        ref={(view) => {
+          if (view) drag.headers.set(key, view)
+          return () => void drag.headers.delete(key)
+        }}
+        style={isCarried && { opacity: 0.4 }}
+      >
+        <Header {...props} />
+      </View>
+    </GestureDetector>
+  )
+}
+
+function Header({ row, collapsed, machine, drag, onToggle }: ProjectRowProps) {
+  const { t } = useTranslation()
+  const { key, title, sessionCount, sessions } = row.project
+  const hidden = collapsed ? resolveMobileCollapsedGroupStatus(sessions, remoteSessionStore.isSessionRunning) : null
+  return (
+    <FolderHeader
+      kind={row.kind}
+      title={title || t('home.list.noProject')}
+      count={sessionCount}
+      collapsed={collapsed}
+      holds={drag !== null && row.kind === 'project'}
+      onToggle={() => onToggle(key)}
+      testID="home.projectHeader"
+    >
+      {machine ? <HomeProjectMachineLabel {...machine} /> : null}
+      {hidden?.running ? <StatusDot tone="busy" pulsing /> : null}
+      {hidden?.dot ? <StatusGlyph status={hidden.dot} /> : null}
+    </FolderHeader>
+  )
+}

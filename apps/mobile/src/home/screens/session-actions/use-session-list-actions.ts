@@ -1,0 +1,177 @@
+import { useCallback, useMemo, useRef, useState } from 'react'
+import type { SessionPatch } from 'tamber-shared/records'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useTranslation } from '@/i18n/use-translation'
+import { readText } from '@/lib/read-record'
+import { showAlert } from '@/platform/alerts'
+import { humanizeRemoteError } from '@/sessions/presentation/remote-error-copy'
+import { confirmArchiveWithSchedules, loadActiveBoundScheduleNames } from '@/sessions/session-actions/bound-schedules'
+import { markSessionRead } from '@/sessions/session-actions/mark-session-read'
+import { type ListChange, patchSession as writePatch } from '@/sessions/session-actions/patch-session'
+import type { RemoteSession } from '@/sessions/store/remote-session'
+import { resolveSessionWriteDevices, remoteSessionStore as store } from '@/sessions/store/remote-session-store'
+import {
+  createSwipeRowRegistry,
+  type SessionRowAction,
+  statusToggleAction,
+  swipeActionPatch,
+} from '@/sessions/store/session-row-actions'
+import { archiveUndo, clearArchiveUndo, showTaskArchiveUndo } from '@/ui/archive-undo/archive-undo-notice'
+import { showConfirm } from '@/ui/confirm'
+import { projectDraftSessionTitle } from '../../data/draft-session-title'
+import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
+
+interface Options {
+  animateListChange?: ListChange
+  preferredRpcDeviceId?: string
+}
+
+/** What a list offers for each of its tasks: by a swipe, in a sheet, and in the dialogs behind it. */
+export function useSessionListActions({ animateListChange, preferredRpcDeviceId }: Options = {}) {
+  const { t } = useTranslation()
+  const { invoke } = useDeviceLink()
+  const [actionSheetSession, setActionSheetSession] = useState<RemoteSession | null>(null)
+  const [renameSessionTarget, setRenameSessionTarget] = useState<RemoteSession | null>(null)
+  const [renameSessionDraft, setRenameSessionDraft] = useState('')
+  const [swipeRegistry] = useState(createSwipeRowRegistry)
+  const afterSheet = useRef<(() => void) | null>(null)
+  const alertFailure = useCallback(
+    (error: unknown, title = 'devices.list.alert.actionFailed') =>
+      showAlert({ title: t(title), message: humanizeRemoteError(error) }),
+    [t],
+  )
+  const titleOf = useCallback(
+    ({ title }: RemoteSession) => projectDraftSessionTitle(title, t('session.menu.unnamedTitle')),
+    [t],
+  )
+
+  const patchSession = useCallback(
+    (
+      session: RemoteSession,
+      patch: SessionPatch,
+      preflight?: (isLatest: () => boolean) => Promise<boolean>,
+      beforeOptimistic?: () => void,
+    ) => writePatch({ session, patch, invoke, preflight, beforeOptimistic, preferredRpcDeviceId, animateListChange }),
+    [invoke, preferredRpcDeviceId, animateListChange],
+  )
+
+  /** Back where it was, with its pin. */
+  const undoArchive = useCallback(
+    (session: RemoteSession) => {
+      const patch: SessionPatch = { status: 'active', pinnedAt: session.pinnedAt ?? null }
+      const shardId = resolveSessionWriteDevices(session.id, session, preferredRpcDeviceId)?.shardId
+      if (shardId) store.upsertDeviceSession(shardId, session.deviceLinkDeviceName ?? '', { ...session, ...patch })
+      void patchSession(session, patch).catch(alertFailure)
+    },
+    [patchSession, preferredRpcDeviceId, alertFailure],
+  )
+
+  const archive = useCallback(
+    async (session: RemoteSession) => {
+      const deviceId = resolveSessionWriteDevices(session.id, session, preferredRpcDeviceId)?.rpcDeviceId
+      const agrees = async (isLatest: () => boolean) => {
+        const source = readText(session.source)
+        const names = deviceId
+          ? await loadActiveBoundScheduleNames({ deviceId, invoke, sessionId: session.id, source })
+          : []
+        return isLatest() && confirmArchiveWithSchedules(t, names)
+      }
+      let noticeId: number | undefined
+      const offerUndo = () => {
+        showTaskArchiveUndo(titleOf(session), () => undoArchive(session))
+        noticeId = archiveUndo.notice.get()?.id
+      }
+      try {
+        await patchSession(session, swipeActionPatch('archive'), agrees, offerUndo)
+      } catch (error) {
+        if (noticeId !== undefined) clearArchiveUndo(noticeId)
+        throw error
+      }
+    },
+    [patchSession, preferredRpcDeviceId, invoke, t, titleOf, undoArchive],
+  )
+
+  const runSessionListAction = useCallback(
+    (session: RemoteSession, action: SessionRowAction) => {
+      const run = action === 'archive' ? archive(session) : patchSession(session, swipeActionPatch(action))
+      run.catch((error) => {
+        swipeRegistry.closeOpenRow()
+        alertFailure(error)
+      })
+    },
+    [archive, patchSession, swipeRegistry, alertFailure],
+  )
+
+  const runSessionMenuAction = useCallback(
+    async (session: RemoteSession, action: SessionRowAction) => {
+      if (action === 'rename') {
+        setRenameSessionDraft(titleOf(session))
+        setRenameSessionTarget(session)
+        return
+      }
+      const title = titleOf(session).trim() || t('devices.list.untitled')
+      const goesOn =
+        action !== 'delete' ||
+        (await showConfirm({
+          title: t('devices.list.alert.deleteTitle'),
+          message: t('devices.list.alert.deleteMessage', { title }),
+          cancelLabel: t('devices.common.cancel'),
+          confirmLabel: t('devices.common.delete'),
+          destructive: true,
+          cancelable: true,
+        }))
+      if (goesOn) runSessionListAction(session, action)
+    },
+    [runSessionListAction, titleOf, t],
+  )
+
+  /** Whatever asks a question of its own waits until the sheet is gone. */
+  const handleSessionSheetAction = useCallback(
+    (action: SessionRowAction) => {
+      setActionSheetSession(null)
+      if (!actionSheetSession) return
+      const run = () => void runSessionMenuAction(actionSheetSession, action)
+      if (action === 'rename' || action === 'delete' || action === 'archive') afterSheet.current = run
+      else run()
+    },
+    [actionSheetSession, runSessionMenuAction],
+  )
+  const handleSessionSheetClosed = useCallback(() => {
+    const run = afterSheet.current
+    afterSheet.current = null
+    run?.()
+  }, [])
+
+  const confirmRenameSession = useCallback(() => {
+    const title = renameSessionDraft.trim()
+    if (!renameSessionTarget || !title) return
+    setRenameSessionTarget(null)
+    if (title === (renameSessionTarget.title ?? '') || title === titleOf(renameSessionTarget)) return
+    patchSession(renameSessionTarget, { title }).catch((error) =>
+      alertFailure(error, 'devices.list.alert.renameFailed'),
+    )
+  }, [renameSessionDraft, renameSessionTarget, titleOf, patchSession, alertFailure])
+
+  const sessionSwipeControls = useMemo(
+    (): SessionSwipeControls => ({
+      registry: swipeRegistry,
+      onTogglePin: (session) => runSessionListAction(session, session.pinnedAt ? 'unpin' : 'pin'),
+      onArchive: (session) => runSessionListAction(session, statusToggleAction(session.status).action),
+      onShowOptions: setActionSheetSession,
+      onMarkRead(session) {
+        const devices = resolveSessionWriteDevices(session.id, session, preferredRpcDeviceId)
+        if (devices) void markSessionRead(session, devices.rpcDeviceId, invoke).catch(alertFailure)
+        else alertFailure(new Error(t('devices.list.error.sessionDeviceNotFound')))
+      },
+    }),
+    [swipeRegistry, runSessionListAction, preferredRpcDeviceId, invoke, alertFailure, t],
+  )
+
+  return {
+    ...{ patchSession, sessionSwipeControls, swipeRegistry },
+    ...{ actionSheetSession, setActionSheetSession, handleSessionSheetAction, handleSessionSheetClosed },
+    ...{ renameSessionTarget, renameSessionDraft, setRenameSessionDraft, confirmRenameSession },
+    closeRenameSession: () => setRenameSessionTarget(null),
+  }
+}
+export type SessionListActions = ReturnType<typeof useSessionListActions>

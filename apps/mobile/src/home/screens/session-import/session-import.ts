@@ -1,0 +1,181 @@
+import { SESSION_IMPORT_POLL_MS, SESSION_IMPORT_REF, sessionImportJobRef } from 'tamber-shared/remote-resources'
+import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
+import { type Clock, systemClock } from '@/lib/clock'
+import { asRecord, readFitting, readName, readNumber, readText } from '@/lib/read-record'
+import { createStore } from '@/lib/store'
+import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
+import { invokeRemoteResourceAction, readRemoteResourceBlock } from '@/resources/remote-resource-client'
+import { formatRemoteError } from '@/sessions/presentation/remote-error'
+
+const PRIMITIVE = SESSION_IMPORT_REF.collectionId
+const MAX_AT_ONCE = 400
+/** More than this takes a while: the user says twice that he wants it. */
+const LARGE = { entries: 50, bytes: 1024 ** 3 }
+const FINAL = new Set(['action', 'failed', 'cancelled', 'ready'])
+
+/** A conversation of another agent that the computer could take over. */
+export interface ImportCandidate {
+  key: string
+  source: string
+  title: string
+  groupName: string
+  unsupported: boolean
+  archived: boolean
+  missingDir: boolean
+  sizeBytes: number
+}
+export interface ImportGroup {
+  key: string
+  entries: readonly ImportCandidate[]
+}
+export interface ImportItem {
+  key: string
+  source: string
+  title: string
+  status: string
+  step: string | null
+  messagesWritten: number
+  issue: string | null
+  harness: string | null
+  mode: string | null
+  sessionId: string | null
+}
+export interface ImportJob {
+  id: string | null
+  items: readonly ImportItem[]
+}
+
+export interface SessionImportState {
+  /** Null until the computer has answered. */
+  groups: readonly ImportGroup[] | null
+  selected: ReadonlySet<string>
+  asksAgain: boolean
+  isBusy: boolean
+  /** What the last request failed with. */
+  error: string | null
+  job: ImportJob | null
+  /** Chosen, but more than one import takes. */
+  leftOut: number
+}
+
+export class SessionImport {
+  readonly state = createStore<SessionImportState>({
+    ...{ groups: null, selected: new Set<string>(), asksAgain: false, isBusy: false },
+    ...{ error: null, job: null, leftOut: 0 },
+  })
+  private readonly invoke: DeviceInvoke
+  private readonly host: RemoteResourceTarget
+  private readonly locale: string
+  private readonly clock: Clock
+  private isOpen = true
+  private timer: ReturnType<Clock['setTimeout']> | null = null
+
+  constructor(invoke: DeviceInvoke, host: RemoteResourceTarget, locale: string, clock: Clock = systemClock) {
+    this.invoke = invoke
+    this.host = host
+    this.locale = locale
+    this.clock = clock
+  }
+
+  open(): void {
+    this.isOpen = true
+  }
+  close(): void {
+    this.isOpen = false
+    if (this.timer !== null) this.clock.clearTimeout(this.timer)
+    this.timer = null
+  }
+
+  load = (): Promise<void> =>
+    this.attempt(async () => {
+      const data = await this.read(SESSION_IMPORT_REF)
+      this.change({ groups: readFitting(data?.groups, readGroup) })
+    })
+
+  toggle(key: string): void {
+    const selected = new Set(this.state.get().selected)
+    if (!selected.delete(key)) selected.add(key)
+    this.change({ selected, asksAgain: false })
+  }
+
+  async start(): Promise<void> {
+    const { groups, selected, asksAgain, isBusy } = this.state.get()
+    const chosen = (groups ?? []).flatMap(({ entries }) => entries).filter(({ key }) => selected.has(key))
+    if (isBusy || chosen.length === 0) return
+    const bytes = chosen.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0)
+    if (!asksAgain && (chosen.length > LARGE.entries || bytes > LARGE.bytes)) return this.change({ asksAgain: true })
+    const keys = chosen.slice(0, MAX_AT_ONCE).map(({ key }) => key)
+    await this.attempt(async () => {
+      const action = { collectionId: PRIMITIVE, actionId: 'import', input: { keys } }
+      const answer = await invokeRemoteResourceAction(this.invoke, this.host, action, this.locale)
+      const job = readJob(asRecord(answer)?.result)
+      if (!job) return
+      this.change({ job, selected: new Set(), asksAgain: false, leftOut: chosen.length - keys.length })
+      this.follow(job)
+    })
+  }
+
+  /** Looks again and again until nothing moves any more. */
+  private follow({ id, items }: ImportJob): void {
+    if (!this.isOpen || !id || items.every(({ status }) => FINAL.has(status))) return
+    this.timer = this.clock.setTimeout(async () => {
+      const data = await this.read(sessionImportJobRef(id)).catch(() => null)
+      const job = { id, items: (data && readJob({ ...data, kind: 'job' })?.items) ?? items }
+      this.change({ job })
+      this.follow(job)
+    }, SESSION_IMPORT_POLL_MS)
+  }
+
+  private read = (ref: typeof SESSION_IMPORT_REF) =>
+    readRemoteResourceBlock(this.invoke, this.host, ref, PRIMITIVE, this.locale)
+
+  private async attempt(run: () => Promise<void>): Promise<void> {
+    this.change({ isBusy: true, error: null })
+    try {
+      await run()
+    } catch (error) {
+      this.change({ error: formatRemoteError(error) })
+    }
+    this.change({ isBusy: false })
+  }
+  private change(more: Partial<SessionImportState>): void {
+    if (this.isOpen) this.state.set((state) => ({ ...state, ...more }))
+  }
+}
+
+function readGroup(value: unknown): ImportGroup | null {
+  const record = asRecord(value)
+  const key = readName(record?.key)
+  const entries = readFitting(record?.entries, readCandidate)
+  return key && entries.length > 0 ? { key, entries } : null
+}
+
+function readCandidate(value: unknown): ImportCandidate | null {
+  const record = asRecord(value)
+  const key = readName(record?.key)
+  if (!record || !key) return null
+  return {
+    ...{ key, source: readText(record.source) ?? '', title: readText(record.title) ?? '' },
+    groupName: readText(record.groupName) ?? '',
+    ...{ unsupported: record.unsupported === true, archived: record.archived === true },
+    ...{ missingDir: record.missingDir === true, sizeBytes: readNumber(record.sizeBytes) ?? 0 },
+  }
+}
+
+function readJob(value: unknown): ImportJob | null {
+  const record = asRecord(value)
+  if (record?.kind !== 'job') return null
+  return { id: readName(record.jobId), items: readFitting(record.items, readItem) }
+}
+
+function readItem(value: unknown): ImportItem | null {
+  const record = asRecord(value)
+  const key = readName(record?.key)
+  if (!record || !key) return null
+  const text = (name: string) => readName(record[name])
+  return {
+    ...{ key, source: text('source') ?? '', title: text('title') ?? '', status: text('status') ?? '' },
+    ...{ step: text('step'), messagesWritten: readNumber(record.messagesWritten) ?? 0, issue: text('issue') },
+    ...{ harness: text('harness'), mode: text('mode'), sessionId: text('sessionId') },
+  }
+}

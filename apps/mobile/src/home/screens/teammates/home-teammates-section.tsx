@@ -1,0 +1,78 @@
+import { useMemo, useState } from 'react'
+import { ScrollView, View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
+import { spacing } from '@/theme/tokens'
+import { Chevron } from '@/ui/chevron'
+import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
+import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
+import { useTaskListPlace } from '@/ui/panes/task-list-place'
+import { Touchable } from '@/ui/touchable'
+import { useHomeRoster } from '../../data/roster/home-roster'
+import { TEAMMATE_COLLECTION_ID } from '../../data/roster/teammate-roster'
+import { useRemoteResourceList } from '../../data/roster/use-remote-resource-list'
+import { BotStripCell } from './bot-strip-cell'
+import { TeammatesSheet } from './teammates-sheet'
+import { conversationSessionId } from './use-teammate-status'
+
+/** The helpers that live on the user's computers, in one line; nothing where there are none. */
+export function HomeTeammatesSection() {
+  const { t } = useTranslation()
+  const roster = useHomeRoster()?.roster
+  const targets = roster?.targets ?? []
+  const { items } = useRemoteResourceList(TEAMMATE_COLLECTION_ID, targets, targets.length > 0)
+  const { sidebar, runNavigation } = useTaskListPlace()
+  const navigate = useTaskListNavigation({ sidebar, runNavigation })
+  const [showsAll, setShowsAll] = useState(false)
+  const rows = useMemo(() => newestFirst(items), [items])
+  if (!roster || rows.length === 0) return null
+  const open = (row: RemoteCollectionRow) => {
+    const sessionId = conversationSessionId(row)
+    const { deviceId, deviceName } = row.host
+    if (sessionId) navigate({ pathname: '/sessions/[sessionId]', params: { sessionId, deviceId, deviceName } })
+  }
+  return (
+    <View style={{ flexDirection: 'row', alignItems: 'center' }} testID="home.teammatesStrip">
+      <ScrollView
+        horizontal
+        aria-label={t('devices.list.menu.teammates')}
+        showsHorizontalScrollIndicator={false}
+        contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.xs, paddingVertical: spacing.sm }}
+      >
+        {rows.map((row) => (
+          <BotStripCell
+            key={row.key}
+            row={row}
+            connected={roster.connectionState(row.host)}
+            onPress={() => open(row)}
+          />
+        ))}
+      </ScrollView>
+      <Touchable
+        accessibilityLabel={t('devices.list.menu.allTeammates')}
+        onPress={() => setShowsAll(true)}
+        testID="home.teammatesStrip.all"
+        style={{ height: 48, justifyContent: 'center', paddingLeft: spacing.lg, paddingRight: spacing.lg - spacing.xs }}
+      >
+        <Chevron direction="right" />
+      </Touchable>
+      <MountOnFirstOpen open={showsAll}>
+        {() => (
+          <TeammatesSheet
+            rows={rows}
+            connectionState={roster.connectionState}
+            visible={showsAll}
+            onClose={() => setShowsAll(false)}
+            onOpen={open}
+          />
+        )}
+      </MountOnFirstOpen>
+    </View>
+  )
+}
+
+/** Without a conversation there is nothing that could be opened. */
+const newestFirst = (rows: readonly RemoteCollectionRow[]): RemoteCollectionRow[] =>
+  rows
+    .filter((row) => row.item.ref.kind === 'bot' && conversationSessionId(row) !== null)
+    .sort((a, b) => (b.item.display.timestamp ?? 0) - (a.item.display.timestamp ?? 0) || a.key.localeCompare(b.key))

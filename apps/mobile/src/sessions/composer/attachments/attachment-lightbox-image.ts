@@ -1,0 +1,7 @@
+import type { LightboxImage } from '@/files/lightbox/lightbox-types'
+import { buildMediaPayload } from '../../presentation/message-payload'
+
+export function attachmentLightboxImage(key: string, title: string, url: string, mimeType?: string): LightboxImage {
+  const payload = buildMediaPayload({ kind: 'image', previewable: true, title, url, mimeType }, title)
+  return { key, title, url, payload }
+}

@@ -1,0 +1,69 @@
+import { i18n } from '@/i18n/i18n'
+import type { Store } from '@/lib/store'
+import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { ClaimedUpload } from '../../outbox/outbox-item'
+import type { OutboxRecord, RetainedUpload } from '../../outbox/outbox-record'
+import { outboxAttachmentNeedsLocalBytes, retainOutboxFile } from '../../outbox/retained-files'
+import type { ComposerAttachmentIntake } from './attachment-intake'
+import type { ComposerContents } from './composer-contents'
+
+/** What goes out with one message. End it with `commit` or `release`. */
+export interface ClaimedAttachments {
+  /** These three go into `buildOutboxItem` as they are. */
+  readyAttachments: MobileAttachment[]
+  readyPreviews: (string | null)[]
+  claimedUploads: ClaimedUpload[]
+  /** Copies the files into the outbox; the result is the `uploads` of the record that is about to be added. */
+  retain(record: Pick<OutboxRecord, 'accountId' | 'deviceId' | 'storageSessionId' | 'item'>): Promise<RetainedUpload[]>
+  /** The outbox has the message: the composer lets go of what went with it. */
+  commit(): void
+  /** The message was not accepted: all stays in the composer. */
+  release(): void
+}
+
+/** Uploads that are not through, or have failed, go along: the outbox sends them from its own copies. */
+export function claimAttachments(
+  intake: ComposerAttachmentIntake,
+  contents: Store<ComposerContents>,
+  letGo: (ids: readonly string[]) => void,
+): ClaimedAttachments {
+  const { attachments, previews, borrowed = [] } = contents.get()
+  const uploads = intake.claimPendingUploads()
+  // Out of the composer at once, like the text: a second tap must not send them again.
+  contents.set({ attachments: [], previews: {} })
+  const end = (taken: boolean) => {
+    for (const upload of uploads) upload.end(taken)
+  }
+  return {
+    readyAttachments: [...attachments],
+    readyPreviews: attachments.map(({ id }) => previews[id] ?? null),
+    claimedUploads: uploads.map(({ localId, kind, previewUri, name }) => ({ localId, kind, previewUri, name })),
+    async retain(record) {
+      const kept: RetainedUpload[] = []
+      for (const [slot, attachment] of record.item.attachmentSlots.entries()) {
+        const source = attachment && intake.getUploadedSource(attachment.id)
+        if (source) kept.push(await retainOutboxFile(record, slot, source))
+        else if (attachment && outboxAttachmentNeedsLocalBytes(attachment))
+          throw new Error(i18n.t('session.screen.attachmentsNotCarriedBack', { count: 1 }))
+      }
+      for (const { localId, prepare } of uploads) {
+        const { mimeType = '', ...source } = await prepare()
+        const slot = record.item.slotByLocalId[localId]
+        if (slot !== undefined) kept.push(await retainOutboxFile(record, slot, { ...source, mimeType }))
+      }
+      return kept
+    },
+    commit() {
+      end(true)
+      letGo(attachments.map(({ id }) => id))
+    },
+    release() {
+      end(false)
+      contents.set((since) => ({
+        attachments: [...attachments, ...since.attachments],
+        previews: { ...previews, ...since.previews },
+        borrowed: new Set([...borrowed, ...(since.borrowed ?? [])]),
+      }))
+    },
+  }
+}

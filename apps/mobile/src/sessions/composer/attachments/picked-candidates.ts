@@ -1,0 +1,52 @@
+import { i18n } from '@/i18n/i18n'
+import type { PickedFile } from '@/platform/pickers-types'
+import {
+  buildMobileImageAttachmentCandidate,
+  buildPastedImageFileName,
+  classifyPastedImageUri,
+  mimeTypeForPastedImageExt,
+  resolvePastedImageAsset,
+} from '@/sharing/image-attachments'
+import { imageMimeForUriFallback } from '../../outbox/annotation-burn-in'
+import { removeTemporaryFiles } from './temporary-files'
+import type { AttachmentUploadCandidate } from './upload-candidate'
+
+const isImage = ({ mimeType, name, uri }: PickedFile) =>
+  (mimeType || imageMimeForUriFallback(name ?? uri)).startsWith('image/') && mimeType !== 'image/svg+xml'
+
+function lastSegment(uri: string): string {
+  return uri.startsWith('blob:') ? '' : ((uri.split(/[?#]/, 1)[0] as string).split('/').at(-1) ?? '')
+}
+
+/** `index` counts from 0 within its pick and names what has no name of its own. */
+export function pickedFileCandidate(file: PickedFile, index: number): AttachmentUploadCandidate {
+  const { mimeType, width, height } = file
+  const cleanupLocalUris = removeTemporaryFiles
+  if (isImage(file)) {
+    const image = { uri: file.uri, mimeType, fileName: file.name, fileSize: file.size, width, height }
+    return { kind: 'image', ...buildMobileImageAttachmentCandidate(image, index), cleanupLocalUris }
+  }
+  const uri = file.uri.trim()
+  const fallback = mimeType?.startsWith('video/') ? `video-${index + 1}` : ''
+  const name = file.name || lastSegment(uri) || fallback
+  if (!uri || !name) throw new Error(i18n.t('composer.upload.noFileRead'))
+  const size = Number.isFinite(file.size) ? Math.max(0, file.size as number) : 0
+  return { kind: 'file', uri, name, size, ...(mimeType && { mimeType }), cleanupLocalUris }
+}
+
+export function pastedImageCandidate(uri: string, index: number): AttachmentUploadCandidate {
+  const { ext, needsJpegConversion } = classifyPastedImageUri(uri)
+  const resolve = async () => {
+    const { uri: converted, fileName, mimeType } = await resolvePastedImageAsset(uri, index)
+    return { uri: converted, name: fileName, mimeType }
+  }
+  return {
+    kind: 'image',
+    uri,
+    name: buildPastedImageFileName(index, ext),
+    mimeType: mimeTypeForPastedImageExt(ext),
+    size: 0,
+    ...(needsJpegConversion && { resolve }),
+    cleanupLocalUris: removeTemporaryFiles,
+  }
+}

@@ -1,0 +1,195 @@
+import { useFocusEffect } from 'expo-router'
+import { type ReactNode, useCallback, useMemo, useState } from 'react'
+import { MOBILE_MAX_ATTACHMENTS } from 'tamber-shared/attachments'
+import { useAuth } from '@/auth/auth-context'
+import { i18n } from '@/i18n/i18n'
+import { useStore } from '@/lib/use-store'
+import type { PickedFile } from '@/platform/pickers-types'
+import { type MobileAttachment, mergeAttachmentsWithinLimit } from '../../outbox/attachment-record'
+import { drainComposerAttachments, submitQueuedAnnotations } from '../annotations/composer-handoffs'
+import { useComposerAnnotationEditing } from '../annotations/use-composer-annotation-editing'
+import { attachmentLightboxImage } from './attachment-lightbox-image'
+import { type ClaimedAttachments, claimAttachments } from './claimed-attachments'
+import { ComposerAttachmentPreview, type ResolveRemoteFile } from './composer-attachment-preview'
+import type { ComposerAttachmentTrayProps } from './composer-attachment-tray'
+import { type ComposerContents, composerContents } from './composer-contents'
+import { useComposerAttachmentIntake } from './use-composer-attachment-intake'
+import { useComposerPendingImagePreview } from './use-composer-pending-image-preview'
+
+export interface ComposerAttachmentsOptions {
+  /** The task's id, or a name for a composer that has none; each keeps its own attachments while the app runs. */
+  scope: string
+  /** The computer that gets the message. */
+  deviceId: string
+  /** For files that are not pictures. */
+  resolveRemoteMedia?: ResolveRemoteFile
+}
+
+export interface ComposerAttachments {
+  attachments: readonly MobileAttachment[]
+  /** Attachments, uploads on their way and pastes being read. */
+  count: number
+  isUploading: boolean
+  /** One line for below the tray. */
+  error: string | null
+  clearError(): void
+  add(from: 'photos' | 'camera' | 'files'): Promise<void>
+  /** For pastes, drops and photos of the phone's library. */
+  addFiles(files: readonly PickedFile[]): Promise<void>
+  /** Pictures pasted into the text: announced, then there or not. */
+  beginPaste(count: number): void
+  addPastedImages(uris: readonly string[]): void
+  failPaste(): void
+  /** Takes an attachment or an upload on its way out of the composer, and its object out of the storage. */
+  remove(id: string): void
+  retry(localId: string): void
+  clear(): void
+  /** Attachments that come back, from a message that was not sent or from another screen. Gives those that did not fit. */
+  adopt(attachments: readonly MobileAttachment[], previews?: Readonly<Record<string, string>>): MobileAttachment[]
+  /** Puts others in their place and gives back those that were there; nothing leaves the storage. */
+  swap(next: ComposerContents): ComposerContents
+  claim(): ClaimedAttachments
+  /** For `<ComposerAttachmentTray {...attachments.tray} testIDPrefix="session" />`. */
+  tray: Omit<ComposerAttachmentTrayProps, 'testIDPrefix'>
+  /** Previews and the page that burns marks into pictures: place it once anywhere in the composer. */
+  host: ReactNode
+}
+
+export function useComposerAttachments(options: ComposerAttachmentsOptions): ComposerAttachments {
+  const { scope, deviceId, resolveRemoteMedia } = options
+  const { apiFetch, getAccessToken, accountGeneration } = useAuth()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each account has composers of its own
+  const { contents, sources, annotated } = useMemo(() => composerContents(scope), [scope, accountGeneration])
+  const { attachments, previews } = useStore(contents)
+  const [error, setError] = useState<string | null>(null)
+  const [previewedId, setPreviewedId] = useState<string | null>(null)
+  const { intake, pendingUploads, pastePlaceholderCount } = useComposerAttachmentIntake(
+    {
+      attachmentScopeKey: scope,
+      deviceId,
+      getAccessToken,
+      mediaRequest: (path, { token: _, ...request }) => apiFetch(path, request),
+      getAttachmentCount: () => contents.get().attachments.length,
+      onError: setError,
+      onUploaded(uploaded, candidate) {
+        const place = contents.get().attachments.findIndex(({ id }) => id === candidate.replacesAttachmentId)
+        const record = annotation.decorateUploadedAttachment(uploaded, candidate)
+        contents.set((held) => ({
+          ...held,
+          attachments:
+            place < 0
+              ? intake.insertUploadedAttachment(held.attachments, record)
+              : held.attachments.toSpliced(place, 0, record),
+          previews: candidate.kind === 'image' ? { ...held.previews, [record.id]: candidate.uri } : held.previews,
+        }))
+      },
+    },
+    sources,
+  )
+  const annotation = useComposerAnnotationEditing(
+    {
+      getAttachments: () => contents.get().attachments,
+      getFreeSlots: intake.getFreeSlots,
+      removeAttachment: (id) => actions.remove(id),
+      enqueue: (candidate) => intake.enqueueUploads([candidate], { token: getAccessToken() }),
+    },
+    annotated,
+  )
+  const { forgetAttachment, submitExternalAnnotation } = annotation
+
+  const actions = useMemo(() => {
+    const letGo = (ids: readonly string[]) => {
+      contents.set((held) => ({
+        ...held,
+        attachments: held.attachments.filter(({ id }) => !ids.includes(id)),
+        previews: Object.fromEntries(Object.entries(held.previews).filter(([id]) => !ids.includes(id))),
+      }))
+      intake.releaseUploadedSources(ids)
+      for (const id of ids) forgetAttachment(id)
+    }
+    const discard = (gone: readonly MobileAttachment[]) => {
+      const { borrowed } = contents.get()
+      letGo(gone.map(({ id }) => id))
+      for (const attachment of gone) if (!borrowed?.has(attachment.id)) intake.discardUploaded(attachment)
+    }
+    return {
+      clearError: () => setError(null),
+      add: (from: 'photos' | 'camera' | 'files') =>
+        from === 'files' ? intake.addDocument() : intake.addImages(from === 'photos' ? 'library' : 'camera'),
+      addFiles: intake.addFiles,
+      beginPaste: intake.beginPastePlaceholders,
+      addPastedImages: intake.addPastedImages,
+      failPaste: intake.failPastePlaceholders,
+      remove(id: string) {
+        intake.removePendingUpload(id)
+        discard(contents.get().attachments.filter((attachment) => attachment.id === id))
+      },
+      retry(localId: string) {
+        setError(null)
+        intake.retryPendingUpload(localId)
+      },
+      clear() {
+        intake.discardAllPendingUploads()
+        discard(contents.get().attachments)
+      },
+      adopt(added: readonly MobileAttachment[], addedPreviews: Readonly<Record<string, string>> = {}) {
+        const { merged, dropped } = mergeAttachmentsWithinLimit(contents.get().attachments, added)
+        contents.set((held) => ({ ...held, attachments: merged, previews: { ...addedPreviews, ...held.previews } }))
+        if (dropped.length > 0) setError(i18n.t('session.common.maxAttachments', { max: MOBILE_MAX_ATTACHMENTS }))
+        return dropped
+      },
+      swap(next: ComposerContents) {
+        const held = contents.get()
+        contents.set(next)
+        return held
+      },
+      claim: () => claimAttachments(intake, contents, letGo),
+    }
+  }, [contents, intake, forgetAttachment])
+
+  // What other screens have left for this composer while it lay beneath them.
+  useFocusEffect(
+    useCallback(() => {
+      const left = drainComposerAttachments(scope)
+      if (left.length > 0) actions.adopt(left)
+      void submitQueuedAnnotations(scope, ({ displayUri, strokes, mimeType, naturalWidth, naturalHeight }) =>
+        submitExternalAnnotation(displayUri, strokes, mimeType, { naturalWidth, naturalHeight }),
+      )
+    }, [scope, actions, submitExternalAnnotation]),
+  )
+
+  const pendingPreview = useComposerPendingImagePreview({
+    ...{ attachments, previews, pendingUploads },
+    getUploadedAttachmentId: (localId) => attachments.find(({ id }) => sources.get(id)?.localId === localId)?.id,
+  })
+  const images = attachments.flatMap(({ id, name, mimeType }) =>
+    previews[id] ? [attachmentLightboxImage(id, name, previews[id], mimeType)] : [],
+  )
+  return {
+    ...actions,
+    attachments,
+    count: attachments.length + pendingUploads.length + pastePlaceholderCount,
+    isUploading: pendingUploads.some(({ failed }) => !failed) || pastePlaceholderCount > 0,
+    error,
+    tray: {
+      ...{ attachments, previews, pendingUploads, pastePlaceholderCount },
+      onRemove: actions.remove,
+      onPreview: setPreviewedId,
+      onPreviewPending: pendingPreview.open,
+      onRemovePending: actions.remove,
+      onRetryPending: actions.retry,
+    },
+    host: (
+      <>
+        {annotation.host}
+        {pendingPreview.host}
+        <ComposerAttachmentPreview
+          {...{ attachments, images, resolveRemoteMedia }}
+          selectedId={previewedId}
+          annotation={annotation.trayAnnotation}
+          onClose={() => setPreviewedId(null)}
+        />
+      </>
+    ),
+  }
+}

@@ -1,0 +1,175 @@
+import { ArrowUp, Plus, Square } from 'lucide-react-native'
+import { type ReactNode, useState } from 'react'
+import { View, type ViewStyle } from 'react-native'
+import Animated from 'react-native-reanimated'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { MOBILE_COMPOSER_CONTROL_SIZE, MOBILE_COMPOSER_TOOL_GAP } from '@/ui/composer-metrics'
+import { Spinner } from '@/ui/spinner'
+import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
+import { ComposerAttachmentSheet } from './attachments/composer-attachment-sheet'
+import { ComposerAttachmentTray } from './attachments/composer-attachment-tray'
+import type { ComposerAttachments } from './attachments/use-composer-attachments'
+import { ComposerRichInput } from './editor/composer-rich-input'
+import { ComposerResizeGrabber } from './resize/composer-resize-grabber'
+import { useComposerResize } from './resize/use-composer-resize'
+import type { SessionDraft } from './session-draft'
+
+interface ComposerCardProps {
+  draft: SessionDraft
+  attachments: ComposerAttachments
+  placeholder: string
+  disabled?: boolean
+  /** There is something to send. */
+  canSend: boolean
+  maxHeight: number
+  onSend: () => void
+  /** Given while the agent works. */
+  onStop?: () => void
+  isStopping?: boolean
+  /** Above the text: what is being edited. */
+  strip?: ReactNode
+  isEditing?: boolean
+  /** Settings of the run, beside the button that adds files. */
+  tools?: ReactNode
+}
+
+const TOOLS_HEIGHT = MOBILE_COMPOSER_CONTROL_SIZE + spacing.sm
+
+/** Where people write: one line while it rests, a card while somebody is at it. */
+export function ComposerCard(props: ComposerCardProps) {
+  const {
+    draft,
+    attachments,
+    placeholder,
+    disabled,
+    canSend,
+    maxHeight,
+    onSend,
+    onStop,
+    isStopping,
+    strip,
+    isEditing = false,
+    tools,
+  } = props
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const [isAdding, setAdding] = useState(false)
+  const [isFocused, setFocused] = useState(false)
+  const isOpen = isFocused || canSend || isEditing
+  const resize = useComposerResize({ maxHeight: maxHeight - TOOLS_HEIGHT, isOpen })
+  return (
+    <View style={styles.card}>
+      {isOpen ? <ComposerResizeGrabber resize={resize} testID="composer.grabber" /> : null}
+      {strip}
+      <ComposerAttachmentTray {...attachments.tray} testIDPrefix="session" />
+      {attachments.error ? <Text style={styles.error}>{attachments.error}</Text> : null}
+      <View style={isOpen ? styles.open : styles.closed}>
+        <Animated.View style={resize.frameStyle}>
+          <ComposerRichInput
+            ref={draft.field}
+            initialDocument={draft.current()}
+            onChangeDocument={draft.take}
+            placeholder={placeholder}
+            disabled={disabled}
+            onContentHeight={resize.setContentHeight}
+            onSubmit={onSend}
+            onFocusChange={setFocused}
+            onPasteImages={attachments.addPastedImages}
+            onPasteImagesLoading={attachments.beginPaste}
+            onPasteImagesLoadFailed={attachments.failPaste}
+            testID="composer.input"
+          />
+        </Animated.View>
+        <View style={[styles.tools, isOpen ? null : styles.closedTools]} pointerEvents="box-none">
+          <Touchable
+            accessibilityLabel={t('composer.attachments.add')}
+            disabled={disabled}
+            hitSlop={5}
+            onPress={() => setAdding(true)}
+            style={[styles.button, styles.plain]}
+            testID="composer.add"
+          >
+            <Plus size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+          </Touchable>
+          <View style={styles.settings} pointerEvents="box-none">
+            {isOpen ? tools : null}
+          </View>
+          {canSend || !onStop ? (
+            <Touchable
+              accessibilityLabel={t('composer.send')}
+              disabled={!canSend || disabled}
+              hitSlop={5}
+              onPress={onSend}
+              style={[styles.button, canSend && styles.ready]}
+              testID="composer.send"
+            >
+              <ArrowUp
+                size={iconSize.md}
+                strokeWidth={iconStroke.medium}
+                color={canSend ? colors.ctaText : colors.textSecondary}
+              />
+            </Touchable>
+          ) : (
+            <Touchable
+              accessibilityLabel={t('composer.stop')}
+              accessibilityState={{ busy: isStopping }}
+              disabled={isStopping}
+              hitSlop={5}
+              onPress={onStop}
+              style={styles.button}
+              testID="session.stopButton"
+            >
+              {isStopping ? (
+                <Spinner size={iconSize.md} />
+              ) : (
+                <Square size={iconSize.sm} fill={colors.textPrimary} color={colors.textPrimary} />
+              )}
+            </Touchable>
+          )}
+        </View>
+      </View>
+      <ComposerAttachmentSheet visible={isAdding} onClose={() => setAdding(false)} attachments={attachments} />
+      {attachments.host}
+    </View>
+  )
+}
+
+// The tools lie over the same box in both forms: the field keeps its place in the tree, and with it its page.
+const OVER_BOTTOM: ViewStyle = { position: 'absolute', left: 0, right: 0, bottom: 0 }
+const BESIDE = MOBILE_COMPOSER_CONTROL_SIZE + MOBILE_COMPOSER_TOOL_GAP
+
+const createStyles = (colors: Palette) =>
+  ({
+    card: {
+      gap: spacing.sm,
+      marginHorizontal: spacing.lg,
+      paddingHorizontal: 10,
+      paddingVertical: 10,
+      borderRadius: 27,
+      borderWidth: 1,
+      borderColor: colors.border,
+      backgroundColor: colors.surfaceElevated,
+      boxShadow: '0 8px 24px rgba(0,0,0,0.08)',
+    },
+    open: { paddingHorizontal: spacing.xs, paddingBottom: TOOLS_HEIGHT },
+    closed: { paddingHorizontal: BESIDE, minHeight: MOBILE_COMPOSER_CONTROL_SIZE, justifyContent: 'center' },
+    tools: { ...OVER_BOTTOM, flexDirection: 'row', alignItems: 'center', gap: MOBILE_COMPOSER_TOOL_GAP },
+    closedTools: { top: 0 },
+    settings: { flex: 1, flexDirection: 'row', gap: MOBILE_COMPOSER_TOOL_GAP, minWidth: 0 },
+    error: { ...textStyles.footnote, color: colors.errorText, paddingHorizontal: spacing.xs },
+    button: {
+      width: MOBILE_COMPOSER_CONTROL_SIZE,
+      height: MOBILE_COMPOSER_CONTROL_SIZE,
+      alignItems: 'center',
+      justifyContent: 'center',
+      borderRadius: radius.pill,
+      backgroundColor: colors.surfaceChip,
+    },
+    plain: { backgroundColor: 'transparent' },
+    ready: { backgroundColor: colors.cta },
+  }) as const

@@ -1,0 +1,52 @@
+import type { ComposerDocument, ComposerNode } from '../composer-document'
+import { normalizeComposerDocument } from '../composer-document'
+
+/** What the user has begun to write that a list can finish. */
+export interface ComposerTrigger {
+  kind: 'slash' | 'at'
+  /** Where the trigger's character stands. */
+  from: number
+  query: string
+}
+
+const PLUGIN_TRIGGERS = '$＄¥￥'
+
+/** A command stands at the very start of a message; a file or agent behind an "@" at its end. */
+export function detectComposerTrigger(text: string): ComposerTrigger | null {
+  const slash = /^\s*\/(\S*)$/.exec(text)
+  if (slash) return { kind: 'slash', from: text.indexOf('/'), query: slash[1] ?? '' }
+  const at = /(?:^|\s)@(\S*)$/.exec(text)
+  return at ? { kind: 'at', from: text.length - (at[1] ?? '').length - 1, query: at[1] ?? '' } : null
+}
+
+export function detectComposerPluginTrigger(text: string): { from: number; query: string } | null {
+  const word = /\S+$/u.exec(text)?.[0]
+  if (!word || !PLUGIN_TRIGGERS.includes(word[0] as string)) return null
+  return { from: text.length - word.length, query: word.slice(1) }
+}
+
+/** The document without so many characters of text at its end; null when something else stands in the way. */
+export function trimDocumentEnd({ nodes }: ComposerDocument, length: number): ComposerDocument | null {
+  const kept: ComposerNode[] = []
+  let left = length
+  for (const node of [...nodes].reverse()) {
+    if (left === 0 || node.type === 'quote') kept.unshift(node)
+    else if (node.type !== 'text') return null
+    else {
+      const taken = Math.min(left, node.text.length)
+      left -= taken
+      if (taken < node.text.length) kept.unshift({ ...node, text: node.text.slice(0, node.text.length - taken) })
+    }
+  }
+  return left > 0 ? null : normalizeComposerDocument({ version: 1, nodes: kept })
+}
+
+/** Puts a piece where its trigger was written, with room to go on. */
+export function completeTrigger(
+  document: ComposerDocument,
+  trigger: Pick<ComposerTrigger, 'query'>,
+  piece: ComposerNode,
+): ComposerDocument {
+  const begun = trimDocumentEnd(document, trigger.query.length + 1) ?? document
+  return normalizeComposerDocument({ version: 1, nodes: [...begun.nodes, piece, { type: 'text', text: ' ' }] })
+}

@@ -1,0 +1,81 @@
+import { View } from 'react-native'
+import { formatPresentationTime } from '@/i18n/presentation-localizer'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { spacing, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import { stripChatQuoteMarkerLines } from '../../composer/chat-quote-format'
+import type { NormalizedMessage } from '../../conversation/normalized-message'
+import { buildMessageActionBarPresentation, type MessageAction } from '../../presentation/message-bubble'
+import { formatRemoteMoney } from '../../presentation/remote-money'
+import { clientIdOf } from '../list/item-client-ids'
+import type { MessageRowActions } from '../row-actions'
+import { CopyButton, MessageControlButton, MessageShareButton } from './message-control-button'
+import { useCopyText } from './message-copy'
+import { MessageMenuButton } from './message-menu-button'
+import { useMessageActions } from './use-message-actions'
+
+interface MessageActionBarProps {
+  message: NormalizedMessage
+  actions: MessageRowActions
+}
+
+/** Small and quiet below the message; finished answers and the user's own messages have it. */
+export function MessageActionBar({ message, actions }: MessageActionBarProps) {
+  const styles = useThemedStyles(createStyles)
+  const { language } = useTranslation()
+  const [copyState, copy] = useCopyText(message.quotesEncoded ? stripChatQuoteMarkerLines(message.body) : message.body)
+  const { menu, run, fork } = useMessageActions(message, actions)
+  const time = new Date(message.createdAt)
+  if (message.kind !== 'user' && !message.isTurnFinalAssistant) return null
+  const cost = message.turnMoney && formatRemoteMoney(message.turnMoney)
+  const { onEnterShareSelection, messageActionsLocked: isLocked = false } = actions
+  const bar = buildMessageActionBarPresentation({
+    isStreaming: message.isStreaming,
+    canCopy: Boolean(message.body.trim()),
+    canFork: Boolean(fork),
+    hasMoreActions: menu.length > 0,
+    hasTime: !Number.isNaN(time.getTime()),
+    hasTurnCost: Boolean(cost),
+    align: message.align,
+  })
+  if (bar.items.length === 0) return null
+  const size = { buttonSize: bar.buttonSize, iconSize: bar.iconSize }
+  const draw = (id: MessageAction) => {
+    switch (id) {
+      case 'copy':
+        return <CopyButton key={id} {...size} onPress={copy} state={copyState} testID="message.copyButton" />
+      case 'fork':
+        return <MessageControlButton key={id} {...size} id={id} disabled={isLocked} onPress={fork} />
+      case 'more':
+        return <MessageMenuButton key={id} {...size} isLocked={isLocked} items={menu} onAction={run} />
+      case 'time':
+      case 'cost':
+        return (
+          <Text key={id} style={styles.text}>
+            {id === 'time' ? formatPresentationTime(time, language) : cost}
+          </Text>
+        )
+      default:
+        return null
+    }
+  }
+  return (
+    <View
+      style={[styles.bar, { alignSelf: bar.align === 'right' ? 'flex-end' : 'flex-start' }]}
+      testID="message.actionBar"
+    >
+      {bar.items.map(draw)}
+      {onEnterShareSelection ? (
+        <MessageShareButton {...size} onPress={() => onEnterShareSelection(clientIdOf(message))} />
+      ) : null}
+    </View>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    bar: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 24 },
+    text: { ...textStyles.caption, color: colors.textTertiary, fontVariant: ['tabular-nums'] },
+  }) as const

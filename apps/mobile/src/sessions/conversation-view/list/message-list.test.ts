@@ -1,0 +1,97 @@
+import { beforeEach, expect, test } from 'vitest'
+import { ManualClock } from '@/lib/manual-clock'
+import type { ScrollAreaHandle, ScrollHand } from '@/platform/scroll-area-types'
+import type { MessageRenderItem } from '../../conversation/render-items'
+import { expandedBlocks } from '../../rich-text/expanded-blocks'
+import { ManualFrames } from './manual-frames'
+import { MessageList } from './message-list'
+
+const ROW = 100
+const rowsFrom = (first: number, last = 50) =>
+  Array.from({ length: last - first }, (_, at) => ({ type: 'message', key: `m${first + at}` }) as MessageRenderItem)
+
+/** A list on a phone that moves nothing by itself when rows come in above the screen. */
+function listOnScreen() {
+  const clock = new ManualClock()
+  const frames = new ManualFrames()
+  const list = new MessageList('c', { clock, frames, ownsAnchor: true })
+  let rows: MessageRenderItem[] = []
+  let offsetY = 0
+  const metrics = () => ({ contentHeight: rows.length * ROW, offsetY, viewportHeight: 500 })
+  const scroll = (to: number, hand: ScrollHand = 'rest') => {
+    if (hand !== 'rest') list.handMoved(hand)
+    offsetY = to
+    list.scrolled(metrics())
+    clock.advance(200)
+    if (hand !== 'rest') list.handMoved('rest')
+  }
+  const view: ScrollAreaHandle = {
+    metrics,
+    measure: async () => null,
+    scrollTo(to) {
+      offsetY = to
+    },
+  }
+  const show = (next: MessageRenderItem[]) => {
+    rows = next
+    list.tell({
+      ...{ remoteDeviceId: 'd', bottomOverlayHeight: 0, mayPosition: true, isActive: true },
+      action: { visible: true, disabled: false },
+      progressKey: rows[0]?.key ?? null,
+      onLoadEarlier: () => new Promise(() => {}),
+    })
+    for (const { key } of rows) list.heightChanged(key, ROW)
+    list.itemsChanged(list.placesOf(rows))
+    list.resized(metrics())
+  }
+  list.attach(view)
+  show(rowsFrom(20))
+  frames.draw(4)
+  const rowOnTop = () => rows[Math.floor(offsetY / ROW)]?.key
+  return { list, frames, scroll, show, rowOnTop, draw: () => frames.draw(8) }
+}
+
+beforeEach(() => expandedBlocks.reset())
+
+test('the row being read stays where it is when history comes in, also for who reads on meanwhile', () => {
+  const { list, scroll, show, rowOnTop, draw } = listOnScreen()
+  scroll(900, 'drag')
+  expect(list.older.reading).toBe(true)
+  scroll(400, 'drag')
+  expect(rowOnTop()).toBe('m24')
+  show(rowsFrom(0))
+  draw()
+  expect(rowOnTop()).toBe('m24')
+})
+
+test('a list in somebody’s hand is left to them when history comes in', () => {
+  const { list, scroll, show, draw } = listOnScreen()
+  scroll(900, 'drag')
+  list.handMoved('drag')
+  show(rowsFrom(0))
+  const moves: number[] = []
+  list.attach({
+    metrics: () => ({ contentHeight: 5000, offsetY: 900, viewportHeight: 500 }),
+    measure: async () => null,
+    scrollTo: (to) => void moves.push(to),
+  })
+  draw()
+  expect(moves).toEqual([])
+})
+
+test('work that the reader opened stays open when older work joins it', () => {
+  const { list, show } = listOnScreen()
+  const group = (first: number) =>
+    ({
+      type: 'work_group',
+      key: `work-m${first}`,
+      children: rowsFrom(first, 20),
+      isStreaming: false,
+    }) as MessageRenderItem
+  show([group(10), ...rowsFrom(20)])
+  for (const part of ['', ':manual', ':segment:start']) expandedBlocks.setExpanded(`work-m10${part}`, true)
+  const grown = [group(5), ...rowsFrom(20)]
+  list.regroup(grown)
+  expect(['', ':manual', ':segment:start'].every((part) => expandedBlocks.isExpanded(`work-m5${part}`))).toBe(true)
+  expect(list.drawnKey('work-m5')).toBe('work-m10')
+})

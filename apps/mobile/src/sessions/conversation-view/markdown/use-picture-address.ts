@@ -1,0 +1,20 @@
+import { useCallback, useContext } from 'react'
+import { ChatFilePathContext } from '../../rich-text/chat-file-path-context'
+import { isMobileMarkdownImageDirectUrl, mobileMarkdownImageUrlForWorkdir } from '../../rich-text/markdown-images'
+import { RemoteMediaContext } from '../media/use-shown-picture'
+import { MarkdownContext } from './markdown-context'
+
+/** Where a picture that a text names can be loaded from; null for one that is shown by its words alone. */
+export function usePictureAddress(): (url: string) => string | null {
+  const files = useContext(ChatFilePathContext)
+  const canFetch = useContext(RemoteMediaContext) !== undefined
+  const { imageCacheKey, publicMediaOnly } = useContext(MarkdownContext) ?? {}
+  return useCallback(
+    (url) => {
+      if (isMobileMarkdownImageDirectUrl(url)) return url
+      if (publicMediaOnly || !canFetch) return null
+      return mobileMarkdownImageUrlForWorkdir(url, files?.workdir, imageCacheKey, files?.remoteHostId, files?.sessionId)
+    },
+    [publicMediaOnly, canFetch, imageCacheKey, files?.workdir, files?.remoteHostId, files?.sessionId],
+  )
+}

@@ -1,0 +1,49 @@
+import { Share2 } from 'lucide-react-native'
+import { useContext, useState } from 'react'
+import { sharePicture } from '@/files/share-picture'
+import { useTranslation } from '@/i18n/use-translation'
+import { showAlert } from '@/platform/alerts'
+import { useTheme } from '@/theme/theme-provider'
+import { iconSize, iconStroke } from '@/theme/tokens'
+import { Touchable } from '@/ui/touchable'
+import type { PayloadMedia } from '../../presentation/payload-media'
+import { RemoteMediaContext } from '../media/use-shown-picture'
+
+interface SharePictureProps {
+  media: PayloadMedia
+  title: string
+  size: number
+}
+
+/** Takes the picture that is being looked at out of the conversation. */
+export function SharePictureButton({ media, title, size }: SharePictureProps) {
+  const { t } = useTranslation()
+  const { colors } = useTheme()
+  const resolve = useContext(RemoteMediaContext)
+  const [busy, setBusy] = useState(false)
+  const share = async () => {
+    setBusy(true)
+    try {
+      const isHere = media.previewable || /^(https?|data|file|blob):/i.test(media.url)
+      const { url } = isHere || !resolve ? media : await resolve(media)
+      await sharePicture(url, title, media.mimeType)
+    } catch {
+      showAlert({ title: t('session.screen.shareFailedTitle'), message: t('session.screen.shareUnsupported') })
+    } finally {
+      setBusy(false)
+    }
+  }
+  return (
+    <Touchable
+      accessibilityLabel={t('files.browser.exportShare')}
+      accessibilityState={{ busy }}
+      disabled={busy}
+      hitSlop={4}
+      onPress={share}
+      style={{ width: size, height: size, alignItems: 'center', justifyContent: 'center' }}
+      testID="message.sharePicture"
+    >
+      <Share2 size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+    </Touchable>
+  )
+}

@@ -1,0 +1,126 @@
+import { ChevronUp, CircleHelp } from 'lucide-react-native'
+import { useEffect, useState } from 'react'
+import { useWindowDimensions, View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { ErrorNotice } from '@/ui/error-notice'
+import { useMobileKeyboardState } from '@/ui/keyboard-state'
+import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
+import { selectActivePendingInteraction } from '../conversation/interaction-handling'
+import { interactionDisplayTitle } from '../conversation/interaction-queue'
+import { interactionKind, readRequestId } from '../conversation/pending-interaction'
+import { buildCollapsedPendingInteractionPresentation } from '../presentation/pending-cards'
+import { useRemoteSessionDetail, useSessionPendingInteractions } from '../store/use-session-store'
+import {
+  prunePendingInteractionCollapse,
+  togglePendingInteractionCollapse,
+  useCollapsedPendingRequestIds,
+} from './collapsed-requests'
+import { InteractionPanel } from './interaction-panel'
+import { RequestFiles } from './request-files'
+
+interface PendingRequestsProps {
+  deviceId: string
+  sessionId: string
+}
+
+/** Of what the keyboard leaves of the window; the rest is for the conversation and the composer. */
+const MAX_SHARE_OF_WINDOW = 0.62
+
+/** The requests of a task, floating above its composer; folded to a line when the user wants to read first. */
+export function PendingRequests({ deviceId, sessionId }: PendingRequestsProps) {
+  const styles = useThemedStyles(createStyles)
+  const { height } = useWindowDimensions()
+  const keyboard = useMobileKeyboardState()
+  const interactions = useSessionPendingInteractions(sessionId)
+  const key = `${deviceId}:${sessionId}`
+  const collapsedIds = useCollapsedPendingRequestIds(key)
+  const [error, setError] = useState<string | null>(null)
+  useEffect(() => prunePendingInteractionCollapse(key, interactions), [key, interactions])
+  const workingDir = useRemoteSessionDetail(deviceId, sessionId)?.workingDir
+  const workdir = typeof workingDir === 'string' ? workingDir : ''
+  const active = selectActivePendingInteraction(interactions)
+  if (!active) return null
+  const activeId = readRequestId(active)
+  if (activeId && collapsedIds.includes(activeId)) {
+    const expand = () => togglePendingInteractionCollapse(key, activeId)
+    return <CollapsedRequest item={active} requestId={activeId} onExpand={expand} />
+  }
+  return (
+    <View
+      style={[styles.card, { maxHeight: (height - keyboard.height) * MAX_SHARE_OF_WINDOW }]}
+      testID="interaction.panel"
+    >
+      <RequestFiles {...{ deviceId, sessionId, workdir }}>
+        <InteractionPanel
+          deviceId={deviceId}
+          sessionId={sessionId}
+          interactions={interactions}
+          onCollapse={(requestId) => togglePendingInteractionCollapse(key, requestId)}
+          onError={setError}
+        />
+      </RequestFiles>
+      {error ? <ErrorNotice message={error} style={styles.error} /> : null}
+    </View>
+  )
+}
+
+interface CollapsedRequestProps {
+  item: Parameters<typeof buildCollapsedPendingInteractionPresentation>[0]['item']
+  requestId: string
+  onExpand: () => void
+}
+
+function CollapsedRequest({ item, requestId, onExpand }: CollapsedRequestProps) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const queueTitle = interactionDisplayTitle(interactionKind(item))
+  const { accessibilityLabel, summaryText } = buildCollapsedPendingInteractionPresentation({
+    ...{ item, requestId, queueTitle },
+  })
+  return (
+    <Touchable
+      accessibilityLabel={accessibilityLabel}
+      accessibilityState={{ expanded: false }}
+      onPress={onExpand}
+      style={[styles.card, styles.collapsed]}
+      testID="interaction.panel.expandButton"
+    >
+      <CircleHelp size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.statusAwaiting} />
+      <Text style={styles.waiting}>{t('interaction.panel.pendingRequests')}</Text>
+      <Text numberOfLines={1} style={styles.summary}>
+        {summaryText ?? queueTitle}
+      </Text>
+      <ChevronUp size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+    </Touchable>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    card: {
+      marginHorizontal: spacing.lg,
+      marginBottom: spacing.sm,
+      paddingHorizontal: spacing.lg,
+      paddingTop: spacing.xs,
+      borderRadius: radius.container,
+      borderWidth: 1,
+      borderColor: colors.border,
+      backgroundColor: colors.surfaceElevated,
+      boxShadow: '0 8px 24px rgba(0,0,0,0.08)',
+    },
+    collapsed: {
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: spacing.sm,
+      minHeight: 44,
+      paddingBottom: spacing.xs,
+    },
+    waiting: { ...textStyles.footnote, fontWeight: fontWeight.semibold, color: colors.statusAwaiting },
+    summary: { ...textStyles.footnote, flex: 1, color: colors.textSecondary },
+    error: { marginBottom: spacing.lg },
+  }) as const

@@ -1,0 +1,130 @@
+import { Sparkles } from 'lucide-react-native'
+import { type ReactNode, useEffect, useState } from 'react'
+import { View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import { formatLocalizedSeconds } from '../../conversation-view/localized-duration'
+import { readTokenSpeedSnapshot } from '../../presentation/token-rate'
+import { useSessionRunStatus } from '../../store/use-session-store'
+import { activityLabel, formatTokenCount, formatTokenRate } from './activity-texts'
+import { RunningTokenRatePopover } from './running-token-rate-popover'
+import { useRunningTokenRateHistory } from './use-token-rate-history'
+
+interface StatusProps {
+  deviceId: string
+  sessionId: string
+  /** Something that has to go through first, whether or not the agent is at work. */
+  pendingRecovery?: { label: string; attempt?: number; maxAttempts?: number } | null
+  slowSendPhase?: string | null
+  /** The agent is about to begin: the place is kept, so that the message just sent does not move when it does. */
+  isAwaited?: boolean
+}
+
+/** Says above the composer that the agent is at work, for how long, and how fast it writes. */
+export function ComposerActivityStatus(props: StatusProps) {
+  const { deviceId, sessionId, pendingRecovery, slowSendPhase = null, isAwaited } = props
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const run = useSessionRunStatus(sessionId)
+  const { isRunning: visible, startedAt, sideTaskRunning, reconnectAttempt } = run
+  const elapsed = formatLocalizedSeconds(useElapsedSeconds(visible ? startedAt : null), { alwaysShowSeconds: true })
+  const tokenSpeed = readTokenSpeedSnapshot(run.tokenSpeed)
+  const isSuppressed = sideTaskRunning || reconnectAttempt !== null
+  const measure = {
+    outputTokens: tokenSpeed?.tokens ?? run.outputTokens,
+    generationDurationMs: tokenSpeed?.elapsedMs ?? run.generationDurationMs,
+    generationReliable: (tokenSpeed !== null || run.generationReliable) && visible && !isSuppressed,
+  }
+  const sessionKey = JSON.stringify([deviceId, sessionId])
+  const history = useRunningTokenRateHistory({
+    ...{ ...measure, sessionKey, startedAt, streaming: run.generationActive },
+    tokenSpeed: useSameWhileEqual(tokenSpeed),
+  })
+
+  if (pendingRecovery && !reconnectAttempt) {
+    const { attempt, maxAttempts, label } = pendingRecovery
+    const progress = attempt !== undefined && maxAttempts !== undefined ? ` ${attempt}/${maxAttempts}` : ''
+    return <StatusRow label={label + progress} live />
+  }
+  if (!visible) return isAwaited ? <View style={styles.row} /> : null
+  const rate = isSuppressed ? null : formatTokenRate(history.latestRate)
+  const speed = rate !== null ? t('session.screen.tokenRate', { rate }) : null
+  const tokens = !isSuppressed && measure.outputTokens > 0 ? formatTokenCount(measure.outputTokens) : null
+  const metric = speed ?? (tokens && `↓ ${t('session.screen.tokenCount', { tokens })}`)
+  const said = speed ?? (tokens && t('session.screen.tokenCountFull', { tokens }))
+  return (
+    <StatusRow label={activityLabel(t, reconnectAttempt, slowSendPhase)} live={!!slowSendPhase && !reconnectAttempt}>
+      <RunningTokenRatePopover
+        key={sessionKey}
+        enabled={measure.generationReliable && measure.outputTokens > 0 && measure.generationDurationMs > 0}
+        history={history}
+        measure={measure}
+        label={[elapsed, said].filter(Boolean).join(' · ')}
+      >
+        <Text numberOfLines={1} style={styles.metric}>
+          {[elapsed, metric].filter(Boolean).join(' · ')}
+        </Text>
+      </RunningTokenRatePopover>
+    </StatusRow>
+  )
+}
+
+interface RowProps {
+  label: string
+  live: boolean
+  children?: ReactNode
+}
+
+function StatusRow({ label, live, children }: RowProps) {
+  const styles = useThemedStyles(createStyles)
+  const { colors } = useTheme()
+  return (
+    <View pointerEvents="box-none" style={styles.row} testID="session.composerActivityStatus">
+      <View pointerEvents="none" style={styles.activity}>
+        <Sparkles size={iconSize.glyph} strokeWidth={iconStroke.regular} color={colors.statusAccent} />
+        <Text accessibilityLiveRegion={live ? 'polite' : 'none'} numberOfLines={1} style={styles.label}>
+          {label}
+        </Text>
+      </View>
+      {children}
+    </View>
+  )
+}
+
+function useElapsedSeconds(startedAt: number | null): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    if (startedAt === null) return
+    setNow(Date.now())
+    const timer = setInterval(() => setNow(Date.now()), 1_000)
+    return () => clearInterval(timer)
+  }, [startedAt])
+  return startedAt === null ? 0 : Math.max(0, Math.floor((now - startedAt) / 1_000))
+}
+
+/** The record of before while its figures are the same, so that nothing is measured twice. */
+function useSameWhileEqual<Value>(value: Value): Value {
+  const text = JSON.stringify(value)
+  const [held, setHeld] = useState({ text, value })
+  if (held.text === text) return held.value
+  setHeld({ text, value })
+  return value
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    row: {
+      minHeight: 44,
+      flexDirection: 'row',
+      alignItems: 'center',
+      justifyContent: 'space-between',
+      gap: spacing.md,
+      paddingHorizontal: spacing.xl + spacing.xs,
+    },
+    activity: { flexDirection: 'row', alignItems: 'center', gap: 6, flexShrink: 1 },
+    label: { ...textStyles.footnote, fontWeight: fontWeight.medium, color: colors.statusAccent, flexShrink: 1 },
+    metric: { ...textStyles.footnote, color: colors.textSecondary, fontVariant: ['tabular-nums'] },
+  }) as const

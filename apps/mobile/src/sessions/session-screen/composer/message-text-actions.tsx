@@ -1,0 +1,62 @@
+import { type ReactNode, useMemo, useRef } from 'react'
+import { textComposerDocument } from '../../composer/composer-document'
+import { truncateQuoteText } from '../../composer/composer-drafts'
+import { appendComposerNode } from '../../composer/document-editing'
+import { SelectionQuoteContext } from '../../conversation-view/markdown/selection-menu-text'
+import { type SessionQuickSend, SessionQuickSendProvider } from '../../conversation-view/rich-answer/interactions'
+import { formatRemoteError } from '../../presentation/remote-error'
+import type { SelectionQuoteHandlers } from '../../rich-text/selection-quotes'
+import { sendToSession } from '../sends/send-to-session'
+import type { SessionScreenState } from '../session-screen-context'
+import { useOpenSideChat } from '../side-chats/use-open-session'
+import type { SessionComposerState } from './use-session-composer'
+
+/** What waits in the composer stays there. */
+const NOTHING_ATTACHED = {
+  ...{ readyAttachments: [], readyPreviews: [], claimedUploads: [] },
+  retain: async () => [],
+  commit: () => undefined,
+  release: () => undefined,
+}
+
+interface MessageTextActionsProps {
+  screen: SessionScreenState
+  composer: SessionComposerState
+  children: ReactNode
+}
+
+/** Lets the texts of a conversation write back: buttons of answers send, and what is selected can be quoted. */
+export function MessageTextActions({ screen, composer, children }: MessageTextActionsProps) {
+  const openSideChat = useOpenSideChat(screen)
+  const latest = useRef(screen)
+  latest.current = screen
+  const send = useMemo<SessionQuickSend>(
+    () => async (text) => {
+      const { place, session, errorLine } = latest.current
+      if (!session) return false
+      try {
+        const document = textComposerDocument(text)
+        await sendToSession({ deviceId: place.deviceId, session, document, attachments: NOTHING_ATTACHED })
+        return true
+      } catch (error) {
+        errorLine.set(formatRemoteError(error))
+        return false
+      }
+    },
+    [],
+  )
+  const { draft } = composer
+  const quotes = useMemo<SelectionQuoteHandlers>(
+    () => ({
+      commitQuote: (text) =>
+        draft.edit(appendComposerNode(draft.current(), { type: 'quote', quote: { text: truncateQuoteText(text) } })),
+      askInSideChat: (text) => void openSideChat({ quote: text }),
+    }),
+    [draft, openSideChat],
+  )
+  return (
+    <SessionQuickSendProvider value={send}>
+      <SelectionQuoteContext value={quotes}>{children}</SelectionQuoteContext>
+    </SessionQuickSendProvider>
+  )
+}

@@ -1,0 +1,115 @@
+import { useState } from 'react'
+import { useWindowDimensions } from 'react-native'
+import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
+import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
+import { useMobileKeyboardState } from '@/ui/keyboard-state'
+import { ComposerCard } from '../../composer/composer-card'
+import { buildSessionNativeShellLayout } from '../../composer/composer-layout'
+import { slashCommandTextNode } from '../../composer/document-editing'
+import { atResourceNode } from '../../composer/palettes/at-resources'
+import { placeComposerPlugin } from '../../composer/palettes/composer-plugins'
+import { completeTrigger } from '../../composer/palettes/composer-trigger'
+import { useSessionPendingInteractions, useSessionRunStatus } from '../../store/use-session-store'
+import { SessionComposerPalette } from '../palettes/session-composer-palette'
+import { useSessionScreen } from '../session-screen-context'
+import { ComposerRuntimePills } from '../settings/composer-runtime-pills'
+import { ComposerEditStrip } from './composer-edit-strip'
+import { RewindSheet } from './rewind-sheet'
+import { type SessionComposerState, useHasDraft } from './use-session-composer'
+
+interface SessionComposerProps {
+  composer: SessionComposerState
+  onStop: () => Promise<unknown>
+}
+
+/** Where the user writes to the agent of this task. */
+export function SessionComposer({ composer, onStop }: SessionComposerProps) {
+  const { draft, attachments, queueEdit, messageEdit, rewind, send, isSending, isEditing } = composer
+  const { place, session } = useSessionScreen()
+  const { t } = useTranslation()
+  const { isRunning } = useSessionRunStatus(place.sessionId)
+  const [interaction] = useSessionPendingInteractions(place.sessionId)
+  const canSend = useHasDraft(composer)
+  const isRevoked = useRevokedDevices().has(place.deviceId)
+  const [isStopping, setStopping] = useState(false)
+  const stop = async () => {
+    setStopping(true)
+    await onStop()
+    setStopping(false)
+  }
+  const window = useWindowDimensions()
+  const { height: keyboardHeight } = useMobileKeyboardState()
+  const { composerMaxHeight, paletteMaxHeight } = buildSessionNativeShellLayout({
+    screenHeight: window.height,
+    keyboardHeight,
+  })
+  return (
+    <>
+      <DraftPalette composer={composer} maxHeight={paletteMaxHeight} />
+      <ComposerCard
+        draft={draft}
+        attachments={attachments}
+        placeholder={t(
+          isRevoked
+            ? 'deviceLink.remoteError.accessRevoked'
+            : `composer.placeholder.${interaction ? 'instead' : 'add'}`,
+        )}
+        canSend={canSend && session !== null && !isSending}
+        // What is typed into a message while it is being saved would be lost.
+        disabled={isRevoked || (isEditing && isSending)}
+        maxHeight={composerMaxHeight}
+        onSend={() => void send()}
+        onStop={isRunning ? () => void stop() : undefined}
+        isStopping={isStopping}
+        strip={<EditStrip {...{ queueEdit, messageEdit, isSending }} />}
+        isEditing={isEditing}
+        tools={<ComposerRuntimePills />}
+      />
+      <RewindSheet rewind={rewind} />
+    </>
+  )
+}
+
+type EditStripProps = Pick<SessionComposerState, 'queueEdit' | 'messageEdit' | 'isSending'>
+
+function EditStrip({ queueEdit, messageEdit, isSending }: EditStripProps) {
+  const { t } = useTranslation()
+  if (queueEdit.edit)
+    return <ComposerEditStrip label={t('composer.edit.queue')} disabled={isSending} onCancel={queueEdit.finish} />
+  if (!messageEdit.edit) return null
+  const { rollback } = messageEdit.edit
+  const hint =
+    rollback?.kind === 'files'
+      ? t('composer.edit.rollbackFiles', { count: rollback.count })
+      : t('composer.edit.rollbackConversation')
+  return (
+    <ComposerEditStrip
+      label={t('composer.edit.message')}
+      hint={hint}
+      disabled={isSending}
+      onCancel={messageEdit.cancel}
+    />
+  )
+}
+
+/** Apart from the card, so that typing draws only the list again. */
+function DraftPalette({ composer, maxHeight }: { composer: SessionComposerState; maxHeight: number }) {
+  const { draft } = composer
+  const { source } = draft
+  const text = useStore({ get: source.getSnapshot, subscribe: source.subscribe }, (shown) => shown.draft)
+  const show = draft.edit
+  return (
+    <SessionComposerPalette
+      draft={text}
+      maxHeight={maxHeight}
+      onSelectCommand={(command, trigger) =>
+        show(completeTrigger(draft.current(), trigger, slashCommandTextNode(command.name)))
+      }
+      onSelectResource={(resource, trigger) =>
+        show(completeTrigger(draft.current(), trigger, atResourceNode(resource)))
+      }
+      onSelectPlugin={(plugin, plugins) => show(placeComposerPlugin(draft.current(), plugin, plugins))}
+    />
+  )
+}

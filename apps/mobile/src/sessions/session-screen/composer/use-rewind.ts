@@ -1,0 +1,65 @@
+import { useState } from 'react'
+import { textComposerDocument } from '../../composer/composer-document'
+import type { SessionDraft } from '../../composer/session-draft'
+import type { MessageDraft } from '../../conversation-view/bubble/message-draft'
+import {
+  buildRewindPreviewState,
+  isCommitReadyRewindState,
+  type RewindPreviewState,
+  rewindCommitBindOpts,
+} from '../../outbox/message-edit'
+import { settleRewoundInputs } from '../../outbox/mobile-outbox'
+import { formatRemoteError } from '../../presentation/remote-error'
+import { remoteSessionStore as store } from '../../store/remote-session-store'
+import { settleSaidInputs } from '../sends/settle-said-inputs'
+import type { SessionScreenState } from '../session-screen-context'
+
+interface RewindOptions {
+  draft: SessionDraft
+  /** An edit of a message that is gone from the conversation ends. */
+  endMessageEdit: () => void
+}
+
+/** Takes a conversation back to before one of its messages, once the user has seen what that undoes. */
+export function useRewind(
+  screen: Pick<SessionScreenState, 'place' | 'transport' | 'errorLine' | 'sync' | 'conversation'>,
+  { draft, endMessageEdit }: RewindOptions,
+) {
+  const { place, transport, errorLine, sync } = screen
+  const { deviceId, sessionId } = place
+  const [preview, setPreview] = useState<RewindPreviewState | null>(null)
+  const [isBusy, setBusy] = useState(false)
+
+  const open = async (clientId: string, { text, quotes, orderedBody, document }: MessageDraft) => {
+    errorLine.set(null)
+    const found = await transport.rewindPreview(sessionId, clientId).catch(() => null)
+    setPreview(buildRewindPreviewState(clientId, text, found, quotes, orderedBody, document))
+  }
+  const commit = async () => {
+    if (!preview || isBusy || !isCommitReadyRewindState(preview)) return
+    setBusy(true)
+    errorLine.set(null)
+    const resume = draft.hold()
+    try {
+      await settleSaidInputs(screen)
+      const patch = await transport.rewindCommit(sessionId, preview.clientId, rewindCommitBindOpts(preview) ?? {})
+      store.applySessionPatch(deviceId, sessionId, patch)
+      await settleRewoundInputs(sessionId)
+      endMessageEdit()
+      // What was being written stays, behind the message that came back.
+      draft.putBack(preview.draftDocument ?? textComposerDocument(preview.draftText), { focus: true })
+      setPreview(null)
+      resume()
+      await sync.request({ reason: 'rewind-commit', replaceMessages: true })
+    } catch (error) {
+      const errorText = formatRemoteError(error)
+      errorLine.set(errorText)
+      setPreview((shown) => shown && { ...shown, kind: 'error', errorText })
+    } finally {
+      resume()
+      setBusy(false)
+    }
+  }
+  return { preview, isBusy, open, commit, close: () => setPreview(null) }
+}
+export type Rewind = ReturnType<typeof useRewind>

@@ -1,0 +1,116 @@
+import { useFocusEffect } from 'expo-router'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
+import { appState } from '@/platform/app-state'
+import { playHaptic } from '@/ui/play-haptic'
+import type { ClaimedAttachments } from '../../composer/attachments/claimed-attachments'
+import { useComposerAttachments } from '../../composer/attachments/use-composer-attachments'
+import {
+  type ComposerDocument,
+  composerDocumentHasContent,
+  emptyComposerDocument,
+} from '../../composer/composer-document'
+import { openSessionDraft } from '../../composer/session-draft'
+import { getCurrentMobileOutboxRecords } from '../../outbox/mobile-outbox'
+import { isDurableOutboxHandedOff } from '../../outbox/outbox-record'
+import { formatRemoteError } from '../../presentation/remote-error'
+import type { RemoteSession } from '../../store/remote-session'
+import { remoteSessionStore } from '../../store/remote-session-store'
+import { useSessionCommands } from '../commands/use-session-commands'
+import { sendToSession } from '../sends/send-to-session'
+import type { SessionScreenState } from '../session-screen-context'
+import { useComposerEdit } from './use-composer-edit'
+import { useMessageEdit } from './use-message-edit'
+import { useQueueEdit } from './use-queue-edit'
+import { useRewind } from './use-rewind'
+
+/** All that the composer of a task can hold: a new message, one that waits, or the last one anew. */
+export function useSessionComposer(screen: SessionScreenState) {
+  const { place, session, errorLine } = screen
+  const { deviceId, sessionId } = place
+  const { t } = useTranslation()
+  const [draft] = useState(() => openSessionDraft(sessionId))
+  const attachments = useComposerAttachments({ scope: sessionId, deviceId })
+  const editing = useComposerEdit(draft, attachments)
+  const [isSending, setSending] = useState(false)
+  const sending = useRef(false)
+
+  // Other screens may have written something for this composer while it lay beneath them.
+  useFocusEffect(
+    useCallback(() => {
+      void draft.hydrate().then((failure) => failure && errorLine.set(formatRemoteError(failure)))
+      return () => void draft.flush()
+    }, [draft, errorLine]),
+  )
+  useEffect(() => {
+    // The system may end the app at any moment after it has left the screen.
+    const unsubscribe = appState.subscribe(() => void draft.flush())
+    return () => {
+      unsubscribe()
+      editing.end()
+      void draft.flush()
+    }
+  }, [draft, editing])
+
+  const sendNew = async (document: ComposerDocument, claimed: ClaimedAttachments): Promise<boolean> => {
+    try {
+      await sendToSession({ deviceId, session: session as RemoteSession, document, attachments: claimed })
+      errorLine.set(null)
+      return true
+    } catch (error) {
+      errorLine.set(formatRemoteError(error))
+      return false
+    }
+  }
+  const hasWaitingInputs = () =>
+    remoteSessionStore.getInputProjection(sessionId).pendingQueue.length > 0 ||
+    getCurrentMobileOutboxRecords().some(
+      (record) => record.item.sessionId === sessionId && !isDurableOutboxHandedOff(record),
+    )
+
+  const composer = { draft, editing, attachments, isSending: () => sending.current }
+  const queueEdit = useQueueEdit(screen, composer)
+  const messageEdit = useMessageEdit(screen, { ...composer, hasWaitingInputs, send: sendNew })
+  const rewind = useRewind(screen, { draft, endMessageEdit: () => messageEdit.edit && messageEdit.cancel() })
+  const runCommand = useSessionCommands(screen, draft)
+
+  const submit = async (document: ComposerDocument) => {
+    if (queueEdit.edit) return queueEdit.commit(document)
+    if (messageEdit.edit) return messageEdit.submit(document)
+    if (await runCommand(document)) return
+    draft.show(emptyComposerDocument())
+    if (!(await sendNew(document, attachments.claim()))) draft.putBack(document)
+  }
+  const send = async () => {
+    if (sending.current || !session) return
+    sending.current = true
+    setSending(true)
+    // The stored draft goes only once the outbox has the message.
+    const resume = draft.hold()
+    try {
+      const document = await (draft.field.current?.flushDocument() ?? draft.current())
+      if (!composerDocumentHasContent(document) && attachments.count === 0) return
+      playHaptic('commit')
+      await submit(document)
+    } catch {
+      errorLine.set(t('session.screen.inputSyncFailed'))
+    } finally {
+      resume()
+      sending.current = false
+      setSending(false)
+    }
+  }
+  const isEditing = Boolean(queueEdit.edit ?? messageEdit.edit)
+  return { draft, attachments, queueEdit, messageEdit, rewind, send, isSending, isEditing }
+}
+export type SessionComposerState = ReturnType<typeof useSessionComposer>
+
+/** Whether there is anything to send. */
+export function useHasDraft({ draft, attachments }: SessionComposerState): boolean {
+  const { source } = draft
+  const hasText = useStore({ get: source.getSnapshot, subscribe: source.subscribe }, ({ document }) =>
+    composerDocumentHasContent(document),
+  )
+  return hasText || attachments.count > 0
+}

@@ -1,0 +1,87 @@
+import { Copy, Eye, FolderOpen, type LucideIcon, MessageSquarePlus, Share } from 'lucide-react-native'
+import { useState } from 'react'
+import { useTranslation } from '@/i18n/use-translation'
+import { showAlert } from '@/platform/alerts'
+import { clipboard } from '@/platform/clipboard'
+import { useTheme } from '@/theme/theme-provider'
+import { iconSize, iconStroke } from '@/theme/tokens'
+import { ContextSheet } from '@/ui/context-sheet/context-sheet'
+import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
+import { formatRemoteError } from '../../presentation/remote-error'
+import type { ChatPathTarget } from '../../rich-text/chat-file-path-context'
+import type { SessionScreenState } from '../session-screen-context'
+import { chatFileChipMenuRows, chatFileChipMenuTitle, type FileChipAction } from './file-chip-menu-rows'
+
+interface ChipMenuProps {
+  target: ChatPathTarget | null
+  onClose: () => void
+  onOpen: (target: ChatPathTarget) => void
+  onShare: (path: string, name: string) => Promise<void>
+  onAddToMessage: (target: ChatPathTarget) => void
+  notice: SessionScreenState['notice']
+}
+
+/** What can be done with a file that the conversation mentions. */
+export function ChatFileChipMenuSheet({ target, onClose, onOpen, onShare, onAddToMessage, notice }: ChipMenuProps) {
+  const { t } = useTranslation()
+  const [last, setLast] = useState(target)
+  const [sharing, setSharing] = useState(false)
+  if (target && target !== last) setLast(target)
+  const shown = target ?? last
+  if (!shown) return null
+  const name = chatFileChipMenuTitle(shown)
+
+  const copy = async () => {
+    try {
+      await clipboard.setText(shown.absPath)
+      notice.set({ message: t('message.renderer.copiedPath') })
+    } catch {
+      showAlert({ title: t('message.renderer.copyPathFailed') })
+    }
+  }
+  const share = async () => {
+    setSharing(true)
+    try {
+      await onShare(shown.absPath, name)
+      onClose()
+    } catch (error) {
+      showAlert({ title: t('session.screen.shareFailedTitle'), message: formatRemoteError(error) })
+    } finally {
+      setSharing(false)
+    }
+  }
+  const run: Record<FileChipAction, () => void> = {
+    open: () => onOpen(shown),
+    sendToSession: () => onAddToMessage(shown),
+    copyPath: () => void copy(),
+    share: () => void share(),
+  }
+  const icons: Record<FileChipAction, LucideIcon> = {
+    open: shown.kind === 'directory' ? FolderOpen : Eye,
+    sendToSession: MessageSquarePlus,
+    copyPath: Copy,
+    share: Share,
+  }
+  return (
+    <ContextSheet visible={target !== null} title={name} onClose={onClose} testID="session.chipMenu">
+      <ContextSheetGroup label={t(`composer.attachments.fileMenu.${shown.kind === 'directory' ? 'folder' : 'file'}`)}>
+        {chatFileChipMenuRows(shown).map(({ key, label }) => (
+          <ContextSheetRow
+            key={key}
+            icon={<ChipIcon icon={icons[key]} />}
+            label={t(label)}
+            busy={key === 'share' && sharing}
+            dismissBeforePress={key !== 'share'}
+            onPress={run[key]}
+            testID={`session.chipMenu.${key}`}
+          />
+        ))}
+      </ContextSheetGroup>
+    </ContextSheet>
+  )
+}
+
+function ChipIcon({ icon: Icon }: { icon: LucideIcon }) {
+  const { colors } = useTheme()
+  return <Icon size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+}

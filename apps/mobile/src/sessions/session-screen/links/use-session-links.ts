@@ -1,0 +1,54 @@
+import { useRouter } from 'expo-router'
+import { useCallback } from 'react'
+import { useTranslation } from '@/i18n/use-translation'
+import { parseSessionDeepLinkUrl } from '../../rich-text/session-links'
+import { remoteSessionStore as store } from '../../store/remote-session-store'
+import type { SessionScreenState } from '../session-screen-context'
+
+interface LinkPlace {
+  /** Where the phone's own lists have the session. */
+  listed?: string | null
+  /** The computer that the link names. */
+  named?: string | null
+  current: string
+}
+
+/** Whose session a link means. A link that names no computer means one of the same computer. */
+export const resolveSessionLinkDeviceId = ({ listed, named, current }: LinkPlace): string | null =>
+  listed || named || current || null
+
+/** Opens the task, or the message, that a link in the conversation names. */
+export function useSessionLinks({ place, errorLine }: Pick<SessionScreenState, 'place' | 'errorLine'>) {
+  const { deviceId: current, deviceName, sessionId: shown } = place
+  const { t } = useTranslation()
+  const router = useRouter()
+  return useCallback(
+    (url: string) => {
+      const link = parseSessionDeepLinkUrl(url)
+      if (!link) return
+      const { sessionId, messageClientId } = link
+      // The same message can be looked for again.
+      const focus = messageClientId ? { focusClientId: messageClientId, focusRequestKey: String(Date.now()) } : {}
+      if (sessionId === shown) {
+        if (messageClientId) router.setParams(focus)
+        return
+      }
+      const session = store.getSessions().find(({ id }) => id === sessionId)
+      const deviceId = resolveSessionLinkDeviceId({
+        listed: session?.canonicalDeviceId ?? session?.deviceLinkDeviceId ?? store.getSessionDeviceId(sessionId),
+        named: link.deviceId,
+        current,
+      })
+      if (!deviceId) {
+        errorLine.set(t('session.screen.sessionDeviceNotFound'))
+        return
+      }
+      const name = session?.deviceLinkDeviceName ?? (deviceId === current ? deviceName : deviceId)
+      router.push({
+        pathname: '/sessions/[sessionId]',
+        params: { sessionId, deviceId, deviceName: name, ...focus },
+      })
+    },
+    [shown, current, deviceName, errorLine, router, t],
+  )
+}

@@ -1,0 +1,238 @@
+import {
+  Archive,
+  ArchiveRestore,
+  Cpu,
+  Info,
+  type LucideIcon,
+  MessagesSquare,
+  Pencil,
+  Pin,
+  Search,
+  Sparkles,
+  Tag,
+  Target,
+  Trash2,
+} from 'lucide-react-native'
+import { mobileSessionBulkPatch } from '@/home/data/session-bulk-patch'
+import { normalizeTaskTags } from '@/home/data/task-tags'
+import { useTaskTagName } from '@/home/screens/tags/tag-face'
+import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
+import { permissionPresentation } from '@/models/pickers/permission-presentation'
+import { useTheme } from '@/theme/theme-provider'
+import { iconSize, iconStroke } from '@/theme/tokens'
+import { showConfirm } from '@/ui/confirm'
+import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-pills'
+import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
+import { NativeSwitch } from '@/ui/native-switch'
+import { SessionOverviewNote } from '../overview/session-overview-note'
+import { SessionMenuPrLinks } from '../pull-requests/session-menu-pr-links'
+import { type SessionSheet, useSessionScreen } from '../session-screen-context'
+import { effortLabel } from '../settings/effort-label'
+import type { ModelChoice } from '../settings/use-model-choice'
+import { useOptimisticSessionChange } from '../settings/use-optimistic-session-change'
+import { usePermissionMode } from '../settings/use-permission-mode'
+import { useSideChatCount } from '../side-chats/use-side-chat-count'
+import { useSessionMeta } from './use-session-meta'
+
+export function MenuView({ model }: { model: ModelChoice }) {
+  return (
+    <>
+      <OverviewNote />
+      <ModelGroup choice={model} />
+      <PermissionGroup />
+      <PullRequests />
+      <OpenGroup />
+      <TaskGroup />
+    </>
+  )
+}
+
+/** What keeps the task from going on, and what can be done about it. */
+function OverviewNote() {
+  const { session } = useSessionScreen()
+  return session ? <SessionOverviewNote session={session} /> : null
+}
+
+function PullRequests() {
+  const { place, session, sheet } = useSessionScreen()
+  const visible = useStore(sheet, (open) => open?.kind === 'menu')
+  return (
+    <SessionMenuPrLinks
+      deviceId={place.deviceId}
+      sessionId={place.sessionId}
+      updatedAt={session?.updatedAt}
+      visible={visible}
+    />
+  )
+}
+
+function ModelGroup({ choice }: { choice: ModelChoice }) {
+  const { t } = useTranslation()
+  const { session, sheet } = useSessionScreen()
+  const { active, effort, fastMode } = choice
+  const name = active?.label ?? session?.model
+  if (typeof name !== 'string' || !name) return null
+  const detail = [effort && effortLabel(t, effort, active), fastMode !== false && t('session.menu.fastMode')]
+  return (
+    <ContextSheetGroup label={t('session.info.model')}>
+      <ContextSheetRow
+        icon={<MenuIcon icon={Cpu} />}
+        label={name}
+        value={detail.filter(Boolean).join(' · ')}
+        trailing="chevron"
+        onPress={() => sheet.set({ kind: 'menu', view: 'model' })}
+        testID="session.menu.model"
+      />
+    </ContextSheetGroup>
+  )
+}
+
+function PermissionGroup() {
+  const { t } = useTranslation()
+  const isBusy = useStore(useSessionScreen().busy)
+  const { active, options, select } = usePermissionMode()
+  const choices = options.map(({ id, label }) => ({ id, label: permissionPresentation(id, label).label }))
+  return (
+    <ContextSheetGroup label={t('session.menu.beforeItActs')} footer={permissionPresentation(active).description}>
+      <ContextSheetChoiceRow
+        label={t('session.menu.beforeItActs')}
+        options={choices}
+        value={active}
+        onChange={(mode) => void select(mode)}
+        disabled={isBusy}
+        testID="session.menu.permission"
+      />
+    </ContextSheetGroup>
+  )
+}
+
+/** What opens in place of the menu. */
+function OpenGroup() {
+  const { t } = useTranslation()
+  const { sheet } = useSessionScreen()
+  const sideChatCount = useSideChatCount(useStore(sheet, (open) => open?.kind === 'menu'))
+  const entry = (icon: LucideIcon, label: string, next: SessionSheet, id: string, value?: string) => (
+    <ContextSheetRow
+      key={id}
+      icon={<MenuIcon icon={icon} />}
+      label={t(label)}
+      value={value}
+      trailing="chevron"
+      dismissBeforePress={next.kind !== 'menu'}
+      onPress={() => sheet.set(next)}
+      testID={`session.menu.${id}`}
+    />
+  )
+  return (
+    <ContextSheetGroup label={t('session.menu.open')}>
+      {entry(Search, 'session.screen.searchTitle', { kind: 'search' }, 'search')}
+      {entry(
+        MessagesSquare,
+        'session.sideChat.listTitle',
+        { kind: 'side-chats' },
+        'sideChats',
+        sideChatCount ? String(sideChatCount) : undefined,
+      )}
+      {entry(Target, 'interaction.contextSheet.goalLabel', { kind: 'goal' }, 'goal')}
+      {entry(Info, 'session.menu.sessionInfo', { kind: 'menu', view: 'info' }, 'info')}
+    </ContextSheetGroup>
+  )
+}
+
+function TaskGroup() {
+  const { t } = useTranslation()
+  const { place, session, sheet, transport } = useSessionScreen()
+  const patch = useSessionMeta()
+  const change = useOptimisticSessionChange()
+  const nameOfTag = useTaskTagName()
+  const tags = normalizeTaskTags(session?.tags)
+  const isPinned = Boolean(session?.pinnedAt)
+  const isArchived = session?.status === 'archived'
+  const apply = (action: string) => void patch(mobileSessionBulkPatch(action))
+  const remove = async () => {
+    const agreed = await showConfirm({
+      title: t('session.menu.deleteConfirmTitle'),
+      message: t('session.menu.deleteConfirmBody'),
+      cancelLabel: t('session.common.cancel'),
+      confirmLabel: t('session.common.delete'),
+      ...{ destructive: true, cancelable: true },
+    })
+    if (agreed) apply('delete')
+  }
+  return (
+    <ContextSheetGroup label={t('session.menu.task')}>
+      <ContextSheetRow
+        icon={<MenuIcon icon={Pin} />}
+        label={t('session.menu.keepAtTop')}
+        trailing={
+          <NativeSwitch
+            accessibilityLabel={t('session.menu.keepAtTop')}
+            value={isPinned}
+            onValueChange={(pin) => apply(pin ? 'pin' : 'unpin')}
+            testID="session.pinButton"
+          />
+        }
+      />
+      <ContextSheetRow
+        icon={<MenuIcon icon={Pencil} />}
+        label={t('session.menu.renameAction')}
+        trailing="chevron"
+        onPress={() => sheet.set({ kind: 'menu', view: 'rename' })}
+        testID="session.renameAction"
+      />
+      <ContextSheetRow
+        icon={<MenuIcon icon={Tag} />}
+        label={t('taskTags.title')}
+        value={tags.map(nameOfTag).join(', ')}
+        trailing="chevron"
+        dismissBeforePress
+        onPress={() => sheet.set({ kind: 'tags' })}
+        testID="session.tagsAction"
+      />
+      <ContextSheetRow
+        icon={<MenuIcon icon={Sparkles} />}
+        label={t('session.menu.regenerateTitle')}
+        dismissBeforePress
+        onPress={() => void change(() => transport.regenerateSessionTitle(place.sessionId))}
+        testID="session.regenerateTitle"
+      />
+      {isArchived ? (
+        <ContextSheetRow
+          icon={<MenuIcon icon={ArchiveRestore} />}
+          label={t('session.menu.restore')}
+          onPress={() => apply('restore')}
+          testID="session.restoreButton"
+        />
+      ) : (
+        <ContextSheetRow
+          destructive
+          dismissBeforePress
+          icon={<MenuIcon icon={Archive} destructive />}
+          label={t('session.menu.archive')}
+          onPress={() => apply('archive')}
+          testID="session.archiveButton"
+        />
+      )}
+      <ContextSheetRow
+        destructive
+        dismissBeforePress
+        icon={<MenuIcon icon={Trash2} destructive />}
+        label={t('session.menu.deleteConversation')}
+        onPress={() => void remove()}
+        testID="session.deleteButton"
+      />
+    </ContextSheetGroup>
+  )
+}
+
+function MenuIcon({ icon: Icon, destructive = false }: { icon: LucideIcon; destructive?: boolean }) {
+  const { colors } = useTheme()
+  return (
+    <Icon
+      size={iconSize.lg}
+      strokeWidth={iconStroke.regular}
+      color={destructive ? colors.destructive : colors.textSecondary}
+    />
+  )
+}

@@ -1,0 +1,43 @@
+import { useRouter } from 'expo-router'
+import { useCallback } from 'react'
+import type { SessionPatch } from 'tamber-shared/records'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useTranslation } from '@/i18n/use-translation'
+import { showAlert } from '@/platform/alerts'
+import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
+import { humanizeRemoteError } from '../../presentation/remote-error-copy'
+import { confirmArchiveWithSchedules, loadActiveBoundScheduleNames } from '../../session-actions/bound-schedules'
+import { patchSession } from '../../session-actions/patch-session'
+import { useSessionScreen } from '../session-screen-context'
+import { isSideChat } from '../side-chats/main-task'
+
+/** Changes the session's name, pin and place. A session that goes away takes the reader back to where they came from. */
+export function useSessionMeta() {
+  const { place, session } = useSessionScreen()
+  const { deviceId, sessionId } = place
+  const { invoke } = useDeviceLink(deviceId)
+  const { t } = useTranslation()
+  const router = useRouter()
+  return useCallback(
+    async (patch: SessionPatch) => {
+      if (!session || !deviceId) return
+      const leaves = patch.status === 'archived' || patch.status === 'deleted'
+      const source = typeof session.source === 'string' ? session.source : null
+      const agreesToArchive = async (isLatest: () => boolean) => {
+        const names = await loadActiveBoundScheduleNames({ deviceId, invoke, sessionId, source })
+        return isLatest() && confirmArchiveWithSchedules(t, names)
+      }
+      try {
+        await patchSession({
+          ...{ session, patch, invoke, preferredRpcDeviceId: deviceId },
+          preflight: patch.status === 'archived' ? agreesToArchive : undefined,
+          // The screen of a side chat leaves by itself when the side chat does.
+          beforeOptimistic: leaves && !isSideChat(session) ? () => goBackGuarded(router) : undefined,
+        })
+      } catch (error) {
+        showAlert({ title: t('session.screen.operationFailed'), message: humanizeRemoteError(error) })
+      }
+    },
+    [session, deviceId, sessionId, invoke, t, router],
+  )
+}

@@ -1,0 +1,32 @@
+import { useEffect, useState } from 'react'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import {
+  loadSharedSessionScheduleIndex,
+  sessionMayHaveScheduleRuns,
+} from '@/device-link/provider/session-schedule-index'
+import type { FailedScheduleRunRef } from '@/home/data/session-schedule-index'
+import { readText } from '@/lib/read-record'
+import { useSessionScreen } from '../session-screen-context'
+
+/** The last failure of an automation that works in this task, unless something later made it good. */
+export function useLatestFailedRun(): FailedScheduleRunRef | null {
+  const { place, session, transport } = useSessionScreen()
+  const { deviceId, sessionId } = place
+  const { status, connectionEpoch } = useDeviceLink(deviceId)
+  const source = readText(session?.source)
+  const turnEndedAt = session?.lastTurnEndedAt
+  const [run, setRun] = useState<FailedScheduleRunRef | null>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection and the end of a turn are reasons to look again
+  useEffect(() => {
+    if (status !== 'online' || !sessionMayHaveScheduleRuns(deviceId, sessionId, source)) return
+    let isCurrent = true
+    loadSharedSessionScheduleIndex(deviceId, transport, () => isCurrent).then(
+      (index) => isCurrent && setRun(index.get(sessionId)?.latestFailedRun ?? null),
+      () => undefined,
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [deviceId, sessionId, source, transport, status, connectionEpoch, turnEndedAt])
+  return run
+}

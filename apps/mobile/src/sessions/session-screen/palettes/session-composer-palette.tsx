@@ -1,0 +1,137 @@
+import { useMemo } from 'react'
+import { agentKindForSession } from 'tamber-shared/agent-kind'
+import type { ComposerPlugin } from 'tamber-shared/records'
+import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useTranslation } from '@/i18n/use-translation'
+import { type AtResourceEntry, filterAtResources } from '../../composer/palettes/at-resources'
+import { ComposerPluginPalette } from '../../composer/palettes/composer-plugin-palette'
+import {
+  type ComposerTrigger,
+  detectComposerPluginTrigger,
+  detectComposerTrigger,
+} from '../../composer/palettes/composer-trigger'
+import { mergeMobileGoalCommand, mergeMobileSideChatCommand } from '../../composer/palettes/desktop-commands'
+import { ComposerPaletteFrame, ComposerPaletteRow } from '../../composer/palettes/palette-frame'
+import {
+  filterSlashCommands,
+  MOBILE_LOCAL_SYSTEM_COMMANDS,
+  mergeMobileLocalSlashCommands,
+  type SlashCommandEntry,
+} from '../../composer/palettes/slash-commands'
+import { useAtResources } from '../../composer/palettes/use-at-resources'
+import { type PalettePlace, useSlashCommands } from '../../composer/palettes/use-slash-commands'
+import { useSessionScreen } from '../session-screen-context'
+
+const MAX_ROWS = 5
+
+interface PaletteProps {
+  /** The composer's text as it stands. */
+  draft: string
+  maxHeight: number
+  onSelectCommand: (command: SlashCommandEntry, trigger: ComposerTrigger) => void
+  onSelectResource: (resource: AtResourceEntry, trigger: ComposerTrigger) => void
+  onSelectPlugin: (plugin: ComposerPlugin, plugins: readonly ComposerPlugin[]) => void
+}
+
+/** Finishes what somebody begins with "/", "@" or "$". */
+export function SessionComposerPalette(props: PaletteProps) {
+  const { draft, maxHeight, onSelectCommand, onSelectResource, onSelectPlugin } = props
+  const { place, session, transport } = useSessionScreen()
+  const { deviceId, sessionId } = place
+  const { status, openLink } = useDeviceLink(deviceId)
+  const workingDir = typeof session?.workingDir === 'string' ? session.workingDir : ''
+  const agentKind = agentKindForSession(session?.agentKind)
+  const source = useMemo<PalettePlace | null>(
+    () => (session && status === 'online' ? { deviceId, sessionId, agentKind, workingDir, transport, openLink } : null),
+    [session, status, deviceId, sessionId, agentKind, workingDir, transport, openLink],
+  )
+  const trigger = detectComposerTrigger(draft)
+  const wantsPlugin = detectComposerPluginTrigger(draft) !== null
+  return (
+    <>
+      {isSharedTaskPeer(deviceId) ? null : (
+        <ComposerPluginPalette
+          {...{ deviceId, workingDir, draft, maxHeight }}
+          enabled={wantsPlugin}
+          visible={wantsPlugin}
+          onSelect={onSelectPlugin}
+          testID="session.pluginPalette"
+        />
+      )}
+      {trigger?.kind === 'slash' ? (
+        <SlashPalette {...{ source, trigger, maxHeight }} onSelect={(command) => onSelectCommand(command, trigger)} />
+      ) : null}
+      {trigger?.kind === 'at' ? (
+        <AtPalette {...{ source, trigger, maxHeight }} onSelect={(resource) => onSelectResource(resource, trigger)} />
+      ) : null}
+    </>
+  )
+}
+
+interface ListProps<Entry> {
+  source: PalettePlace | null
+  trigger: ComposerTrigger
+  maxHeight: number
+  onSelect: (entry: Entry) => void
+}
+
+function SlashPalette({ source, trigger, maxHeight, onSelect }: ListProps<SlashCommandEntry>) {
+  const { t } = useTranslation()
+  const { entries, loading, error } = useSlashCommands(source, true)
+  const commands = useMemo(() => {
+    const withSideChat = mergeMobileSideChatCommand(entries, t('session.sideChat.commandDescription'))
+    return mergeMobileLocalSlashCommands(mergeMobileGoalCommand(withSideChat, t('session.common.goalMode')))
+  }, [entries, t])
+  const rows = filterSlashCommands(commands, trigger.query, MAX_ROWS)
+  // The phone's own commands are told in its language.
+  const ownWords = (command: SlashCommandEntry) =>
+    MOBILE_LOCAL_SYSTEM_COMMANDS.includes(command) && t(`message.systemCard.help.command.${command.name}`)
+  const kindLabel = { 'agent-builtin': 'agent-cmd', desktop: 'desktop', 'agent-skill': '' }
+  return (
+    <ComposerPaletteFrame
+      maxHeight={maxHeight}
+      // What the phone knows itself need not wait for the computer.
+      loading={loading && rows.length === 0}
+      errorText={rows.length === 0 ? error : null}
+      emptyText={t('session.common.noMatchingCommands')}
+      testID="session.slashPalette"
+    >
+      {rows.map((command) => (
+        <ComposerPaletteRow
+          key={`${command.kind}:${command.name}`}
+          accessibilityLabel={t('session.common.insertCommand', { name: command.name })}
+          primary={`/${command.name}`}
+          secondary={ownWords(command) || command.description || command.source || kindLabel[command.kind]}
+          onPress={() => onSelect(command)}
+          testID="session.slashCommandRow"
+        />
+      ))}
+    </ComposerPaletteFrame>
+  )
+}
+
+function AtPalette({ source, trigger, maxHeight, onSelect }: ListProps<AtResourceEntry>) {
+  const { t } = useTranslation()
+  const { entries, loading, error, truncated } = useAtResources(source, trigger.query)
+  return (
+    <ComposerPaletteFrame
+      maxHeight={maxHeight}
+      loading={loading}
+      errorText={error}
+      emptyText={t(truncated ? 'session.common.keepTypingToNarrow' : 'session.common.noMatchingResources')}
+      testID="session.atPalette"
+    >
+      {filterAtResources(entries, trigger.query, MAX_ROWS).map((item) => (
+        <ComposerPaletteRow
+          key={`${item.type}:${item.relPath}`}
+          accessibilityLabel={t('session.common.insertResource', { name: item.name })}
+          primary={item.type === 'dir' ? `${item.name}/` : item.name}
+          secondary={item.type === 'agent' ? 'Agent' : item.relPath}
+          onPress={() => onSelect(item)}
+          testID="session.atResourceRow"
+        />
+      ))}
+    </ComposerPaletteFrame>
+  )
+}

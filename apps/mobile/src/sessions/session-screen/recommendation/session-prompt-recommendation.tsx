@@ -1,0 +1,66 @@
+import { useEffect, useMemo, useState } from 'react'
+import { View } from 'react-native'
+import { agentKindForSession } from 'tamber-shared/agent-kind'
+import { getMobileAuthOwner } from '@/auth/auth-owner'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useTranslation } from '@/i18n/use-translation'
+import { readNumber } from '@/lib/read-record'
+import { useStore } from '@/lib/use-store'
+import { spacing } from '@/theme/tokens'
+import { textComposerDocument } from '../../composer/composer-document'
+import { useSessionRunStatus } from '../../store/use-session-store'
+import { type SessionComposerState, useHasDraft } from '../composer/use-session-composer'
+import { useSessionScreen } from '../session-screen-context'
+import { NextPrompt } from './next-prompt'
+import { PromptRecommendation } from './prompt-recommendation'
+
+/** Offers the next message above an empty composer once the agent is done. */
+export function SessionPromptRecommendation({ composer }: { composer: SessionComposerState }) {
+  const { t } = useTranslation()
+  const { place, session, transport } = useSessionScreen()
+  const { deviceId, sessionId } = place
+  const { status, connectionEpoch, getPresenceAvailability } = useDeviceLink(deviceId)
+  const { isRunning, hasTerminalError } = useSessionRunStatus(sessionId)
+  const [next] = useState(() => new NextPrompt())
+  const suggestion = useStore(next.suggestion)
+  const blocked =
+    useHasDraft(composer) || composer.isSending || Boolean(composer.queueEdit.edit ?? composer.messageEdit.edit)
+  const revision = readNumber(session?.lastTurnEndedAt, 1) ?? 0
+  const scope = JSON.stringify([getMobileAuthOwner().accountKey, deviceId, sessionId])
+  const available = status === 'online' && getPresenceAvailability(deviceId) !== false
+  const agentKind = agentKindForSession(session?.agentKind)
+  const predict = useMemo(
+    () => async (completionRevision: number, cacheOnly: boolean) => {
+      const answer = await transport.predictNextPrompt({
+        ...{ sessionId, agentKind, turnGen: 0, completionRevision, cacheOnly },
+      })
+      return answer?.prompt || null
+    },
+    [transport, sessionId, agentKind],
+  )
+  useEffect(() => {
+    next.update({
+      ...{ scope, revision, running: isRunning, blocked, hasTerminalError, available, connectionEpoch, predict },
+    })
+  }, [next, scope, revision, isRunning, blocked, hasTerminalError, available, connectionEpoch, predict])
+  useEffect(() => () => next.stop(), [next])
+  // Between the press on "send" and the start of the turn it would come up again.
+  useEffect(() => {
+    if (composer.isSending) next.dismiss()
+  }, [next, composer.isSending])
+
+  const isShown = suggestion?.scope === scope && suggestion.revision === revision && !isRunning && !blocked
+  if (!isShown) return null
+  const { prompt } = suggestion
+  return (
+    <View style={{ paddingHorizontal: spacing.lg, paddingBottom: spacing.sm }}>
+      <PromptRecommendation
+        key={prompt}
+        prompt={prompt}
+        accessibilityLabel={t('session.promptRecommendation.a11y', { prompt })}
+        onPress={() => composer.draft.show(textComposerDocument(prompt), { focus: true })}
+        onDismiss={() => next.dismiss()}
+      />
+    </View>
+  )
+}

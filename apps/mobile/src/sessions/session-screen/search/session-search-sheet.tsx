@@ -1,0 +1,170 @@
+import { ChevronDown, ChevronUp, type LucideIcon, Search, X } from 'lucide-react-native'
+import { useWindowDimensions, View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { MainWindowActionButton } from '@/ui/action-button'
+import { SheetModal } from '@/ui/sheets/sheet-modal'
+import { SheetGrabber } from '@/ui/sheets/sheet-surface'
+import { Text } from '@/ui/text'
+import { TextInput } from '@/ui/text-input'
+import { Touchable } from '@/ui/touchable'
+import { buildSearchLoadEarlierAction } from '../../history-view/older-messages'
+
+export interface SessionSearchSheetProps {
+  visible: boolean
+  query: string
+  hitCount: number
+  /** From 0; -1 without hits. */
+  activeIndex: number
+  hasOlderMessages: boolean
+  loadingEarlier: boolean
+  onChangeQuery: (query: string) => void
+  onMove: (direction: 'previous' | 'next') => void
+  onLoadEarlier: () => void
+  onClose: () => void
+}
+
+/** Searches the conversation behind it: the hit that it stands at is shown there. */
+export function SessionSearchSheet(props: SessionSearchSheetProps) {
+  const { visible, query, hitCount, activeIndex, onChangeQuery, onMove, onClose } = props
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const { bottom } = useSafeAreaInsets()
+  const { height } = useWindowDimensions()
+  const earlier = buildSearchLoadEarlierAction({
+    ...{ query, hasHits: hitCount > 0 },
+    ...{ hasOlderMessages: props.hasOlderMessages, loading: props.loadingEarlier },
+  })
+  const counter = !query.trim()
+    ? t('session.screen.searchEnterKeyword')
+    : `${hitCount > 0 ? activeIndex + 1 : 0} / ${hitCount}`
+  return (
+    <SheetModal
+      visible={visible}
+      keyboardAvoiding
+      keyboardAvoidingBehavior="padding"
+      onBackdropPress={onClose}
+      onRequestClose={onClose}
+      backdropTestID="search.backdrop"
+    >
+      <View
+        style={[styles.sheet, { maxHeight: height * 0.6, paddingBottom: bottom + spacing.md }]}
+        testID="search.sheet"
+      >
+        <SheetGrabber variant="tasksheet" />
+        <Text accessibilityRole="header" style={styles.title}>
+          {t('session.screen.searchTitle')}
+        </Text>
+        <View style={styles.panel} testID="session.searchPanel">
+          <View style={styles.field}>
+            <Search size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+            <TextInput
+              accessibilityLabel={t('session.screen.searchPlaceholder')}
+              autoCapitalize="none"
+              autoCorrect={false}
+              autoFocus
+              onChangeText={onChangeQuery}
+              placeholder={t('session.screen.searchPlaceholder')}
+              placeholderTextColor={colors.textPlaceholder}
+              returnKeyType="search"
+              style={styles.input}
+              testID="session.searchInput"
+              value={query}
+            />
+            {query ? (
+              <IconButton
+                icon={X}
+                label={t('devices.detail.search.clearA11y')}
+                onPress={() => onChangeQuery('')}
+                testID="session.searchClearButton"
+              />
+            ) : null}
+          </View>
+          <View style={styles.row}>
+            <Text accessibilityLiveRegion="polite" style={styles.counter} testID="session.searchCounter">
+              {counter}
+            </Text>
+            <IconButton
+              icon={ChevronUp}
+              label={t('session.screen.searchPrevious')}
+              disabled={hitCount === 0}
+              onPress={() => onMove('previous')}
+              testID="session.searchPreviousButton"
+            />
+            <IconButton
+              icon={ChevronDown}
+              label={t('session.screen.searchNext')}
+              disabled={hitCount === 0}
+              onPress={() => onMove('next')}
+              testID="session.searchNextButton"
+            />
+          </View>
+          {earlier.visible ? (
+            <MainWindowActionButton
+              action={{
+                ...{ label: earlier.label, accessibilityLabel: earlier.accessibilityLabel },
+                ...{ disabled: earlier.disabled, busy: earlier.disabled, onPress: props.onLoadEarlier },
+                testID: 'session.searchLoadEarlierButton',
+              }}
+            />
+          ) : null}
+        </View>
+      </View>
+    </SheetModal>
+  )
+}
+
+interface IconButtonProps {
+  icon: LucideIcon
+  label: string
+  onPress: () => void
+  disabled?: boolean
+  testID: string
+}
+
+function IconButton({ icon: Icon, label, ...button }: IconButtonProps) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  return (
+    <Touchable accessibilityLabel={label} {...button} style={styles.icon}>
+      <Icon size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+    </Touchable>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    sheet: {
+      gap: spacing.sm,
+      paddingTop: spacing.sm,
+      paddingHorizontal: 20,
+      backgroundColor: colors.sheetSurface,
+      borderTopLeftRadius: radius.container,
+      borderTopRightRadius: radius.container,
+    },
+    title: { ...textStyles.body, fontWeight: '600', color: colors.textPrimary, textAlign: 'center', lineHeight: 44 },
+    panel: { gap: spacing.sm },
+    field: {
+      minHeight: 44,
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: spacing.sm,
+      paddingLeft: spacing.md,
+      borderRadius: radius.pill,
+      backgroundColor: colors.surfaceChip,
+    },
+    input: { ...textStyles.body, flex: 1, minWidth: 0, minHeight: 44, color: colors.textPrimary },
+    row: { flexDirection: 'row', alignItems: 'center' },
+    counter: {
+      ...textStyles.footnote,
+      flex: 1,
+      color: colors.textSecondary,
+      fontVariant: ['tabular-nums'],
+      paddingLeft: spacing.md,
+    },
+    icon: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
+  }) as const

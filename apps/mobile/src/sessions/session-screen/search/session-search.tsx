@@ -1,0 +1,52 @@
+import { useLocalSearchParams } from 'expo-router'
+import { useMemo, useState } from 'react'
+import { useStore } from '@/lib/use-store'
+import { findRemoteHistoryView } from '../../history-view/remote-history-views'
+import { findMobileMessageSearchHits } from '../../history-view/render-item-search'
+import { nextMessageSearchIndex } from '../../rich-text/message-search'
+import { useSessionScreen } from '../session-screen-context'
+import { SessionSearchSheet } from './session-search-sheet'
+import { useSessionHistorySearch } from './use-session-history-search'
+
+const NO_ITEMS: never[] = []
+
+/** The search of an open conversation, and where it stands. */
+export function SessionSearch() {
+  const { place, conversation, sync, older, shownItem } = useSessionScreen()
+  const route = useLocalSearchParams<{ search?: string; searchKey?: string }>()
+  const [visible, setVisible] = useSessionHistorySearch(route.search, route.searchKey)
+  // Nobody reads the conversation for a search that is not open.
+  const items = useStore(conversation, (shown) => (visible ? (shown?.items ?? NO_ITEMS) : NO_ITEMS))
+  const [query, setQuery] = useState('')
+  const shownKey = useStore(shownItem)
+  const hits = useMemo(() => findMobileMessageSearchHits(items, query), [items, query])
+  // By its row: earlier messages that come in push the others back.
+  const shownAt = hits.findIndex(({ itemKey }) => itemKey === shownKey)
+  const active = shownAt < 0 ? hits.length - 1 : shownAt
+  const view = findRemoteHistoryView(place.deviceId, place.sessionId)?.getSnapshot()
+
+  const show = (at: number, among = hits) => shownItem.set(among[at]?.itemKey ?? null)
+  const search = (next: string) => {
+    setQuery(next)
+    const found = findMobileMessageSearchHits(items, next)
+    // The newest comes first: that is where the reader is.
+    show(found.length - 1, found)
+  }
+  return (
+    <SessionSearchSheet
+      visible={visible}
+      query={query}
+      hitCount={hits.length}
+      activeIndex={active}
+      hasOlderMessages={view?.ready ? view.hasMore : sync.hasOlderMessages}
+      loadingEarlier={older.isLoading || view?.loading === true}
+      onChangeQuery={search}
+      onMove={(direction) => show(nextMessageSearchIndex(hits.length, active, direction))}
+      onLoadEarlier={() => void older.loadEarlier()}
+      onClose={() => {
+        setVisible(false)
+        shownItem.set(null)
+      }}
+    />
+  )
+}

@@ -1,0 +1,77 @@
+import { createContext, useContext, useMemo, useState } from 'react'
+import type { MessageRow } from 'tamber-shared/records'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
+import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import { createStore, type Store } from '@/lib/store'
+import type { SessionRenderWindow } from '../history-view/session-render-window'
+import type { RemoteSession } from '../store/remote-session'
+import { useRemoteSessionDetail } from '../store/use-session-store'
+import type { SessionPlace } from './session-place'
+import { useGapRepair } from './sync/use-gap-repair'
+import { type OlderHistory, useOlderHistory } from './sync/use-older-history'
+import { type SessionDetailSync, useSessionDetailSync } from './sync/use-session-detail-sync'
+
+/** The sheet that lies over the session; one at a time. */
+export type SessionSheet =
+  | { kind: 'menu'; view: 'menu' | 'model' | 'info' | 'rename' }
+  | { kind: 'search' | 'tags' | 'side-chats' | 'goal' | 'permission' }
+
+export interface ShownConversation extends SessionRenderWindow {
+  /** Its rows, from the folded history and from what came since. */
+  messages: readonly MessageRow[]
+  /** Nothing of what was read so far can be seen, and earlier messages are on their way. */
+  isIncomplete: boolean
+  /** Something was sent after it, so that an error at its end stands among the messages. */
+  isFollowed: boolean
+}
+
+/** What the parts of the session screen share. A store is read where it is shown, so that nothing else draws again. */
+export interface SessionScreenState {
+  place: SessionPlace
+  transport: MobileTamberTransport
+  /** Null until the phone knows the session. */
+  session: RemoteSession | null
+  sync: SessionDetailSync
+  older: OlderHistory
+  /** What the conversation shows now. */
+  conversation: Store<ShownConversation | null>
+  /** What the last operation failed with, until another one clears it. */
+  errorLine: Store<string | null>
+  /** A few words that go by themselves. */
+  notice: Store<{ message: string } | null>
+  /** The row of the conversation that a search stands at. */
+  shownItem: Store<string | null>
+  sheet: Store<SessionSheet | null>
+  /** A change of the session that its computer has not confirmed yet. */
+  busy: Store<boolean>
+}
+
+export const SessionScreenContext = createContext<SessionScreenState | null>(null)
+
+export function useSessionScreen(): SessionScreenState {
+  const state = useContext(SessionScreenContext)
+  if (!state) throw new Error('This belongs into a session screen')
+  return state
+}
+
+export function useSessionScreenState(place: SessionPlace): SessionScreenState {
+  const transport = useMobileTamberTransport(place.deviceId)
+  const session = useRemoteSessionDetail(place.deviceId, place.sessionId)
+  const { connectionEpoch } = useDeviceLink(place.deviceId)
+  const sync = useSessionDetailSync(place)
+  const older = useOlderHistory(place, sync)
+  useGapRepair(place, connectionEpoch, sync)
+  const [stores] = useState(() => ({
+    conversation: createStore<ShownConversation | null>(null),
+    errorLine: createStore<string | null>(null),
+    notice: createStore<{ message: string } | null>(null),
+    shownItem: createStore<string | null>(null),
+    sheet: createStore<SessionSheet | null>(null),
+    busy: createStore(false),
+  }))
+  return useMemo(
+    () => ({ place, transport, session, sync, older, ...stores }),
+    [place, transport, session, sync, older, stores],
+  )
+}

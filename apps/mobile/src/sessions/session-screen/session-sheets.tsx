@@ -1,0 +1,22 @@
+import { GoalSheet } from './goals/goal-sheet'
+import { SessionMenuSheet } from './menu/session-menu-sheet'
+import { SessionTagsSheet } from './menu/session-tags-sheet'
+import { SessionSearch } from './search/session-search'
+import { useSessionScreen } from './session-screen-context'
+import { NativePermissionSheet } from './settings/native-permission-sheet'
+import { SideChatsSheet } from './side-chats/side-chats-sheet'
+
+/** The sheets that the screen can open; which one is open stands in the screen's state. */
+export function SessionSheets() {
+  const { session } = useSessionScreen()
+  return (
+    <>
+      <SessionMenuSheet />
+      <SessionTagsSheet />
+      {session ? <SideChatsSheet /> : null}
+      <SessionSearch />
+      {session ? <NativePermissionSheet /> : null}
+      {session ? <GoalSheet /> : null}
+    </>
+  )
+}

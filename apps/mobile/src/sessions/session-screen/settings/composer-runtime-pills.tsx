@@ -1,0 +1,97 @@
+import { ChevronDown, Cpu, type LucideIcon } from 'lucide-react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
+import { permissionPresentation } from '@/models/pickers/permission-presentation'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
+import { useSessionScreen } from '../session-screen-context'
+import { permissionModeOrAsk } from './permission-mode'
+import { useSessionCapabilities } from './use-session-capabilities'
+
+interface PillProps {
+  label: string
+  accessibilityLabel?: string
+  icon?: LucideIcon
+  disabled?: boolean
+  /** Full access stands out for as long as it is on. */
+  tone?: string
+  onPress: () => void
+  testID?: string
+}
+
+/** One setting of the run, with the way to change it. */
+export function ComposerRuntimePill({ label, icon: Icon, tone, disabled = false, ...pill }: PillProps) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const isFree = tone === 'bypassPermissions'
+  const color = isFree ? colors.statusAccent : colors.textSecondary
+  return (
+    <Touchable
+      accessibilityLabel={pill.accessibilityLabel ?? label}
+      disabled={disabled}
+      hitSlop={5}
+      onPress={pill.onPress}
+      style={styles.pill}
+      testID={pill.testID}
+    >
+      {Icon ? <Icon size={iconSize.glyph} strokeWidth={iconStroke.regular} color={color} /> : null}
+      <Text numberOfLines={1} style={[styles.label, isFree && styles.freeLabel]}>
+        {label}
+      </Text>
+      <ChevronDown size={iconSize.sm} strokeWidth={iconStroke.regular} color={color} />
+    </Touchable>
+  )
+}
+
+/** The settings that the composer offers while somebody writes. */
+export function ComposerRuntimePills() {
+  const { t } = useTranslation()
+  const { session, sheet, busy } = useSessionScreen()
+  const isBusy = useStore(busy)
+  const { capabilities } = useSessionCapabilities()
+  if (!session) return null
+  const model = capabilities?.availableModels.find(({ id }) => id === session.model)
+  const mode = permissionModeOrAsk(session.permissionMode)
+  const { icon, label } = permissionPresentation(mode)
+  return (
+    <>
+      {model ? (
+        <ComposerRuntimePill
+          label={model.label}
+          icon={Cpu}
+          disabled={isBusy}
+          onPress={() => sheet.set({ kind: 'menu', view: 'model' })}
+          testID="session.modelPill"
+        />
+      ) : null}
+      <ComposerRuntimePill
+        label={label}
+        accessibilityLabel={t('models.picker.permissionModeAccessibility', { mode: label })}
+        icon={icon}
+        tone={mode}
+        disabled={isBusy}
+        onPress={() => sheet.set({ kind: 'permission' })}
+        testID="session.permissionPill"
+      />
+    </>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    pill: {
+      minHeight: 34,
+      maxWidth: 200,
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: 6,
+      paddingHorizontal: spacing.md,
+      borderRadius: radius.pill,
+      backgroundColor: colors.surfaceChip,
+    },
+    label: { ...textStyles.footnote, fontWeight: fontWeight.medium, color: colors.textPrimary, flexShrink: 1 },
+    freeLabel: { color: colors.warningFg },
+  }) as const

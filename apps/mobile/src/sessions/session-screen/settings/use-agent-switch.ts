@@ -1,0 +1,43 @@
+import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+import { normalizeSessionAgentSwitchIntent, type SessionAgentSwitchIntent } from '@/models/agents/agent-switch-intent'
+import { formatRemoteError } from '../../presentation/remote-error'
+import { remoteSessionStore as store } from '../../store/remote-session-store'
+import { useSessionScreen } from '../session-screen-context'
+
+/** Lets the task go on with another agent: shown at once, and taken back when its computer does not agree. */
+export function useAgentSwitch() {
+  const { place, transport, busy, errorLine } = useSessionScreen()
+  const { deviceId, sessionId } = place
+
+  return async function switchSessionAgentWithIntent(intent: SessionAgentSwitchIntent): Promise<boolean> {
+    if (!deviceId || busy.get() || isSharedTaskPeer(deviceId)) return false
+    const show = (agentSwitchIntent: SessionAgentSwitchIntent | null) =>
+      store.applySessionPatch(deviceId, sessionId, { agentSwitchIntent })
+    const held = async () => normalizeSessionAgentSwitchIntent(await transport.getSessionAgentSwitchIntent(sessionId))
+    const before = normalizeSessionAgentSwitchIntent(store.getSession(sessionId)?.agentSwitchIntent)
+    busy.set(true)
+    errorLine.set(null)
+    show(intent)
+    try {
+      const { targetAgentKind, model, providerId, effort, fastMode, agentDeviceId } = intent
+      const target = agentDeviceId === undefined ? undefined : { agentDeviceId }
+      const choice = [targetAgentKind, model, providerId, effort, fastMode] as const
+      const answer = await transport.switchSessionAgent(sessionId, ...choice, target)
+      // The computer keeps it until the next message.
+      if (answer?.deferred === true) return true
+      show(
+        await held().catch(() => {
+          store.requestReseed(deviceId)
+          return null
+        }),
+      )
+      return true
+    } catch (error) {
+      show(await held().catch(() => before))
+      errorLine.set(formatRemoteError(error))
+      return false
+    } finally {
+      busy.set(false)
+    }
+  }
+}

@@ -1,0 +1,54 @@
+import { useCallback } from 'react'
+import type { SessionPatch } from 'tamber-shared/records'
+import { formatRemoteError } from '../../presentation/remote-error'
+import { remoteSessionStore as store } from '../../store/remote-session-store'
+import { useSessionScreen } from '../session-screen-context'
+
+interface ChangeOptions {
+  /** After a failure the computer is asked what holds now, in place of putting the old values back. */
+  recover?: 'refetch'
+}
+
+const fieldsOf = (record: object, patch: SessionPatch): SessionPatch =>
+  Object.fromEntries(Object.keys(patch).map((field) => [field, (record as SessionPatch)[field]]))
+
+/** Shows a change of the session at once and takes it back when its computer does not agree. One at a time. */
+export function useOptimisticSessionChange() {
+  const { place, session, transport, busy, errorLine } = useSessionScreen()
+  const { deviceId, sessionId } = place
+  return useCallback(
+    async (action: () => Promise<unknown>, patch?: SessionPatch, options: ChangeOptions = {}): Promise<boolean> => {
+      if (busy.get()) return false
+      busy.set(true)
+      errorLine.set(null)
+      const before = patch && session ? fieldsOf(session, patch) : null
+      const show = (fields: SessionPatch) => store.applySessionPatch(deviceId, sessionId, fields)
+      try {
+        if (before && patch) show(patch)
+        if ((await action()) !== false) return true
+        if (before) show(before)
+        return false
+      } catch (error) {
+        if (before && patch) {
+          const isWanted = options.recover === 'refetch'
+          const fresh = isWanted ? await readFields(patch).catch(() => null) : null
+          show(fresh ?? before)
+        }
+        errorLine.set(formatRemoteError(error))
+        return false
+      } finally {
+        busy.set(false)
+      }
+
+      async function readFields(changed: SessionPatch): Promise<SessionPatch> {
+        const [record, intent] = await Promise.all([
+          transport.getSession(sessionId),
+          'agentSwitchIntent' in changed ? transport.getSessionAgentSwitchIntent(sessionId) : null,
+        ])
+        const fields = fieldsOf(record, changed)
+        return 'agentSwitchIntent' in changed ? { ...fields, agentSwitchIntent: intent } : fields
+      }
+    },
+    [deviceId, sessionId, session, transport, busy, errorLine],
+  )
+}

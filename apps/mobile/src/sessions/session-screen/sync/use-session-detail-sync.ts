@@ -1,0 +1,122 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useAuth } from '@/auth/auth-context'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import { useRemoteHistoryView } from '@/device-link/provider/use-remote-history-view'
+import { createRemoteReadRecovery } from '@/home/data/remote-sync/read-recovery'
+import { isSupersededError } from '@/home/data/remote-sync/superseded'
+import { useRemoteSyncCoordinator } from '@/home/data/remote-sync/sync-coordinator'
+import { createTransientTopicSubscriptionCoordinator } from '../../history-view/session-window-sync'
+import { formatRemoteError } from '../../presentation/remote-error'
+import { remoteSessionStore } from '../../store/remote-session-store'
+import { sessionMessageLifecycle } from '../../store/session-message-lifecycle'
+import type { SessionPlace } from '../session-place'
+import { runSessionSync } from './session-sync-run'
+import { useContentRecoveryDiagnostics } from './use-content-recovery-diagnostics'
+import { useHistoryInvalidation } from './use-history-invalidation'
+
+export interface SessionDetailSync {
+  request: (request: { reason: string; replaceMessages?: boolean }) => Promise<void>
+  isSyncing: boolean
+  /** The computer's own state has been read on the connection of now. */
+  isSyncedForConnection: boolean
+  /** The history was settled at least once since the screen opened. */
+  isHistoryLoaded: boolean
+  /** What the message window offers; the history view knows for itself. */
+  hasOlderMessages: boolean
+  setHasOlderMessages: (has: boolean) => void
+  /** Names the session and the connection on which its history was read last. */
+  confirmedHistoryKey: string | null
+  lastSyncedAt: number | null
+  error: string | null
+}
+
+export const historyConfirmationKey = (sessionId: string, connectionEpoch: number): string =>
+  `${sessionId}:${connectionEpoch}`
+
+const subscriptions = createTransientTopicSubscriptionCoordinator()
+
+/** Keeps an open session in step with its computer: on opening it, on every new connection, and on request. */
+export function useSessionDetailSync(place: SessionPlace): SessionDetailSync {
+  const { deviceId, sessionId } = place
+  const link = useDeviceLink(deviceId)
+  const { status, connectionEpoch } = link
+  const { user } = useAuth()
+  const transport = useMobileTamberTransport(deviceId)
+  const { view } = useRemoteHistoryView(deviceId, sessionId, transport, () => true, status === 'online')
+  const [isSyncing, setSyncing] = useState(false)
+  const [syncedEpoch, setSyncedEpoch] = useState<number | null>(null)
+  const [history, setHistory] = useState({ isLoaded: false, hasOlder: false })
+  const [confirmedHistoryKey, setConfirmedKey] = useState<string | null>(null)
+  const [outcome, setOutcome] = useState<{ error: string | null; at: number | null }>({ error: null, at: null })
+  const generation = useRef(0)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the store starts anew when it learns whose it is
+  useEffect(() => {
+    if (!sessionId) return
+    const authority = remoteSessionStore.enterSessionMessageDetail(sessionId)
+    return () => void sessionMessageLifecycle.leave(sessionId, 'screen-left', authority)
+  }, [sessionId, user?.id])
+
+  const context = JSON.stringify([user?.id, deviceId, sessionId, connectionEpoch, status])
+  const request = useRemoteSyncCoordinator(async (run) => {
+    if (!deviceId || !sessionId || status !== 'online') return
+    setSyncing(true)
+    try {
+      await runSessionSync(run, {
+        ...{ ...place, connectionEpoch, link, transport, view, subscriptions },
+        historyConfirmation: {
+          ...{ key: historyConfirmationKey(sessionId, connectionEpoch) },
+          ...{ generation: generation.current, generationRef: generation },
+          commit: ({ key }) => setConfirmedKey(key),
+        },
+        onHistoryLoaded: (hasOlder) =>
+          setHistory((before) => ({ isLoaded: true, hasOlder: hasOlder ?? before.hasOlder })),
+      })
+      if (run.isStale()) return
+      setSyncedEpoch(connectionEpoch)
+      setOutcome({ error: null, at: Date.now() })
+      recovery.succeeded()
+    } catch (error) {
+      if (run.isStale() || isSupersededError(error)) return
+      setOutcome(({ at }) => ({ error: formatRemoteError(error), at }))
+      recovery.failed(error)
+      throw error
+    } finally {
+      if (!run.isStale()) setSyncing(false)
+    }
+  }, context)
+  const recovery = useMemo(
+    () =>
+      createRemoteReadRecovery(
+        () => void request({ reason: 'retry' }),
+        () => true,
+      ),
+    [request],
+  )
+  useEffect(() => () => recovery.dispose(), [recovery])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection may have missed something
+  useEffect(() => {
+    generation.current += 1
+    setSyncing(false)
+    if (status === 'online') void request({ reason: 'connected' })
+  }, [context, request])
+
+  useHistoryInvalidation(sessionId, () => void request({ reason: 'history-changed' }))
+  const recoveryState = isSyncing ? 'syncing' : outcome.error ? 'failed' : 'idle'
+  useContentRecoveryDiagnostics(recoveryState, JSON.stringify([deviceId, sessionId]))
+
+  const setHasOlderMessages = useCallback((hasOlder: boolean) => setHistory((before) => ({ ...before, hasOlder })), [])
+  const isSyncedForConnection = status === 'online' && syncedEpoch === connectionEpoch
+  return useMemo(
+    () => ({
+      ...{ request, isSyncing, isSyncedForConnection, confirmedHistoryKey, setHasOlderMessages },
+      isHistoryLoaded: history.isLoaded,
+      hasOlderMessages: history.hasOlder,
+      lastSyncedAt: outcome.at,
+      error: outcome.error,
+    }),
+    [request, isSyncing, isSyncedForConnection, confirmedHistoryKey, setHasOlderMessages, history, outcome],
+  )
+}

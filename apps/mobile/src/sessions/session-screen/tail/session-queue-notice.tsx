@@ -1,0 +1,48 @@
+import { useState } from 'react'
+import { useTranslation } from '@/i18n/use-translation'
+import { CONTINUE_AFTER_ERROR_PROMPT } from '../../conversation/continuation-messages'
+import { InlineQueueSection } from '../../outbox/inline-queue-section'
+import { formatRemoteError } from '../../presentation/remote-error'
+import { useSessionInputProjection } from '../../store/use-session-store'
+import { useSessionScreen } from '../session-screen-context'
+import type { useSessionSends } from '../use-session-sends'
+import { continueSession } from './continue-session'
+import { useErrorDiagnosis } from './use-error-diagnosis'
+
+/** Says why what was sent does not go on, and what can be done about it. */
+export function SessionQueueNotice({
+  queue,
+  busy,
+}: {
+  queue: ReturnType<typeof useSessionSends>['queue']
+  busy: boolean
+}) {
+  const { t } = useTranslation()
+  const screen = useSessionScreen()
+  const { place, session, errorLine, sync } = screen
+  const projection = useSessionInputProjection(place.sessionId)
+  const diagnose = useErrorDiagnosis(screen)
+  const [isContinuing, setContinuing] = useState(false)
+  const continueQueueError = async () => {
+    if (!session || !sync.isSyncedForConnection) return errorLine.set(t('session.screen.sessionNotSyncedRetry'))
+    setContinuing(true)
+    errorLine.set(null)
+    await continueSession({ ...screen, session }, CONTINUE_AFTER_ERROR_PROMPT).catch((error) =>
+      errorLine.set(formatRemoteError(error)),
+    )
+    setContinuing(false)
+  }
+  return (
+    <InlineQueueSection
+      projection={projection}
+      sessionSource={typeof session?.source === 'string' ? session.source : null}
+      busy={busy || isContinuing}
+      onResume={queue.resume}
+      onRetryError={queue.retryError}
+      onContinueAfterError={projection.errorCanContinue ? () => void continueQueueError() : undefined}
+      onClearError={queue.clearError}
+      onCancelUsageLimitWait={queue.cancelUsageWait}
+      onDiagnose={diagnose}
+    />
+  )
+}

@@ -1,0 +1,46 @@
+import { View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
+import { spacing } from '@/theme/tokens'
+import { ErrorNotice } from '@/ui/error-notice'
+import { useSessionRunning } from '../../store/use-session-store'
+import { FailedScheduleNotice } from '../notices/failed-schedule-notice'
+import { useLatestFailedRun } from '../notices/use-latest-failed-run'
+import { useSessionScreen } from '../session-screen-context'
+import { SessionTailBanner } from './session-tail-banner'
+import { useErrorDiagnosis } from './use-error-diagnosis'
+import { useSessionTail } from './use-session-tail'
+
+/** What stands between the conversation and the composer: how the last turn ended, and what went wrong just now. */
+export function SessionTail() {
+  const { t } = useTranslation()
+  const screen = useSessionScreen()
+  const { place, errorLine } = screen
+  const diagnose = useErrorDiagnosis(screen)
+  const error = useStore(errorLine)
+  const { state, busy, proceed, dismiss } = useSessionTail()
+  const failedRun = useLatestFailedRun()
+  const isRunning = useSessionRunning(place.sessionId)
+  if (!state && !error) return failedRun && !isRunning ? <FailedScheduleNotice run={failedRun} /> : null
+  return (
+    <View style={{ gap: spacing.sm, paddingHorizontal: spacing.lg, paddingBottom: spacing.sm }}>
+      {state ? (
+        <SessionTailBanner
+          state={state}
+          busy={busy}
+          onContinue={() => void proceed()}
+          onDismiss={dismiss}
+          onDiagnose={diagnose}
+        />
+      ) : null}
+      {error ? (
+        <ErrorNotice
+          message={error}
+          onDismiss={() => errorLine.set(null)}
+          dismissLabel={t('session.tail.dismissNotice')}
+          testID="session.errorLine"
+        />
+      ) : null}
+    </View>
+  )
+}

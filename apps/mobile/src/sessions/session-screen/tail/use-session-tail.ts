@@ -1,0 +1,77 @@
+import { useCallback, useMemo, useState } from 'react'
+import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
+import { CONTINUE_AFTER_APP_EXIT_PROMPT, CONTINUE_AFTER_ERROR_PROMPT } from '../../conversation/continuation-messages'
+import { formatRemoteError } from '../../presentation/remote-error'
+import { useSessionInputProjection, useSessionRunStatus } from '../../store/use-session-store'
+import { useSessionScreen } from '../session-screen-context'
+import { continueSession } from './continue-session'
+import { isInterruption } from './session-tail-banner'
+import { resolveSessionTailBanner } from './tail-state'
+
+const NO_MESSAGES: never[] = []
+
+/** Why the conversation stopped, and the ways on from there. */
+export function useSessionTail() {
+  const { place, transport, session, sync, conversation, errorLine } = useSessionScreen()
+  const { sessionId } = place
+  const { t } = useTranslation()
+  const projection = useSessionInputProjection(sessionId)
+  const { isRunning } = useSessionRunStatus(sessionId)
+  const messages = useStore(conversation, (shown) => shown?.messages ?? NO_MESSAGES)
+  const isFollowed = useStore(conversation, (shown) => shown?.isFollowed === true)
+  const [continuing, setContinuing] = useState(false)
+  const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set())
+  /** The turn whose interruption the user has dealt with. */
+  const [ackedTurn, setAckedTurn] = useState<unknown>(null)
+  const turn = session?.activeTurnStartedAt ?? null
+
+  const state = useMemo(
+    () =>
+      resolveSessionTailBanner({
+        ...{ projection, messages, session, isFollowed },
+        isSessionStreaming: isRunning,
+        continuationInFlight: continuing,
+        hiddenErrorClientIds: hidden,
+        sessionMetadataSyncedForConnection: sync.isSyncedForConnection,
+        interruptAcked: turn !== null && ackedTurn === turn,
+      }),
+    [
+      projection,
+      messages,
+      session,
+      isFollowed,
+      isRunning,
+      continuing,
+      hidden,
+      sync.isSyncedForConnection,
+      ackedTurn,
+      turn,
+    ],
+  )
+
+  const dismiss = useCallback(() => {
+    if (state?.kind === 'error-tail') setHidden((ids) => new Set(ids).add(state.clientId))
+    else setAckedTurn(turn)
+  }, [state, turn])
+
+  const proceed = useCallback(async () => {
+    if (!state || continuing) return
+    if (!session || !sync.isSyncedForConnection) return errorLine.set(t('session.screen.sessionNotSyncedRetry'))
+    setContinuing(true)
+    dismiss()
+    errorLine.set(null)
+    const prompt = isInterruption(state) ? CONTINUE_AFTER_APP_EXIT_PROMPT : CONTINUE_AFTER_ERROR_PROMPT
+    try {
+      await continueSession({ place, transport, session }, prompt)
+    } catch (error) {
+      setHidden((ids) => new Set([...ids].filter((id) => state.kind !== 'error-tail' || id !== state.clientId)))
+      setAckedTurn(null)
+      errorLine.set(formatRemoteError(error))
+    } finally {
+      setContinuing(false)
+    }
+  }, [state, continuing, session, sync.isSyncedForConnection, dismiss, errorLine, transport, place, t])
+
+  return { state, busy: continuing, proceed, dismiss }
+}

@@ -1,0 +1,94 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { CodexResetRule } from 'tamber-shared/channels'
+import { useTranslation } from '@/i18n/use-translation'
+import { asRecord, readName, type UnknownRecord } from '@/lib/read-record'
+import { showAlert } from '@/platform/alerts'
+import { isPreconditionFailedRemoteError } from '../../presentation/remote-error'
+import { humanizeRemoteError } from '../../presentation/remote-error-copy'
+import { useSessionScreen } from '../session-screen-context'
+
+const OWN_ACCOUNT = 'openai'
+const OUTCOMES: Record<string, string> = {
+  reset: 'resetOutcomeReset',
+  nothingToReset: 'resetOutcomeNothing',
+  noCredit: 'resetOutcomeNoCredit',
+  alreadyRedeemed: 'resetOutcomeAlready',
+}
+
+/** The account behind a Codex task: how much of it is used up, and the ways to set that back. */
+export function useCodexLimits() {
+  const { t } = useTranslation()
+  const { session, transport } = useSessionScreen()
+  const providerId = readName(session?.providerId) ?? OWN_ACCOUNT
+  // Whatever is known belongs to one account on one computer.
+  const scope = useRef({})
+  const [limits, setLimits] = useState<UnknownRecord | null>(null)
+  const [isResetting, setResetting] = useState(false)
+  /** Sent, and not known to have arrived: the next attempt must not redeem a second credit. */
+  const pendingKey = useRef<string | null>(null)
+
+  const refresh = useCallback(async () => {
+    const started = scope.current
+    const answer = await transport
+      .getCodexRateLimits(...(providerId === OWN_ACCOUNT ? [] : [providerId]))
+      .catch(() => null)
+    if (scope.current === started && answer) setLimits(answer)
+  }, [transport, providerId])
+
+  useEffect(() => {
+    scope.current = {}
+    pendingKey.current = null
+    setLimits(null)
+    setResetting(false)
+    void refresh()
+    return () => {
+      scope.current = {}
+    }
+  }, [refresh])
+
+  const reset = async () => {
+    const started = scope.current
+    const isCurrent = () => scope.current === started
+    const tell = (title: string, message?: string) =>
+      isCurrent() && showAlert({ title: t(`session.screen.${title}`), message: message ?? '' })
+    const offered = readName(asRecord(limits?.resetOffer)?.idempotencyKey)
+    const key = pendingKey.current ?? offered
+    if (!key || isResetting) return
+    if (key !== offered) {
+      pendingKey.current = null
+      await refresh()
+      tell('resetReconfirmTitle', t('session.screen.resetOfferExpired'))
+      return
+    }
+    pendingKey.current = key
+    setResetting(true)
+    try {
+      const account = providerId === OWN_ACCOUNT ? [] : [providerId]
+      const { outcome, rateLimits } = await transport.resetCodexRateLimits(key, ...account)
+      if (!isCurrent()) return
+      pendingKey.current = null
+      if (rateLimits) setLimits(rateLimits)
+      else await refresh()
+      const said = OUTCOMES[outcome]
+      tell(outcome === 'reset' ? 'resetDoneTitle' : 'resetResultTitle', said && t(`session.screen.${said}`))
+    } catch (error) {
+      if (!isCurrent()) return
+      if (!isPreconditionFailedRemoteError(error)) return void tell('resetFailedTitle', humanizeRemoteError(error))
+      pendingKey.current = null
+      setLimits((known) => known && { ...known, resetOffer: null })
+      await refresh()
+      tell('resetReconfirmTitle', humanizeRemoteError(error))
+    } finally {
+      if (isCurrent()) setResetting(false)
+    }
+  }
+
+  const saveRule = async (rule: CodexResetRule) => {
+    const started = scope.current
+    const accountKey = readName(asRecord(limits?.autoUse)?.accountKey)
+    if (!accountKey) throw new Error('Account unavailable')
+    const answer = await transport.setCodexResetAutoUse(rule, accountKey, providerId)
+    if (scope.current === started) setLimits(answer)
+  }
+  return { limits, isResetting, reset, saveRule }
+}

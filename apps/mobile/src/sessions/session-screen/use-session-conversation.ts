@@ -1,0 +1,119 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useRemoteHistoryView } from '@/device-link/provider/use-remote-history-view'
+import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
+import type { ForkOrigin } from '../conversation/mobile-render-items'
+import { useHiddenHistoryChase } from '../history-view/hidden-history-chase'
+import { HistoryViewHandoff } from '../history-view/history-handoff'
+import { isStreamingRow } from '../history-view/history-render-items'
+import type { HistoryView } from '../history-view/history-view-controller'
+import { buildMobileSessionRenderWindow, type SessionRenderWindow } from '../history-view/session-render-window'
+import { localSendStartedAt } from '../outbox/local-sends'
+import { pendingSendItemKey } from '../outbox/pending-send-items'
+import { oldestMessageCursor } from '../store/message-window-paging'
+import type { RemoteSession } from '../store/remote-session'
+import { useSessionMessages } from '../store/use-session-messages'
+import {
+  useAgentTaskUpdates,
+  useSessionInputProjection,
+  useSessionPendingInteractions,
+  useSessionRunStatus,
+} from '../store/use-session-store'
+import type { SessionScreenState } from './session-screen-context'
+import { findErrorTailClientId } from './tail/tail-state'
+
+export interface SessionConversation {
+  items: SessionRenderWindow['items']
+  view: HistoryView
+  hasOlder: boolean
+  isLoadingOlder: boolean
+  isRunning: boolean
+}
+
+/** What was said and done, as rows that keep their identity while the agent writes. */
+export function useSessionConversation(screen: SessionScreenState, isFollowed: boolean): SessionConversation {
+  const { place, session, transport, conversation, sync, older } = screen
+  const { deviceId, sessionId } = place
+  const { status } = useDeviceLink(deviceId)
+  const active = useMessageHistoryActive()
+  const messages = useSessionMessages(sessionId, deviceId)
+  const { view, snapshot } = useRemoteHistoryView(deviceId, sessionId, transport, () => active, status === 'online')
+  const { isRunning } = useSessionRunStatus(sessionId)
+  const { autoResumePending } = useSessionInputProjection(sessionId)
+  const interactions = useSessionPendingInteractions(sessionId)
+  const taskUpdates = useAgentTaskUpdates(sessionId)
+  const [handoff] = useState(() => new HistoryViewHandoff(isStreamingRow))
+  const previous = useRef<SessionRenderWindow | null>(null)
+
+  const sessionSource = typeof session?.source === 'string' ? session.source : undefined
+  const forkOrigin = useForkOrigin(session)
+  const shown = useMemo(() => {
+    const { messages: rows, pending, tail } = handoff.reconcile(snapshot, messages)
+    const common = {
+      ...{ sessionId, sessionSource },
+      pendingQuestionIds: new Set(interactions.map(({ request }) => request.requestId)),
+    }
+    const isLocal = (clientId: string) => localSendStartedAt(pendingSendItemKey(clientId)) !== null
+    const window = buildMobileSessionRenderWindow({
+      history: {
+        ...{ view, snapshot, messages, taskUpdates, ...common },
+        ...{ pendingHandoff: pending, staleTail: tail, streaming: isRunning },
+        localUserClientIds: new Set(
+          messages.flatMap(({ role, clientId }) =>
+            role === 'user' && clientId && isLocal(clientId) ? [clientId] : [],
+          ),
+        ),
+      },
+      raw: { messages, taskUpdates, options: { ...common, isSessionStreaming: isRunning, autoResumePending } },
+      previous: previous.current,
+      forkOrigin,
+      errorTailClientId: isFollowed ? null : findErrorTailClientId(rows),
+    })
+    return { window, rows }
+  }, [
+    handoff,
+    view,
+    snapshot,
+    messages,
+    taskUpdates,
+    interactions,
+    isRunning,
+    autoResumePending,
+    sessionId,
+    sessionSource,
+    forkOrigin,
+    isFollowed,
+  ])
+  previous.current = shown.window
+  const { items } = shown.window
+  const hasOlder = snapshot.ready ? snapshot.hasMore : sync.hasOlderMessages
+  const isLoadingOlder = older.isLoading || view.isLoadingOlder()
+  const isIncomplete = useHiddenHistoryChase(
+    {
+      scope: sessionId,
+      enabled: active && sync.isHistoryLoaded,
+      visibleCount: items.length,
+      canLoadEarlier: hasOlder,
+      loading: isLoadingOlder,
+      cursor: snapshot.ready ? snapshot.nextCursor : oldestMessageCursor(messages),
+    },
+    older.loadEarlier,
+  )
+  useEffect(
+    () => conversation.set({ ...shown.window, messages: shown.rows, isIncomplete, isFollowed }),
+    [conversation, shown, isIncomplete, isFollowed],
+  )
+  return { items, view, hasOlder, isLoadingOlder, isRunning }
+}
+
+/** Where a forked session left the history that it inherited. */
+function useForkOrigin(session: RemoteSession | null): ForkOrigin | null {
+  const { parentSessionId, forkedAtMessageId, createdAt } = session ?? ({} as Partial<RemoteSession>)
+  return useMemo(
+    () =>
+      typeof parentSessionId === 'string' && typeof forkedAtMessageId === 'string' && typeof createdAt === 'string'
+        ? { parentSessionId, forkedAtMessageId, forkedSessionCreatedAt: createdAt }
+        : null,
+    [parentSessionId, forkedAtMessageId, createdAt],
+  )
+}

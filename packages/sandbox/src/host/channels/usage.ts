@@ -1,0 +1,46 @@
+import { agentKindForSession } from 'tamber-shared/agent-kind'
+import { HOST } from 'tamber-shared/channels'
+import { CodexLimits } from '../data/codex-limits.ts'
+import { modelsOf } from '../data/models.ts'
+import { outdated } from '../refusal.ts'
+import { fields, knownSession, oneOf, text, wholeNumber } from './arguments.ts'
+import { type ChannelGroup, serve } from './channel.ts'
+
+const CHARACTERS_PER_TOKEN = 4
+const FIXED = { 'System prompt': 3_200, 'System tools': 11_800 }
+
+/** How full the agents' contexts are, and what is left of the subscriptions. */
+export const usageChannels: ChannelGroup = (desktop) => {
+  const { store, options } = desktop
+  const limits = new CodexLimits(store, () => options.clock.now())
+  return [
+    serve(HOST.getContextUsage, ([id]) => {
+      const session = knownSession(desktop, id)
+      const model = modelsOf(agentKindForSession(session.agentKind)).find((known) => known.id === session.model)
+      const characters = store.messages(session.id).reduce((sum, row) => sum + JSON.stringify(row.content).length, 0)
+      const tokens = { ...FIXED, Messages: Math.ceil(characters / CHARACTERS_PER_TOKEN) }
+      return {
+        model: model?.name ?? session.model,
+        totalTokens: Object.values(tokens).reduce((sum, count) => sum + count, 0),
+        maxTokens: model?.contextWindow,
+        categories: Object.entries(tokens).map(([name, count]) => ({ name, tokens: count })),
+      }
+    }),
+    serve(HOST.getCodexRateLimits, () => limits.snapshot()),
+    serve(HOST.resetCodexRateLimits, ([key]) => {
+      const outcome = limits.reset(text(key, 'The key', 200))
+      return { outcome, rateLimits: limits.snapshot() }
+    }),
+    serve(HOST.setCodexResetAutoUse, ([rule, accountKey]) => {
+      const { enabled, window, keepCredits } = fields(rule, 'The rule')
+      if (accountKey !== fields(limits.snapshot().autoUse).accountKey)
+        throw outdated('[ACCOUNT_CHANGED] Another account is signed in')
+      limits.setRule({
+        enabled: enabled === true,
+        window: oneOf(window, 'window', ['any', 'primary', 'secondary']),
+        keepCredits: wholeNumber(keepCredits, 'keepCredits', 0, 99),
+      })
+      return limits.snapshot()
+    }),
+  ]
+}
