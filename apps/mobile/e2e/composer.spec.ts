@@ -19,7 +19,10 @@ const paste = (page: Page, text: string) =>
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   }, text)
 
-test('a mention is one piece, and every step can be taken back', async ({ page, world }) => {
+test('a mention is one piece, every step can be taken back, and typing goes on over a send', async ({
+  page,
+  world,
+}) => {
   const { input, list } = await openComposer(page, world)
   await page.keyboard.type('Look at @thir')
   await page.getByTestId('session.atResourceRow').first().click()
@@ -32,8 +35,9 @@ test('a mention is one piece, and every step can be taken back', async ({ page, 
   await expect(input.locator('.mention')).toHaveText('thirst.js')
   await page.keyboard.type('please')
   await page.keyboard.press('Control+Enter')
+  await page.keyboard.type('And then')
   await expect(list.getByText('thirst.js')).toBeVisible()
-  await expect(input).toHaveText('')
+  await expect(input).toHaveText('And then')
 })
 
 test('what a keyboard composes arrives as it was chosen, also when it is sent at once', async ({ page, world }) => {
@@ -83,4 +87,15 @@ test('the last message is edited in place: the old one and its answer are gone',
   await expect(list.getByText('Say good morning')).toBeVisible()
   await expect(sent).toHaveCount(0)
   await expect(input).toHaveText('kept for later')
+})
+
+test('a pasted link to a message shows what that message says', async ({ page, world }) => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  const { input, list } = await openComposer(page, world)
+  await list.getByRole('button', { name: 'More' }).first().click()
+  await page.getByText('Copy link', { exact: true }).click()
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/message=/)
+  await paste(page, await page.evaluate(() => navigator.clipboard.readText()))
+  const said = await list.getByTestId('message.userBubble').first().innerText()
+  await expect(input.locator('.session-link')).toHaveText(said.trim())
 })

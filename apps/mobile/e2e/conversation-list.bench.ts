@@ -12,6 +12,7 @@ import { startWorld } from './start-world'
 
 const SLOWER = 4
 const PREPENDS = 100
+const GROWTHS = 1_000
 const FLINGS = 12
 
 const browsers: { close(): Promise<void> }[] = []
@@ -24,8 +25,9 @@ afterAll(async () => {
 
 async function openConversation(
   turns: number,
+  pace = '0.05',
 ): Promise<{ page: Page; list: Locator; openedIn: number; end: () => Promise<void> }> {
-  const world = await startWorld({ SANDBOX_BEDS: String(turns), SANDBOX_AGENT_PACE: '0.05' })
+  const world = await startWorld({ SANDBOX_BEDS: String(turns), SANDBOX_AGENT_PACE: pace })
   const browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium' })
   browsers.push(browser)
   const phone = { viewport: { width: 412, height: 915 }, hasTouch: true, isMobile: true, baseURL: world.origin }
@@ -85,24 +87,37 @@ it('keeps the row being read in its place while history comes in above it', asyn
 })
 
 it('never strays from its end while an answer streams in', async () => {
-  const { page, list, end } = await openConversation(25)
-  const watched = list.evaluate(async (area) => {
+  const { page, list, end } = await openConversation(25, '0.4')
+  let isDone = false
+  const watched = list.evaluate(async (area, wanted) => {
     let [growths, farthest, frames] = [0, 0, 0]
     let height = area.scrollHeight
-    const until = performance.now() + 45_000
-    while (performance.now() < until) {
-      // After everything that this frame does, as it is drawn.
-      await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
+    const until = performance.now() + 240_000
+    while (growths < wanted && performance.now() < until) {
+      // An intersection is measured as the frame is drawn.
+      const hidden = await new Promise<number>((measured) => {
+        const observer = new IntersectionObserver(
+          ([content]) => {
+            observer.disconnect()
+            measured(content?.rootBounds ? content.boundingClientRect.bottom - content.rootBounds.bottom : 0)
+          },
+          { root: area },
+        )
+        if (area.firstElementChild) observer.observe(area.firstElementChild)
+      })
       frames++
-      if (area.scrollHeight !== height) growths++
+      farthest = Math.max(farthest, hidden)
+      if (area.scrollHeight > height) growths++
       height = area.scrollHeight
-      farthest = Math.max(farthest, area.scrollHeight - area.clientHeight - area.scrollTop)
     }
     return { growths, farthest, frames }
+  }, GROWTHS)
+  watched.finally(() => {
+    isDone = true
   })
-  for (let turn = 0; turn < 12; turn++) {
-    await composerInput(page).fill('Tell me more about everything')
-    await page.getByRole('button', { name: 'Send' }).click()
+  while (!isDone) {
+    await composerInput(page).fill('A slow answer, please')
+    await page.getByRole('button', { name: 'Send', exact: true }).click()
     await page.waitForTimeout(3_500)
   }
   const { growths, farthest, frames } = await watched

@@ -68,6 +68,7 @@ test('the work behind an answer can be opened: the change of a file and what a c
 }) => {
   await signInByEmail(page, world)
   const list = await openTask(page, /^Sort the labels by name/)
+  await expect(list.getByRole('heading')).toHaveText(['You said', 'The agent said'])
   await list.getByRole('button', { name: /^Worked for/ }).click()
   await list.getByRole('button', { name: 'Run the tests', exact: true }).click()
   await list.getByRole('button', { name: 'Open Edited export.js' }).click()
@@ -76,6 +77,22 @@ test('the work behind an answer can be opened: the change of a file and what a c
   await page.getByTestId('message.payloadCloseButton').click()
   await list.getByRole('button', { name: 'Open Run the tests' }).click()
   await expect(list.getByText('# pass 1')).toBeVisible()
+})
+
+test('an answer shows the picture that was made for it, and its buttons write back', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  const list = await openTask(page, /^Explain the watering rules/)
+  await say(page, 'Draw me a chart')
+  const picture = list.getByTestId('message.markdownPicture')
+  await expect(picture.getByRole('img')).toBeVisible()
+  await picture.click()
+  await expect(page.getByTestId('message.picturePayloadBody').getByRole('img')).toBeVisible()
+  await page.getByTestId('message.payloadCloseButton').click()
+
+  await page.getByRole('button', { name: 'Back' }).click()
+  await openTask(page, /^Plan the spring beds/)
+  await list.getByRole('button', { name: 'Plan for this size' }).click()
+  await expect(list.getByTestId('message.userBubble').getByText('Plan for 6 square metres')).toBeVisible()
 })
 
 test('a refused answer comes back with what was written, and everything asked is answered in the end', async ({
@@ -136,4 +153,32 @@ test('the reader finds the place again, after another task and after the app was
 
   await page.reload()
   await expect(row).toBeInViewport()
+})
+
+test('history comes in above without moving what is being read, also at its very top', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  const list = await openTask(page, /^Walk through all beds/)
+  await expect(list.getByText('Bed 90 is fine.')).toBeVisible()
+  const farthest = await list.evaluate(async (area) => {
+    const frame = () => new Promise(requestAnimationFrame)
+    const topRow = () => {
+      const edge = area.getBoundingClientRect().top
+      return [...(area.firstElementChild?.children ?? [])].find((row) => row.getBoundingClientRect().bottom > edge + 1)
+    }
+    let moved = 0
+    for (let page = 0; page < 2; page++) {
+      const length = area.scrollHeight
+      area.dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }))
+      area.scrollTop = 0
+      const row = topRow()
+      const place = row?.getBoundingClientRect().top ?? Number.NaN
+      while (area.scrollHeight < length + 300) await frame()
+      for (let after = 0; after < 10; after++) {
+        moved = Math.max(moved, Math.abs((row?.getBoundingClientRect().top ?? Number.NaN) - place))
+        await frame()
+      }
+    }
+    return moved
+  })
+  expect(farthest).toBeLessThanOrEqual(1)
 })

@@ -114,13 +114,17 @@ test('a teammate is one tap away, in a conversation of its own', async ({ page, 
   await expect(page.getByTestId('message.agentBubble').first()).toBeVisible()
 })
 
-test('a task says when its computer has gone', async ({ page, world }) => {
+test('a task and the home say when the computer has gone', async ({ page, world }) => {
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(page.getByTestId('message.agentBubble')).toContainText('Plants it does not know get three days.')
   const [computer] = (await world.control.computers()).filter(({ name }) => name === "Ada's Workstation")
   await world.control.stopComputer(computer?.deviceId ?? '')
-  await expect(page.getByTestId('connection.banner')).toContainText('The computer is not connected')
+  const banner = page.getByTestId('connection.banner').filter({ visible: true })
+  await expect(banner).toContainText('The computer is not connected')
+  await page.getByTestId('session.backButton').click()
+  await expect(page.getByTestId('devices.title')).toBeVisible()
+  await expect(banner).toContainText('The computer is not connected')
   await world.control.startComputer(computer?.deviceId ?? '')
-  await expect(page.getByTestId('connection.banner')).toHaveCount(0)
+  await expect(banner).toHaveCount(0)
 })

@@ -90,4 +90,6 @@ test('a new account is told how to connect a computer', async ({ page, world }) 
   await signInByEmail(page, world, 'newcomer@example.com')
   await expect(page.getByTestId('home.empty')).toContainText('Connect a computer')
   await expect(page.getByTestId('home.empty')).toContainText('Turn on remote control')
+  // There is nothing yet to search or to choose from.
+  await expect(page.getByTestId('home.searchButton')).toHaveCount(0)
 })

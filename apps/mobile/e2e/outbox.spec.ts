@@ -3,6 +3,11 @@ import { composerInput } from './composer-input'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
+async function send(page: Page, text: string): Promise<void> {
+  await composerInput(page).fill(text)
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+}
+
 test('what is sent while the computer is away arrives in order, also after the app was closed', async ({
   page,
   world,
@@ -17,8 +22,7 @@ test('what is sent while the computer is away arrives in order, also after the a
   const computers = await control.computers()
   for (const { deviceId } of computers) await control.stopComputer(deviceId)
   for (const text of sent) {
-    await composerInput(page).fill(text)
-    await page.getByRole('button', { name: 'Send' }).click()
+    await send(page, text)
     await expect(conversation.getByText(text)).toBeVisible()
   }
   await expect(page.getByTestId('pendingSend.status.waiting')).toHaveCount(sent.length)
@@ -57,19 +61,32 @@ const watchLooks = (page: Page, sent: string, above: string) =>
   )
 
 test('a sent message neither blinks, doubles nor moves when the computer has it', async ({ page, world }) => {
-  const send = async (text: string) => {
-    await composerInput(page).fill(text)
-    await page.getByRole('button', { name: 'Send' }).click()
-  }
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
-  await send('Fail first')
+  await send(page, 'Fail first')
   await expect(page.getByTestId('session.tailBanner')).toBeVisible()
 
   await watchLooks(page, 'Fail second', 'Fail first')
-  await send('Fail second')
+  await send(page, 'Fail second')
   await expect(page.getByTestId('message.pendingSend')).toBeVisible()
   await expect(page.getByTestId('message.pendingSend')).toHaveCount(0)
   await expect(page.getByTestId('session.tailBanner')).toBeVisible()
   expect(await page.evaluate(() => [...(window as unknown as { looks: Set<string> }).looks])).toHaveLength(1)
+})
+
+test.describe('while the agent is at work', () => {
+  test.use({ agentPace: '1' })
+  test('an input that is taken out of the queue does not look as if the agent had taken it up', async ({
+    page,
+    world,
+  }) => {
+    await signInByEmail(page, world)
+    await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+    await send(page, 'Explain it slowly')
+    await expect(page.getByRole('button', { name: 'Stop' })).toBeVisible()
+    await send(page, 'On second thought')
+    await page.getByTestId(/^pendingSend\.queueMenu/).click()
+    await page.getByText('Don’t send').click()
+    await expect(page.getByText('On second thought')).toHaveCount(0, { timeout: 3_000 })
+  })
 })

@@ -2,8 +2,6 @@ import { composerInput } from './composer-input'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
-test.use({ agentPace: '1' })
-
 test('a message that waits is changed before the agent takes it, and the draft stays', async ({ page, world }) => {
   const input = composerInput(page)
   const list = page.getByTestId('session.messages').filter({ visible: true })
@@ -11,23 +9,27 @@ test('a message that waits is changed before the agent takes it, and the draft s
   const waiting = list.getByTestId('message.pendingSend')
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
-  await input.fill('Tell me slowly what is in here')
+  await input.fill('Please run the tests')
   await send.click()
-  await expect(page.getByTestId('session.composerActivityStatus')).toBeVisible()
+  // The agent is busy until somebody answers it.
+  const allow = page.getByRole('button', { name: 'Allow once' })
+  await expect(allow).toBeVisible()
   await input.fill('Say hello')
   await send.click()
-  await expect(waiting).toHaveCount(1)
+  await expect(waiting).toHaveText(/Say hello/)
 
   await input.fill('kept for later')
   await waiting.getByTestId(/^pendingSend.queueStatus/).click()
   await page.getByText('Edit', { exact: true }).click()
   await expect(input).toHaveText('Say hello')
   await input.fill('Say good morning')
-  // What the computer held back for the phone is free again with the connection, until the phone asks anew.
+  // With the connection ends the computer's promise to leave the message alone.
   await world.control.closeConnections({})
   await send.click()
   await expect(input).toHaveText('kept for later')
   await expect(waiting).toHaveText(/Say good morning/)
-  await expect(waiting).toHaveCount(0, { timeout: 60_000 })
+
+  await allow.click()
+  await expect(waiting).toHaveCount(0)
   await expect(list.getByTestId('message.userBubble').filter({ hasText: /^Say/ })).toHaveText(['Say good morning'])
 })

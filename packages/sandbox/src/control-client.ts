@@ -71,6 +71,8 @@ export interface SandboxControl {
   nameProject(deviceId: string, path: string, alias: string | null): Promise<void>
   /** The next answer to an agent's request is not taken. */
   refuseNextDecision(deviceId: string): Promise<void>
+  /** The computer refuses the next call of this channel, such as "tamber:input:enqueue". */
+  refuseNextCall(deviceId: string, channel: string): Promise<void>
 
   /** Only at a relay started with `--relay-for`: invites a phone, and lets in or refuses who used the link. */
   createJoinLink(): Promise<string>
@@ -131,6 +133,7 @@ export function createSandboxControl(origin: string): SandboxControl {
     nameProject: (deviceId, path, alias) =>
       tell(`computers/${deviceId}/project-name`, { path, alias: alias ?? undefined }),
     refuseNextDecision: (deviceId) => tell(`computers/${deviceId}/refuse-decision`),
+    refuseNextCall: (deviceId, channel) => tell(`computers/${deviceId}/refuse-call`, { channel }),
     failDirectPaths: (deviceId) => tell(`computers/${deviceId}/fail-direct-paths`),
 
     createJoinLink: async () => (await ask<{ link: string }>('join-links', {})).link,

@@ -10,6 +10,7 @@ import { clearHomeSessionPrCache } from '@/home/data/pull-requests/home-session-
 import { clearCachedHomeListSnapshot } from '@/home/data/sync/home-list-snapshot'
 import { clearRemoteResourceCache } from '@/resources/remote-resource-snapshot'
 import { resetAgentCapabilitiesCache } from '@/sessions/composer/agent-capabilities-cache'
+import { discardComposerUploads } from '@/sessions/composer/attachments/use-composer-attachment-intake'
 import { resetComposerPaletteCache } from '@/sessions/composer/palette-cache'
 import { clearMobileChatHistoryStore } from '@/sessions/history-view/chat-history-store'
 import { clearHistoryDisk } from '@/sessions/history-view/history-disk-authority'
@@ -33,6 +34,7 @@ const caches: (() => void)[] = [
   resetTaskTagCatalogCache,
   resetAgentCapabilitiesCache,
   resetComposerPaletteCache,
+  discardComposerUploads,
   clearRateHistoryCache,
   () => revokedDevicesStore.clearAll(),
   resetDeviceResponsivenessTracking,

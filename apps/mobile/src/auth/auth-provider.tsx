@@ -4,6 +4,7 @@ import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/app-state'
 import { browserEndsApp, openAuthSession } from '@/platform/auth-browser'
 import { getInitialUrl, subscribeIncomingUrls } from '@/platform/links'
+import { clearComposerDrafts } from '@/sessions/composer/mobile-composer-drafts'
 import { clearAccountData, clearCachesWithAccount } from './account-data'
 import { authClientFor } from './auth-client'
 import { AuthReactContext } from './auth-context'
@@ -21,6 +22,7 @@ function openSession(): AuthSession {
     acquireNativeSocialCredential,
     releaseAccount,
     clearAccountData,
+    clearDrafts: clearComposerDrafts,
     afterSignIn,
   })
 }

@@ -30,6 +30,8 @@ export interface AuthSessionPorts {
   releaseAccount(ending: { accessToken: string | null; realm: AuthRealm }): Promise<void>
   /** Clears everything that the phone stores of the account; never fails. */
   clearAccountData(accountKey: string): Promise<void>
+  /** What people have written and not sent goes only when they sign out on purpose, never with a lapsed login. */
+  clearDrafts?(): Promise<void>
   /** Started with every new access token and not waited for. */
   afterSignIn(session: EstablishedSession): void
   peerNetwork?: PeerNetworkRequests

@@ -103,6 +103,7 @@ export async function logout(core: SessionCore): Promise<void> {
     }),
   )
   await endLocalSession(core, { persistedAuthAlreadyCleared: true })
+  await core.ports.clearDrafts?.()
   core.update({ savedAccounts: [] })
   if (deviceId) await logoutAtService(core, deviceId, vault, accessToken, realm)
 }

@@ -1,18 +1,24 @@
 import type { AlertButton, AlertRequest } from './alerts-types'
+import { subscribeBackButton } from './back-button'
 import { textFont } from './fonts'
 
 /** Light or dark as the page is: see `matchSurroundings`. */
 const STYLE = `
-  dialog.zephyn-alert { border: 0; border-radius: 20px; padding: 24px 24px 16px; width: min(320px, calc(100vw - 48px));
+  dialog.zephyn-alert { border: 0; border-radius: 20px; padding: 20px; width: min(360px, calc(100vw - 40px)); box-sizing: border-box;
     color: light-dark(#262626, #f3f1f5); background: light-dark(#ffffff, #292929); font: 16px/24px ${textFont}; }
   dialog.zephyn-alert::backdrop { background: light-dark(rgba(32, 28, 38, 0.4), rgba(0, 0, 0, 0.52)); }
-  dialog.zephyn-alert h2 { margin: 0; font-size: 17px; font-weight: 600; }
+  dialog.zephyn-alert h2 { margin: 0; font-size: 16px; font-weight: 600; }
   dialog.zephyn-alert p { margin: 8px 0 0; font-size: 15px; white-space: pre-wrap; opacity: 0.75; }
-  dialog.zephyn-alert div { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 16px; }
-  dialog.zephyn-alert button { min-height: 44px; padding: 0 16px; border: 0; border-radius: 999px; background: none;
-    color: inherit; font: inherit; font-size: 15px; font-weight: 600; cursor: pointer; }
+  dialog.zephyn-alert div { display: flex; flex-wrap: wrap; gap: 8px; margin-top: 20px; }
+  dialog.zephyn-alert button { flex: 1 1 auto; min-height: 44px; padding: 0 16px; border: 0; border-radius: 999px;
+    background: light-dark(#f0eef0, #343137); color: inherit; font: inherit; font-size: 15px; font-weight: 500;
+    cursor: pointer; }
+  dialog.zephyn-alert button:active { opacity: 0.72; }
   dialog.zephyn-alert button[data-style="destructive"] { color: light-dark(#b3363a, #f2938d); }
-  dialog.zephyn-alert button[data-style="cancel"] { font-weight: 400; }`
+  dialog.zephyn-alert button:last-child:not([data-style="cancel"]) { background: light-dark(#2879be, #78b7ee);
+    color: light-dark(#ffffff, #172331); font-weight: 600; }
+  dialog.zephyn-alert button[data-style="destructive"]:last-child { background: light-dark(#b3363a, #f2938d);
+    color: light-dark(#ffffff, #3a1214); }`
 
 /** The same dialog as on a device; the browser gives it focus, Escape and its role. */
 export function showAlert({ title, message, buttons, onDismiss }: AlertRequest): void {
@@ -33,6 +39,7 @@ export function showAlert({ title, message, buttons, onDismiss }: AlertRequest):
   const row = document.createElement('div')
   const choices: AlertButton[] = buttons ?? [{ label: 'OK' }]
   const leave = (action?: () => void) => {
+    unsubscribe()
     dialog.close()
     dialog.remove()
     action?.()
@@ -45,9 +52,15 @@ export function showAlert({ title, message, buttons, onDismiss }: AlertRequest):
     row.append(button)
   }
   dialog.append(row)
+  const dismiss = () => {
+    if (onDismiss || !buttons) leave(onDismiss)
+    return true
+  }
+  // Escape belongs to the alert, not to what lies under it.
+  const unsubscribe = subscribeBackButton(dismiss)
   dialog.addEventListener('cancel', (event) => {
     event.preventDefault()
-    if (onDismiss || !buttons) leave(onDismiss)
+    dismiss()
   })
   document.body.append(dialog)
   dialog.showModal()

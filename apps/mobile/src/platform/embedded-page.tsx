@@ -1,6 +1,8 @@
 import { useImperativeHandle, useRef } from 'react'
+import { PixelRatio } from 'react-native'
 import { WebView } from 'react-native-webview'
 import { type EmbeddedPageProps, type EmbeddedPageRequest, hiddenPageStyle } from './embedded-page-types'
+import { MAX_FONT_SIZE_MULTIPLIER } from './text-size'
 
 const BRIDGE = `window.hostPage = { onmessage: null, post: function (text) { window.ReactNativeWebView.postMessage(String(text)) } }; true`
 
@@ -50,6 +52,7 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
         onCustomMenuSelection: ({ nativeEvent }) => selectionAction.run(nativeEvent.selectedText),
       })}
       originWhitelist={['*']}
+      textZoom={Math.round(100 * Math.min(PixelRatio.getFontScale(), MAX_FONT_SIZE_MULTIPLIER))}
       nestedScrollEnabled
       setSupportMultipleWindows={false}
       injectedJavaScriptBeforeContentLoaded={BRIDGE}

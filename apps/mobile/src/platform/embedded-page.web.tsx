@@ -3,7 +3,8 @@ import { View } from 'react-native'
 import { type EmbeddedPageProps, hiddenPageStyle } from './embedded-page-types'
 
 const BRIDGE = `<script>window.hostPage = { onmessage: null, post: (text) => parent.postMessage(String(text), '*') };
-addEventListener('message', (event) => { if (event.source === parent) window.hostPage.onmessage?.(event.data) })</script>`
+addEventListener('message', (event) => { if (event.source === parent) window.hostPage.onmessage?.(event.data) })
+addEventListener('keydown', (event) => { if (event.key === 'Escape' && !event.isComposing) parent.postMessage({ key: 'Escape' }, '*') })</script>`
 
 /** Behind the doctype: anything before it would put the page into quirks mode. */
 const withBridge = (html: string) => html.replace(/^(\s*<!doctype[^>]*>)?/i, (start) => start + BRIDGE)
@@ -19,7 +20,11 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
   receive.current = onMessage
   useEffect(() => {
     const listen = (event: MessageEvent) => {
-      if (event.source === frame.current?.contentWindow && typeof event.data === 'string') receive.current(event.data)
+      if (!frame.current || event.source !== frame.current.contentWindow) return
+      if (typeof event.data === 'string') receive.current(event.data)
+      // A key pressed in the page is none of the app's, yet Escape closes what is open there.
+      else if (event.data?.key === 'Escape' && document.activeElement === frame.current)
+        window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
     }
     window.addEventListener('message', listen)
     return () => window.removeEventListener('message', listen)
@@ -29,9 +34,11 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
     reload: () => setLoad((count) => count + 1),
   }))
   return (
-    <View style={hidden ? hiddenPageStyle : style} testID={testID}>
+    <View key={load} aria-hidden={hidden} style={hidden ? hiddenPageStyle : style} testID={testID}>
+      {/* Another page in the same frame would be one more step for the browser's Back. */}
       <iframe
-        key={load}
+        key={'url' in source ? source.url : source.html}
+        tabIndex={hidden ? -1 : undefined}
         ref={frame}
         title={title ?? ''}
         {...('url' in source

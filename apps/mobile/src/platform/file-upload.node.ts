@@ -1,7 +1,7 @@
 import type { UploadFile } from './file-upload-types'
 import { files } from './files.node'
 
-export const uploadFile: UploadFile = async (url, path, { headers, signal, onProgress }) => {
+export const uploadFileNative: UploadFile = async (url, path, { headers, signal, onProgress }) => {
   const body = await files.readBytes(path)
   const response = await fetch(url, { method: 'PUT', headers, body, signal })
   onProgress?.(body.length)

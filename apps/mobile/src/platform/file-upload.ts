@@ -2,7 +2,7 @@ import { File, UploadType } from 'expo-file-system'
 import type { UploadFile } from './file-upload-types'
 
 /** The file goes out as it lies there, without passing through memory. */
-export const uploadFile: UploadFile = (url, path, { headers, signal, onProgress }) =>
+export const uploadFileNative: UploadFile = (url, path, { headers, signal, onProgress }) =>
   new File(path).upload(url, {
     httpMethod: 'PUT',
     uploadType: UploadType.BINARY_CONTENT,

@@ -2,7 +2,7 @@ import type { UploadFile } from './file-upload-types'
 import { files } from './files'
 
 /** `fetch` tells nothing of its progress; the older request does. */
-export const uploadFile: UploadFile = async (url, path, { headers, signal, onProgress }) => {
+export const uploadFileNative: UploadFile = async (url, path, { headers, signal, onProgress }) => {
   const content = new Blob([await files.readBytes(path)])
   return new Promise((resolve, reject) => {
     const request = new XMLHttpRequest()

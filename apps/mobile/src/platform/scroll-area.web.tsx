@@ -1,4 +1,13 @@
-import { createElement, useEffect, useImperativeHandle, useLayoutEffect, useRef } from 'react'
+import {
+  Component,
+  createElement,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { StyleSheet } from 'react-native'
 import type { MeasuredRowProps, ScrollAreaProps, ScrollHand, ScrollMetrics } from './scroll-area-types'
 
@@ -83,6 +92,42 @@ function watchHand(element: HTMLElement, tell: (hand: ScrollHand) => void): () =
   }
 }
 
+interface PlaceKeeperProps {
+  area: RefObject<HTMLElement | null>
+  children: ReactNode
+}
+interface Place {
+  row: Element
+  top: number
+}
+
+/**
+ * Holds the first row on screen where it is while others are put in or taken out. Browsers do so too, but not at the
+ * very top, and not always right after a scroll. A class, for the moment before the page changes.
+ */
+class PlaceKeeper extends Component<PlaceKeeperProps> {
+  override getSnapshotBeforeUpdate(): Place | null {
+    const area = this.props.area.current
+    if (!area) return null
+    const edge = area.getBoundingClientRect().top
+    // The first and the last stand for the rows that are not drawn.
+    const rows = [...(area.firstElementChild?.children ?? [])].slice(1, -1)
+    const row = rows.find((candidate) => candidate.getBoundingClientRect().bottom > edge)
+    return row ? { row, top: row.getBoundingClientRect().top } : null
+  }
+
+  override componentDidUpdate(_props: PlaceKeeperProps, _state: unknown, before: Place | null): void {
+    const area = this.props.area.current
+    if (!area || !before?.row.isConnected) return
+    const moved = before.row.getBoundingClientRect().top - before.top
+    if (Math.abs(moved) >= 0.5) area.scrollTop += moved
+  }
+
+  override render() {
+    return this.props.children
+  }
+}
+
 export function ScrollArea(props: ScrollAreaProps) {
   const { children, accessibilityLabel, style, testID, ref } = props
   const scroller = useRef<HTMLElement>(null)
@@ -125,7 +170,7 @@ export function ScrollArea(props: ScrollAreaProps) {
       // Keys scroll what has the focus.
       tabIndex: 0,
     },
-    createElement('div', { ref: content, style: contentStyle }, children),
+    <PlaceKeeper area={scroller}>{createElement('div', { ref: content, style: contentStyle }, children)}</PlaceKeeper>,
   )
 }
 

@@ -1,22 +1,25 @@
+import { createElement } from 'react'
 import { Text, type TextStyle } from 'react-native'
 import type { TextParagraphProps } from './text-paragraph-types'
 
-/** Paragraphs in Arabic and English stand side by side, each read its own way. */
-const eachItsOwnDirection = { dir: 'auto' } as object
+/** Above it stand the name of the task and who speaks. */
+const BELOW_THE_SPEAKER = { 'aria-level': 3 }
 
-/** A box of its own within the text. */
+/** A box of its own within the text. Arabic and English stand side by side, each read its own way from its own side. */
 export function TextParagraph(props: TextParagraphProps) {
   const { children, marker, markerWidth = 0, gapBefore, first, style, accessibilityRole } = props
+  const point = { display: 'inline-block', minWidth: markerWidth, textIndent: 0 } as unknown as TextStyle
   const box = {
     display: 'block',
     marginTop: first ? 0 : gapBefore,
-    ...(marker !== undefined && { paddingLeft: markerWidth, textIndent: -markerWidth }),
-  } as unknown as TextStyle
-  const point = { display: 'inline-block', minWidth: markerWidth, textIndent: 0 } as unknown as TextStyle
-  return (
-    <Text {...eachItsOwnDirection} accessibilityRole={accessibilityRole} style={[style, box]}>
+    ...(marker !== undefined && { paddingInlineStart: markerWidth, textIndent: -markerWidth }),
+  }
+  return createElement(
+    'span',
+    { dir: 'auto', style: box },
+    <Text accessibilityRole={accessibilityRole} {...(accessibilityRole && BELOW_THE_SPEAKER)} style={style}>
       {marker === undefined ? null : <Text style={point}>{marker}</Text>}
       {children}
-    </Text>
+    </Text>,
   )
 }

@@ -1,7 +1,24 @@
-/** What computers push about their schedules. Nothing is kept of it yet, so there is nothing to drop either. */
+import { noteScheduleEventInIndexCache } from '@/device-link/provider/session-schedule-index'
+import { Listeners } from '@/lib/listeners'
+import { asRecord } from '@/lib/read-record'
+
+/** Events after which every schedule and run reads the same. */
+const INERT = new Set<unknown>(['silenced', 'notified', 'runtime-state'])
+const versions = new Map<string, number>()
+const listeners = new Listeners()
+
+/** What computers push about their schedules. Of each only this is kept: that what was read there before is old. */
 export const remoteScheduleEventStore = {
-  apply(_deviceId: string, _event: unknown): void {},
+  apply(deviceId: string, event: unknown): void {
+    if (!deviceId || INERT.has(asRecord(event)?.type)) return
+    noteScheduleEventInIndexCache(deviceId, { invalidate: true, scheduleListChanged: true })
+    versions.set(deviceId, this.getVersion(deviceId) + 1)
+    listeners.emit()
+  },
+  /** Another number after each event of the computer; 0 before the first. */
+  getVersion: (deviceId: string): number => versions.get(deviceId) ?? 0,
+  subscribe: (listener: () => void): (() => void) => listeners.add(listener),
+  clearDevice: (deviceId: string): void => void versions.delete(deviceId),
   invalidateDeviceMirrors(_deviceIds: readonly string[]): void {},
-  clearDevice(_deviceId: string): void {},
   clearDeviceMirrorInvalidation(_deviceId: string): void {},
 }

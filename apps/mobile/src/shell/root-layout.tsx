@@ -7,6 +7,7 @@ import { MobileLoginHandoffProvider, useLoginHandoff } from '@/auth/login/login-
 import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
 import { loginText } from '@/auth/login-texts'
 import { DeviceLinkProvider } from '@/device-link/provider/device-link-provider'
+import { pressWithSpaceKey } from '@/platform/space-key'
 import { RemoteHistoryPrefetchBridge } from '@/sessions/history-view/remote-history-prefetch-bridge'
 import { MobileOutboxBridge } from '@/sessions/outbox/mobile-outbox-bridge'
 import { HandheldModeBridge } from '@/settings/handheld/handheld-mode-bridge'
@@ -27,6 +28,7 @@ import { StartupSplashOverlay } from './startup/startup-splash'
 export function RootLayout() {
   const endpointGate = useStartupEndpointGate()
   useEffect(startWithFirstCommit, [])
+  useEffect(pressWithSpaceKey, [])
   return (
     <GestureHandlerRootView style={styles.fill}>
       <OutsideTapProvider>

@@ -94,6 +94,8 @@ export function ErrorNoticeAction(props: ErrorNoticeActionProps) {
   )
 }
 
+const TARGET = 44
+
 const createStyles = (colors: Palette) =>
   ({
     card: {
@@ -110,11 +112,11 @@ const createStyles = (colors: Palette) =>
     message: { fontSize: typeScale.footnote, lineHeight: lineHeight.caption, color: colors.textPrimary },
     description: { fontSize: typeScale.footnote, lineHeight: lineHeight.caption, color: colors.textSecondary },
     dismiss: {
-      minWidth: 44,
-      minHeight: 44,
-      marginTop: -spacing.sm,
-      marginRight: -spacing.sm,
-      marginBottom: -spacing.sm,
+      width: TARGET,
+      height: TARGET,
+      // The cross, not its target, stands on the first line and at the margin.
+      marginVertical: (lineHeight.caption - TARGET) / 2,
+      marginRight: (iconSize.sm - TARGET) / 2,
       alignItems: 'center',
       justifyContent: 'center',
     },

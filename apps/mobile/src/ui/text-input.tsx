@@ -2,8 +2,8 @@ import type { ComponentProps } from 'react'
 import { TextInput as PlatformTextInput } from 'react-native'
 import { textFont } from '@/platform/fonts'
 import { textFieldStyle } from '@/platform/text-field-style'
+import { MAX_FONT_SIZE_MULTIPLIER } from '@/platform/text-size'
 import { useTheme } from '@/theme/theme-provider'
-import { MAX_FONT_SIZE_MULTIPLIER } from './text'
 
 /** Every text field. Its frame, where it has one, shows the focus. */
 export function TextInput({ style, ...props }: ComponentProps<typeof PlatformTextInput>) {

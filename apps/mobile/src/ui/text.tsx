@@ -1,9 +1,7 @@
 import { type ComponentProps, createContext, useContext } from 'react'
 import { Text as PlatformText, StyleSheet } from 'react-native'
 import { textFont } from '@/platform/fonts'
-
-/** Text follows the system's size up to here; layouts are made to hold it. */
-export const MAX_FONT_SIZE_MULTIPLIER = 1.2
+import { MAX_FONT_SIZE_MULTIPLIER } from '@/platform/text-size'
 
 const InsideText = createContext(false)
 

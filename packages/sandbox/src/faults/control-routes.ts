@@ -140,6 +140,8 @@ export function controlRoutes(options: ControlOptions): Routes {
     'POST /__sandbox/computers/:id/project-name': ({ params, body }) =>
       computers.nameProject(params.id ?? '', textField(body, 'path'), optionalText(body, 'alias') ?? null),
     'POST /__sandbox/computers/:id/refuse-decision': ({ params }) => computers.refuseNextDecision(params.id ?? ''),
+    'POST /__sandbox/computers/:id/refuse-call': ({ params, body }) =>
+      computers.refuseNextCall(params.id ?? '', textField(body, 'channel')),
     'POST /__sandbox/computers/:id/fail-direct-paths': ({ params }) => computers.failDirectPaths(params.id ?? ''),
     'POST /__sandbox/computers/:id/presence': ({ params, body }) => {
       const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined)

@@ -60,9 +60,11 @@ export function createHost(options: HostOptions): Host {
   const channels = new Map<string, Channel>()
   for (const channel of CHANNEL_GROUPS.flatMap((group) => group(desktop))) channels.set(channel.name, channel)
 
+  const refusedOnRequest = new Set<string>()
   async function invoke(link: PhoneLink, name: string, args: unknown[]): Promise<unknown> {
     const channel = REMOTE_INVOKE_ALLOWLIST.has(name) ? channels.get(name) : undefined
     if (!channel) throw new Refusal('CHANNEL_NOT_ALLOWED', `${name} is not open to phones`)
+    if (refusedOnRequest.delete(name)) throw new Refusal('IPC_ERROR', 'Refused on request')
     if (link.guest) admitGuest(desktop, link.guest, name, args)
     return encodeSessionTagCatalog(name, args, await channel.answer(args, link))
   }
@@ -83,6 +85,7 @@ export function createHost(options: HostOptions): Host {
     directPaths: () => phones.directPaths,
     failDirectPaths: () => phones.failDirectPaths(),
     refuseNextDecision: () => desktop.interactions.refuseNext(),
+    refuseNextCall: (channel) => void refusedOnRequest.add(channel),
     nameProject: (path, alias) => nameProject(desktop, path, alias),
     setRemoteControl(isEnabled) {
       store.setValue(REMOTE_CONTROL, isEnabled)

@@ -72,6 +72,8 @@ export interface Host {
   /** The next answer on a direct path is lost, and all these paths with it. */
   failDirectPaths?(): void
   refuseNextDecision?(): void
+  /** The next call of this channel is refused. */
+  refuseNextCall?(channel: string): void
   /** As the owner does in the sidebar; null takes the name away. */
   nameProject?(path: string, alias: string | null): void
 }

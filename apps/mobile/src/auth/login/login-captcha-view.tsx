@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { Pressable, StyleSheet, View } from 'react-native'
-import { subscribeBackButton } from '@/platform/back-button'
 import { EmbeddedPage } from '@/platform/embedded-page'
+import { Modal } from '@/platform/modal'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
@@ -28,14 +28,6 @@ export function LoginCaptchaWebView({ url, onResult }: CaptchaProps) {
   const pageUrl = withLoginCaptchaTheme(url, mode)
   const failed = state === 'failed'
 
-  useEffect(
-    () =>
-      subscribeBackButton(() => {
-        onResult(null)
-        return true
-      }),
-    [onResult],
-  )
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt and each page has the full time
   useEffect(() => {
     if (failed) return
@@ -52,40 +44,43 @@ export function LoginCaptchaWebView({ url, onResult }: CaptchaProps) {
     setState('loading')
     setAttempt((count) => count + 1)
   }
+  const cancel = () => onResult(null)
   return (
-    <View accessibilityViewIsModal style={[StyleSheet.absoluteFill, styles.overlay]} testID="login.captcha">
-      <View style={styles.panel}>
-        <Text accessibilityRole="header" style={styles.title}>
-          {loginText('captchaTitle')}
-        </Text>
-        <View style={styles.content}>
-          {failed ? (
-            <>
-              <Text style={styles.failure}>{loginText('captchaFailed')}</Text>
-              <PanelLink label={loginText('captchaRetry')} onPress={retry} testID="login.captcha.retry" />
-            </>
-          ) : (
-            <EmbeddedPage
-              key={`${attempt}:${pageUrl}`}
-              source={{ url: pageUrl }}
-              title={loginText('captchaTitle')}
-              colorScheme={mode}
-              allowNavigation={(request) => isAllowedLoginCaptchaNavigation(request, pageUrl)}
-              onLoad={() => setState((current) => (current === 'loading' ? 'loaded' : current))}
-              onError={() => setState('failed')}
-              onMessage={receive}
-              style={styles.page}
-            />
-          )}
-          {state === 'loading' ? (
-            <View pointerEvents="none" style={[StyleSheet.absoluteFill, styles.spinner]}>
-              <Spinner color={colors.login.secondaryText} />
-            </View>
-          ) : null}
+    <Modal transparent statusBarTranslucent navigationBarTranslucent animationType="fade" onRequestClose={cancel}>
+      <View style={styles.overlay} testID="login.captcha">
+        <View style={styles.panel}>
+          <Text accessibilityRole="header" style={styles.title}>
+            {loginText('captchaTitle')}
+          </Text>
+          <View style={styles.content}>
+            {failed ? (
+              <>
+                <Text style={styles.failure}>{loginText('captchaFailed')}</Text>
+                <PanelLink label={loginText('captchaRetry')} onPress={retry} testID="login.captcha.retry" />
+              </>
+            ) : (
+              <EmbeddedPage
+                key={`${attempt}:${pageUrl}`}
+                source={{ url: pageUrl }}
+                title={loginText('captchaTitle')}
+                colorScheme={mode}
+                allowNavigation={(request) => isAllowedLoginCaptchaNavigation(request, pageUrl)}
+                onLoad={() => setState((current) => (current === 'loading' ? 'loaded' : current))}
+                onError={() => setState('failed')}
+                onMessage={receive}
+                style={styles.page}
+              />
+            )}
+            {state === 'loading' ? (
+              <View pointerEvents="none" style={[StyleSheet.absoluteFill, styles.spinner]}>
+                <Spinner color={colors.login.secondaryText} />
+              </View>
+            ) : null}
+          </View>
+          <PanelLink label={loginText('captchaCancel')} onPress={cancel} testID="login.captcha.cancel" />
         </View>
-        <PanelLink label={loginText('captchaCancel')} onPress={() => onResult(null)} testID="login.captcha.cancel" />
       </View>
-    </View>
+    </Modal>
   )
 }
 
@@ -101,7 +96,7 @@ function PanelLink({ label, onPress, testID }: { label: string; onPress: () => v
 const createStyles = ({ login }: Palette) =>
   ({
     overlay: {
-      zIndex: 110,
+      flex: 1,
       alignItems: 'center',
       justifyContent: 'center',
       padding: spacing.lg,

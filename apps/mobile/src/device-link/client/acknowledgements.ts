@@ -21,7 +21,7 @@ export class Acknowledgements {
   }
 
   /** Whether an acknowledgement was written. */
-  send(peer: string, streamId: string, ackSeq: number, linkRequestId?: string): boolean {
+  sendTransportAck(peer: string, streamId: string, ackSeq: number, linkRequestId?: string): boolean {
     const { connection, diagnostics, direct, log, options, peers, relay } = this.parts
     if (options.transportAllowed?.() === false) return false
     const record = peers.find(peer)
@@ -31,7 +31,7 @@ export class Acknowledgements {
     if (channel) {
       try {
         channel.send(JSON.stringify(makeTransportAck(peer, streamId, ackSeq)))
-        if (record?.recoveryTrace) diagnostics.recoveryStage(peer, 'ack-sent', detail(), false)
+        if (record?.recoveryTrace) diagnostics.logRecoveryStage(peer, 'ack-sent', detail(), false)
         return true
       } catch (error) {
         log.debug(`reliable transport direct ACK send failed dst=${peer.slice(0, 8)}`, error)
@@ -42,7 +42,7 @@ export class Acknowledgements {
     const confirmed = linkRequestId ?? (confirmation?.streamId === streamId ? confirmation.requestId : undefined)
     try {
       if (!relay.sendBestEffort(makeTransportAck(peer, streamId, ackSeq, confirmed))) return false
-      if (record?.recoveryTrace) diagnostics.recoveryStage(peer, 'ack-sent', detail(), false)
+      if (record?.recoveryTrace) diagnostics.logRecoveryStage(peer, 'ack-sent', detail(), false)
       return true
     } catch (error) {
       log.debug(
@@ -53,7 +53,7 @@ export class Acknowledgements {
     }
   }
 
-  receive(peer: string, { streamId, ackSeq, linkRequestId }: TransportAck): void {
+  handleTransportAck(peer: string, { streamId, ackSeq, linkRequestId }: TransportAck): void {
     const { confirmations, diagnostics, gaps, peers, retries, routes } = this.parts
     const record = peers.find(peer)
     if (!record?.reliable || record.streamId !== streamId) return
@@ -67,30 +67,30 @@ export class Acknowledgements {
       isSent
     ) {
       diagnostics.recoveryInfo(peer, record, 'link-confirm-ack', awaited.requestId, ackSeq)
-      diagnostics.recoveryStage(peer, 'link-confirm-received')
+      diagnostics.logRecoveryStage(peer, 'link-confirm-received')
       routes.discardBefore(peer, record.linkGeneration)
       routes.forget(peer, awaited.requestId)
-      confirmations.commit(peer, record, awaited.resume)
+      confirmations.commitReliableSendResume(peer, record, awaited.resume)
     }
     if (!isSendReady(record)) return
-    gaps.repair(peer, record, ackSeq, linkRequestId)
+    gaps.repairConfirmedReceiveGap(peer, record, ackSeq, linkRequestId)
     if (ackSeq <= record.highestAckSeq || !isSent) return
     record.highestAckSeq = ackSeq
-    if (record.recoveryTrace) diagnostics.recoveryStage(peer, 'ack-received', ` ack=${ackSeq}`, false)
+    if (record.recoveryTrace) diagnostics.logRecoveryStage(peer, 'ack-received', ` ack=${ackSeq}`, false)
     this.release(peer, record, ackSeq)
 
     if (record.recoveryNeedsAck) {
       record.recoveryNeedsAck = false
       record.recoveryFramesSent = 0
       record.confirmedGapRepair = null
-      diagnostics.recoveryStage(peer, 'recovery-probe-acked')
-      retries.run(peer)
+      diagnostics.logRecoveryStage(peer, 'recovery-probe-acked')
+      retries.retryPending(peer)
     } else {
       gaps.continue(peer, record, ackSeq)
-      retries.run(peer, { onlyUnsent: true })
+      retries.retryPending(peer, { onlyUnsent: true })
     }
     const replayEnd = record.recoveryTrace?.replayThroughSeq
-    if (typeof replayEnd === 'number' && ackSeq >= replayEnd) diagnostics.recoveryStage(peer, 'replay-backlog-acked')
+    if (typeof replayEnd === 'number' && ackSeq >= replayEnd) diagnostics.logRecoveryStage(peer, 'replay-backlog-acked')
     if (record.pending.size === 0) peers.stopRetries(record)
   }
 

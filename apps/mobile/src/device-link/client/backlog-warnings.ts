@@ -39,7 +39,7 @@ export class BacklogWarnLimiter {
 export class InboundInvokeChannels {
   private readonly channels = new Map<string, string>()
 
-  remember(envelope: DeviceLinkEnvelope): void {
+  rememberInboundInvokeChannel(envelope: DeviceLinkEnvelope): void {
     const channel = channelOf(envelope)
     const { src, id } = envelope
     if (!src || !id || id.length > MAX_REQUEST_ID || !channel || !isBacklogChannel(channel)) return

@@ -148,12 +148,17 @@ describe('receiving', () => {
   })
 
   it('reports a computer that goes on with a link which is not there', async () => {
-    const { client, message } = await startClient()
+    const { client, clock, message } = await startClient()
     const stale: string[] = []
     client.onStaleLink((peer) => stale.push(peer))
     message(1, 1)
     message(1, 1)
     expect(stale).toEqual([HOST_ID])
+    client.stop()
+    client.start()
+    await clock.advance(10)
+    message(1, 1)
+    expect(stale, 'a new start forgets what it said').toHaveLength(2)
   })
 })
 

@@ -113,7 +113,7 @@ function assemble(options: DeviceLinkClientOptions): ClientParts {
         dst: diagnosticRef(peer),
         reason,
         ...details,
-        transport: parts.diagnostics.transport(peer),
+        transport: parts.diagnostics.transportDiagnostic(peer),
       }),
   })
 
@@ -139,7 +139,7 @@ export class DeviceLinkClient {
     this.parts.connection.start()
   }
   stop(): void {
-    this.parts.connection.stop()
+    this.parts.connection.stopConnection()
     this.remoteControlDisabled.clear()
   }
   connectNow(reason?: string, options?: ConnectNowOptions): void {

@@ -37,7 +37,7 @@ export class DirectFrames {
     }
     const ack = parseTransportAck(envelope)
     if (ack) {
-      acks.receive(peer, { streamId: ack.streamId, ackSeq: ack.ackSeq })
+      acks.handleTransportAck(peer, { streamId: ack.streamId, ackSeq: ack.ackSeq })
       return
     }
     const role = parseProviderSharePeer(peer)?.role

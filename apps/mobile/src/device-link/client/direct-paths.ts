@@ -58,7 +58,7 @@ export class DirectPaths {
         if (isActive()) this.parts.directFrames.take(peer, text)
       },
       drained: () => {
-        if (isActive()) this.parts.retries.run(peer, { onlyUnsent: true })
+        if (isActive()) this.parts.retries.retryPending(peer, { onlyUnsent: true })
       },
       closed: () => {
         if (isActive()) this.detach(peer, 'channel-closed')
@@ -83,7 +83,8 @@ export class DirectPaths {
     const channel = this.paths.get(peer)
     if (!channel) return
     const isFailure = FAILURES.includes(reason)
-    if (isFailure) stalls.record('path', { dst: diagnosticRef(peer), reason, transport: diagnostics.transport(peer) })
+    if (isFailure)
+      stalls.record('path', { dst: diagnosticRef(peer), reason, transport: diagnostics.transportDiagnostic(peer) })
     this.paths.delete(peer)
     const grace = this.graces.get(peer)
     const wasOnlyWay = grace !== undefined && (!connection.isOnline || grace.peerOffline)
@@ -108,8 +109,8 @@ export class DirectPaths {
     events.path.emit({ deviceId: peer, path: 'relay', reason, ...(moved > 0 ? { resent: moved } : {}) })
     if (wasOnlyWay) {
       scheduler.cancel(peer, new DeviceLinkError('NOT_CONNECTED', 'direct path lost during signaling outage'))
-      if (record) peers.markLinkDown(peer, record)
-      notices.routeOffline(peer, record?.linkGeneration ?? 0)
+      if (record) peers.markPeerLinkDown(peer, record)
+      notices.notifyPeerRouteOffline(peer, record?.linkGeneration ?? 0)
     }
     if (moved > 0) this.resendSoon(peer)
   }
@@ -166,8 +167,8 @@ export class DirectPaths {
     if (connection.isOnline && !grace.peerOffline) return
     scheduler.cancel(peer, new DeviceLinkError('NOT_CONNECTED', 'direct signaling grace expired'))
     const record = peers.find(peer)
-    if (record) peers.markLinkDown(peer, record)
-    notices.routeOffline(peer, record?.linkGeneration ?? 0)
+    if (record) peers.markPeerLinkDown(peer, record)
+    notices.notifyPeerRouteOffline(peer, record?.linkGeneration ?? 0)
   }
 
   /** A new link stands: the path needs no grace any more, and stays. */
@@ -190,12 +191,12 @@ export class DirectPaths {
     const record = peers.find(peer)
     if (!record) return
     if (record.sendPhase !== 'down' || record.ownLinkOpen) {
-      peers.markLinkDown(peer, record)
+      peers.markPeerLinkDown(peer, record)
       record.recoveryNeedsAck = true
       record.recoveryFramesSent = 0
       peers.stopRetries(record)
     }
-    notices.routeOffline(peer, record.linkGeneration)
+    notices.notifyPeerRouteOffline(peer, record.linkGeneration)
   }
 
   /** The client stops: every channel closes, and nobody is told to try again. */
@@ -231,7 +232,7 @@ export class DirectPaths {
     if (moved === 0) return 0
     const { diagnostics, stalls } = this.parts
     const dst = diagnosticRef(peer)
-    stalls.record('send', { outcome: 'moved-to-direct', dst, moved, transport: diagnostics.transport(peer) })
+    stalls.record('send', { outcome: 'moved-to-direct', dst, moved, transport: diagnostics.transportDiagnostic(peer) })
     this.resendSoon(peer)
     return moved
   }
@@ -245,9 +246,9 @@ export class DirectPaths {
   private resendSoon(peer: string): void {
     queueMicrotask(() => {
       const { peers, retries } = this.parts
-      retries.run(peer, { onlyUnsent: true })
+      retries.retryPending(peer, { onlyUnsent: true })
       const record = peers.find(peer)
-      if (isSendReady(record) && record.pending.size > 0) retries.ensureTimer(peer)
+      if (isSendReady(record) && record.pending.size > 0) retries.ensureRetryTimer(peer)
     })
   }
 }

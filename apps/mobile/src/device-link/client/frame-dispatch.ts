@@ -98,13 +98,13 @@ export class FrameDispatch {
     const generation = id === undefined ? undefined : routes.consume(id, request?.dst ?? dst)
     if (request) {
       routes.settle(request.dst, request.id)
-      sends.skipRequest(request.dst, request.id)
+      sends.dropReliablePendingForRequest(request.dst, request.id)
       request.reject(new DeviceLinkError(code, message))
     }
     const peer = request?.dst ?? dst
     if (peer === undefined) return
     // The relay will never pass this one on: it must not hold up those behind it.
-    if (!request && id !== undefined && code === 'PAYLOAD_TOO_LARGE') sends.skipRequest(peer, id)
+    if (!request && id !== undefined && code === 'PAYLOAD_TOO_LARGE') sends.dropReliablePendingForRequest(peer, id)
     // A refusal of a frame that an earlier link sent says nothing about the link that stands now.
     const isCurrent = generation !== undefined && generation === peers.find(peer)?.linkGeneration
     if (code === 'DEVICE_OFFLINE' && isCurrent) direct.notePeerOffline(peer)
@@ -115,7 +115,7 @@ export class FrameDispatch {
     if (!src || !id) return
     const { capabilities, transportStreamId, transportBaseSeq } = payload as LinkOpenPayload
     this.parts.shares.noteLocalAddress(src, dst)
-    this.parts.links.rememberOffer(src, { requestId: id, capabilities, transportStreamId, transportBaseSeq })
+    this.parts.links.rememberInboundLinkOffer(src, { requestId: id, capabilities, transportStreamId, transportBaseSeq })
   }
 
   private deliverLinkClose(envelope: DeviceLinkEnvelope): boolean | Promise<boolean> {
@@ -135,10 +135,10 @@ export class FrameDispatch {
     if (!src) return this.emit(envelope)
     if (kind === 'invoke') {
       if (!isValidInboundEnvelope(envelope)) return this.refuseInvoke(src, id)
-      inboundChannels.remember(envelope)
+      inboundChannels.rememberInboundInvokeChannel(envelope)
       if (!isScopedPeer(src)) transfers.noteOffer(envelope)
       const record = peers.find(src)
-      if (id && record && !record.receiveReady) peers.rememberUnlinkedResponse(record, id)
+      if (id && record && !record.receiveReady) peers.rememberUnlinkedLegacyResponse(record, id)
       return this.emit(envelope)
     }
     const push = payload as PushPayload

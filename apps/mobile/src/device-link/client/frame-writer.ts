@@ -65,7 +65,7 @@ export class FrameWriter {
   }
 
   /** Frames written now; 0 leaves the reason in the entry's gate. */
-  write(peer: string, record: PeerTransport, entry: ReliablePendingEntry, known?: PreparedFrames): number {
+  sendReliableFrames(peer: string, record: PeerTransport, entry: ReliablePendingEntry, known?: PreparedFrames): number {
     const { challenges, direct, requests, sends } = this.parts
     const session = challenges.signingSession
     if (entry.relaySigningSession !== session) {
@@ -81,7 +81,7 @@ export class FrameWriter {
     const prepare = () => (isFresh ? known : this.prepare(record, entry.envelope, entry.seq))
     const channel = direct.usableChannel(peer)
     if (channel) {
-      const written = this.writeDirect(peer, record, entry, prepare(), channel)
+      const written = this.sendReliableFramesDirect(peer, record, entry, prepare(), channel)
       if (written !== null) return written
       // Its entries came back to the relay, which carries them in order.
       const oldest = oldestPending(record)
@@ -100,7 +100,7 @@ export class FrameWriter {
   }
 
   /** Keeps the socket's own queue short, so that what is urgent never waits behind megabytes. */
-  canWrite(bytes: number): boolean {
+  canWriteReliableBytes(bytes: number): boolean {
     const buffered = this.parts.relay.bufferedBytes
     const pressure =
       buffered > SOCKET_LOW_WATER_BYTES && (this.localPressure || buffered + bytes > SOCKET_SOFT_LIMIT_BYTES)
@@ -131,8 +131,8 @@ export class FrameWriter {
     if (!connection.isOnline) return 'socket'
     if (!challenges.isReadyFor(peer)) return 'link'
     if (!this.hasRelayBudget(peer, entry.frames)) return 'relay-budget'
-    relay.assertCapacity(entry.bytes)
-    if (!this.canWrite(entry.bytes)) return 'socket'
+    relay.assertWebSocketCapacity(entry.bytes)
+    if (!this.canWriteReliableBytes(entry.bytes)) return 'socket'
     if (!this.localPressure) return undefined
     const units = Math.ceil(entry.bytes / BUDGET_UNIT_BYTES)
     return this.localBudget.canTake(peer, units, peers.readyPeers(), clock.monotonic()) ? undefined : 'socket-budget'
@@ -156,7 +156,7 @@ export class FrameWriter {
     let writtenBytes = 0
     try {
       for (const prepared of frames) {
-        relay.sendRouted(prepared.frame, record.linkGeneration, true, prepared)
+        relay.sendRoutedEnvelope(prepared.frame, record.linkGeneration, true, prepared)
         entry.sent = true
         written++
         writtenBytes += prepared.bytes
@@ -168,13 +168,13 @@ export class FrameWriter {
       if (isCongested && written < count) congestionBudget.refund(peer, count - written)
       const used = Math.ceil(writtenBytes / BUDGET_UNIT_BYTES)
       if (units > used) localBudget.refund(peer, units - used)
-      this.noteWrite(peer, record, entry, written, 'relay')
+      this.noteReliableWrite(peer, record, entry, written, 'relay')
     }
     return written
   }
 
   /** Null when the direct path was dropped before anything went out on it. */
-  private writeDirect(
+  private sendReliableFramesDirect(
     peer: string,
     record: PeerTransport,
     entry: ReliablePendingEntry,
@@ -213,13 +213,13 @@ export class FrameWriter {
       return null
     }
     requests.find(entry.envelope.id as string)?.noteFirstWrite()
-    this.noteWrite(peer, record, entry, written, 'direct')
+    this.noteReliableWrite(peer, record, entry, written, 'direct')
     if (written === frames.length) return written
     direct.detach(peer, 'send-failed')
     return 0
   }
 
-  private noteWrite(
+  private noteReliableWrite(
     peer: string,
     record: PeerTransport,
     entry: ReliablePendingEntry,
@@ -245,8 +245,8 @@ export class FrameWriter {
     entry.lastSentAt = clock.now()
     if (!record.recoveryTrace) return
     const detail = ` seq=${entry.seq} frames=${frames}`
-    diagnostics.recoveryStage(peer, 'first-reliable-write', detail)
-    if (isAnswer) diagnostics.recoveryStage(peer, 'first-response-write', detail)
+    diagnostics.logRecoveryStage(peer, 'first-reliable-write', detail)
+    if (isAnswer) diagnostics.logRecoveryStage(peer, 'first-response-write', detail)
   }
 }
 

@@ -1,6 +1,6 @@
 import type { ClientParts } from './client-parts'
 import { oldestPending, type PeerTransport } from './peer-transport'
-import { passBudgetOf, retryIntervalOf } from './reconnect-policy'
+import { recoveryPassBudget, retryIntervalOf } from './reconnect-policy'
 
 /**
  * A peer that opens its link again while the phone's side never lost it may have lost frames with its old connection.
@@ -25,7 +25,12 @@ export class GapRepair {
     record.duplicateOpenRepair = { requestId, headSeq: head.seq, throughSeq }
   }
 
-  repair(peer: string, record: PeerTransport, ackSeq: number, linkRequestId: string | undefined): void {
+  repairConfirmedReceiveGap(
+    peer: string,
+    record: PeerTransport,
+    ackSeq: number,
+    linkRequestId: string | undefined,
+  ): void {
     const repair = record.duplicateOpenRepair
     if (!repair || repair.requestId !== linkRequestId) return
     record.duplicateOpenRepair = null
@@ -34,25 +39,25 @@ export class GapRepair {
     const sinceLastMs = this.parts.clock.monotonic() - record.lastDuplicateOpenRepairAt
     const isStillMissing = head?.sent && head.seq === repair.headSeq && ackSeq === head.seq - 1
     if (!isStillMissing || ackSeq < record.highestAckSeq || sinceLastMs < retryIntervalOf(this.parts.timing)) return
-    this.sendHead(peer, record, repair.throughSeq)
+    this.sendConfirmedGapHead(peer, record, repair.throughSeq)
   }
 
   /** The last message sent again has arrived: on to the next. */
   continue(peer: string, record: PeerTransport, ackSeq: number): void {
     const running = record.confirmedGapRepair
-    if (running && ackSeq >= running.awaitingSeq) this.sendHead(peer, record, running.throughSeq)
+    if (running && ackSeq >= running.awaitingSeq) this.sendConfirmedGapHead(peer, record, running.throughSeq)
   }
 
-  private sendHead(peer: string, record: PeerTransport, throughSeq: number): void {
+  private sendConfirmedGapHead(peer: string, record: PeerTransport, throughSeq: number): void {
     const { clock, log, retries, timing, writer } = this.parts
     record.confirmedGapRepair = null
     const head = oldestPending(record)
     if (!head?.sent || head.seq > throughSeq || head.seq <= record.lastDuplicateOpenRepairSeq) return
     const { frames } = head
-    if (head.attempts >= timing.transportMaxRetryAttempts || frames > passBudgetOf(timing)) return
+    if (head.attempts >= timing.transportMaxRetryAttempts || frames > recoveryPassBudget(timing)) return
     if (retries.isHeldByRecovery(record, frames)) return
     try {
-      const written = writer.write(peer, record, head)
+      const written = writer.sendReliableFrames(peer, record, head)
       if (written === 0) return
       record.lastDuplicateOpenRepairSeq = head.seq
       record.lastDuplicateOpenRepairAt = clock.monotonic()

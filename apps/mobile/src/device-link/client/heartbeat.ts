@@ -17,7 +17,7 @@ export class Heartbeat {
     this.parts = parts
   }
 
-  start(): void {
+  startHeartbeat(): void {
     this.stop()
     const { clock, timing } = this.parts
     this.lastInboundAt = clock.monotonic()
@@ -56,7 +56,7 @@ export class Heartbeat {
     this.misses++
     if (this.misses > timing.pongMissLimit && idleMs >= timing.pingIntervalMs * (timing.pongMissLimit + 1)) {
       log.warn(`heartbeat lost, forcing reconnect (misses=${this.misses}, idleForMs=${Math.round(idleMs)})`)
-      connection.abandon('heartbeat lost')
+      connection.dropRelayConnection('heartbeat lost')
       return
     }
     try {

@@ -112,8 +112,8 @@ export class InvokeScheduler {
         since: this.clock.monotonic(),
         expiryMs,
         expiry: this.clock.setTimeout(() => {
-          group.queue = group.queue.filter((other) => other !== job)
           this.expire(job)
+          group.queue = group.queue.filter((other) => other !== job)
           this.drain(key, group)
         }, expiryMs),
         begin: async () => {

@@ -92,14 +92,14 @@ export class Invokes {
     const record = peers.find(peer)
     if (!record?.reliable || record.sendPhase === 'ready' || !connection.isOnline) {
       const mayTravel = record?.unlinkedLegacyResponseIds.delete(requestId) ?? false
-      sends.send(envelope, mayTravel)
+      sends.sendPeerEnvelope(envelope, mayTravel)
       return
     }
     const sendPlainCopy = () => {
       if (relay.sendBestEffort(envelope)) record.unlinkedLegacyResponseIds.delete(requestId)
     }
     try {
-      sends.send(envelope, record.unlinkedLegacyResponseIds.has(requestId))
+      sends.sendPeerEnvelope(envelope, record.unlinkedLegacyResponseIds.has(requestId))
     } catch (full) {
       if (errorCode(full) !== 'BACKPRESSURE') throw full
       try {
@@ -124,7 +124,7 @@ export class Invokes {
     if (ownerStamp !== undefined) push.ownerStamp = ownerStamp
     const envelope: DeviceLinkEnvelope = { v: PROTOCOL_VERSION, kind: 'push', dst: peer, payload: push }
     if (channel === DEVICE_LINK_TRANSPORT_ACK_CHANNEL) relay.sendBestEffort(envelope)
-    else sends.send(envelope)
+    else sends.sendPeerEnvelope(envelope)
   }
 
   private async dispatch(
@@ -151,7 +151,8 @@ export class Invokes {
     const envelope = { v: PROTOCOL_VERSION, kind: 'invoke' as const, id, dst: peer, payload }
     this.report(channel)
     const sentAt = clock.monotonic()
-    const answer = (await requests.send(envelope, 'invoke-result', timeoutMs)).payload as InvokeResultPayload
+    const reply = await requests.send(envelope, 'invoke-result', timeoutMs)
+    const answer = reply.payload as InvokeResultPayload
     this.report(channel, answer)
     const answeredAt = clock.monotonic()
     if (answeredAt - sentAt >= timeoutMs / 2)
@@ -162,6 +163,7 @@ export class Invokes {
         source: options.diagnosticSource ?? 'client',
         admissionMs,
         answerMs: Math.round(answeredAt - sentAt),
+        answerBytes: requests.answerSize(reply),
       })
     const whole = transfer ? await transfer.decode(answer) : answer
     if (!whole.ok) return whole

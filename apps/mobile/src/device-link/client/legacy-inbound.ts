@@ -18,7 +18,7 @@ export class LegacyInbound {
     this.parts = parts
   }
 
-  enqueue(envelope: DeviceLinkEnvelope, text: string): void {
+  enqueueLegacyEnvelope(envelope: DeviceLinkEnvelope, text: string): void {
     const { connection, dispatch, log } = this.parts
     const bytes = byteLength(text)
     if (this.frames >= MAX_FRAMES || this.bytes + bytes > MAX_BYTES) {
@@ -34,13 +34,13 @@ export class LegacyInbound {
         !connection.isStopped && connection.epoch === epoch && this.generation === generation
           ? dispatch.deliver(envelope)
           : undefined
-      this.track(this.chain.then(next, next), bytes, generation)
+      this.trackLegacyInbound(this.chain.then(next, next), bytes, generation)
       return
     }
     try {
       const delivery = dispatch.deliver(envelope)
       if (typeof delivery === 'boolean') this.release(bytes, generation)
-      else this.track(delivery, bytes, generation)
+      else this.trackLegacyInbound(delivery, bytes, generation)
     } catch (error) {
       this.release(bytes, generation)
       log.error('device-link legacy frame failed', error)
@@ -54,7 +54,7 @@ export class LegacyInbound {
     this.bytes = 0
   }
 
-  private track(delivery: Promise<unknown>, bytes: number, generation: number): void {
+  private trackLegacyInbound(delivery: Promise<unknown>, bytes: number, generation: number): void {
     this.chain = delivery
     delivery
       .catch((error) => this.parts.log.error('device-link legacy frame failed', error))

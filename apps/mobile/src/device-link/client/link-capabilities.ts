@@ -27,9 +27,9 @@ export class LinkCapabilities {
   }
 
   /** Completes the payload of a link-open; anything else passes unchanged. */
-  addLocal(peer: string, payload: unknown): unknown {
+  addLocalCapabilities(peer: string, payload: unknown): unknown {
     if (!isRecord(payload) || !('controllerName' in payload || 'protocolVersion' in payload)) return payload
-    const record = this.parts.peers.get(peer)
+    const record = this.parts.peers.getPeerTransport(peer)
     const own = payload as LinkHandshakeMembers
     return {
       ...payload,
@@ -56,13 +56,13 @@ export class LinkCapabilities {
   }
 
   /** Applies what the peer said in its link-open or in its acceptance of the phone's. */
-  apply(
+  setPeerCapabilities(
     peer: string,
     members: LinkHandshakeMembers,
     origin: 'inbound-open' | 'outbound-accept' = 'inbound-open',
   ): void {
     const { direct, negotiation, peers, receives, sends } = this.parts
-    const record = peers.get(peer)
+    const record = peers.getPeerTransport(peer)
     const capabilities = mergeCapabilities(members.capabilities)
     direct.endGraceForNewLink(peer)
     if (origin === 'outbound-accept')
@@ -82,14 +82,14 @@ export class LinkCapabilities {
       record.duplicateOpenRepair = null
       record.confirmedGapRepair = null
     }
-    if (record.reliable && !reliable) sends.abandon(peer, 'peer no longer supports reliable transport')
+    if (record.reliable && !reliable) sends.abandonReliablePending(peer, 'peer no longer supports reliable transport')
     if (reliable) record.receiveReady = false
-    else peers.markLinkDown(peer, record)
+    else peers.markPeerLinkDown(peer, record)
     record.reliable = reliable
     record.explicitlyClosed = false
     record.remoteStreamId = streamId
     record.remoteBaseSeq = baseSeq
-    if (streamId !== null) receives.stream(record, streamId, baseSeq)
+    if (streamId !== null) receives.getReceiveStream(record, streamId, baseSeq)
   }
 
   private directOffer(peer: string): string[] {

@@ -15,7 +15,7 @@ export class LinkConfirmations {
     this.parts = parts
   }
 
-  plan(record: PeerTransport): SendResumePlan {
+  planReliableSendResume(record: PeerTransport): SendResumePlan {
     const isSameStream = record.remoteStreamId === record.lastReplayRemoteStreamId
     const isReady = record.sendPhase === 'ready'
     const resumedLink = !isReady || !isSameStream
@@ -28,13 +28,13 @@ export class LinkConfirmations {
   }
 
   /** The phone accepted the peer's link and waits to hear that the peer knows. */
-  begin(peer: string, record: PeerTransport, requestId: string, plan: SendResumePlan): void {
+  beginReliableLinkConfirmation(peer: string, record: PeerTransport, requestId: string, plan: SendResumePlan): void {
     const { clock, connection, diagnostics, exhaustion, gaps, log, peers, retries, routes, timing } = this.parts
     if (plan.duplicateOpen) {
       gaps.prepare(record, requestId)
       routes.settle(peer, requestId)
-      if (record.pending.size > 0) retries.ensureTimer(peer)
-      diagnostics.recoverySend(peer, record, 'link-replay', true)
+      if (record.pending.size > 0) retries.ensureRetryTimer(peer)
+      diagnostics.logRecoverySend(peer, record, 'link-replay', true)
       return
     }
     const earlier = record.pendingLinkConfirmation
@@ -60,22 +60,22 @@ export class LinkConfirmations {
       log.warn(
         `device-link link confirmation timeout for ${peer.slice(0, 8)} request=${requestId.slice(0, 8)}; resetting peer link`,
       )
-      exhaustion.handle(peer, confirmation.minimumAckSeq)
+      exhaustion.handleReliableRetryExhausted(peer, confirmation.minimumAckSeq)
     }, patienceMs)
   }
 
   /** The link stands for both sides: the queue goes out. */
-  commit(peer: string, record: PeerTransport, plan: SendResumePlan): void {
+  commitReliableSendResume(peer: string, record: PeerTransport, plan: SendResumePlan): void {
     const { clock, connection, diagnostics, exhaustion, negotiation, retries } = this.parts
     clock.clearTimeout(record.pendingLinkConfirmation?.timer)
     record.pendingLinkConfirmation = null
     record.sendPhase = 'ready'
     negotiation.noteReady(peer)
-    diagnostics.recoveryStage(peer, 'send-ready')
+    diagnostics.logRecoveryStage(peer, 'send-ready')
     exhaustion.cancelNotice(peer)
     if (plan.duplicateOpen) {
-      if (record.pending.size > 0) retries.ensureTimer(peer)
-      diagnostics.recoverySend(peer, record, 'link-replay', true)
+      if (record.pending.size > 0) retries.ensureRetryTimer(peer)
+      diagnostics.logRecoverySend(peer, record, 'link-replay', true)
       return
     }
     const isNewEpoch = record.lastReplayEpoch !== connection.epoch
@@ -86,41 +86,41 @@ export class LinkConfirmations {
       record.recoveryNeedsAck = true
       record.recoveryFramesSent = 0
     }
-    retries.replay(peer, plan.resumedLink || isNewEpoch)
+    retries.replayPending(peer, plan.resumedLink || isNewEpoch)
   }
 
   /** The peer closed the link whose confirmation was awaited. */
-  cancel(peer: string, record: PeerTransport, restorePhase: boolean): void {
+  cancelPendingLinkConfirmation(peer: string, record: PeerTransport, restorePhase: boolean): void {
     const confirmation = record.pendingLinkConfirmation
     if (!confirmation) return
     this.parts.clock.clearTimeout(confirmation.timer)
     record.pendingLinkConfirmation = null
     if (!restorePhase || record.sendPhase !== 'awaiting-confirm') return
     record.sendPhase = confirmation.previousSendPhase
-    if (isSendReady(record) && oldestPending(record)) this.parts.retries.ensureTimer(peer)
+    if (isSendReady(record) && oldestPending(record)) this.parts.retries.ensureRetryTimer(peer)
   }
 
   /** The peer accepted the phone's link and holds its stream until it hears that the phone knows. */
-  confirmOutbound(peer: string, requestId: string, record: PeerTransport): void {
+  sendReliableLinkConfirmation(peer: string, requestId: string, record: PeerTransport): void {
     const streamId = record.remoteStreamId
     if (!record.receiveReady || streamId === null) return
-    this.parts.receives.stream(record, streamId, record.remoteBaseSeq)
+    this.parts.receives.getReceiveStream(record, streamId, record.remoteBaseSeq)
     this.parts.clock.clearTimeout(record.outboundLinkConfirmationAck?.timer)
     record.outboundLinkConfirmationAck = { requestId, streamId, attempts: 0, timer: null }
-    this.repeatOutbound(peer, record)
+    this.retryReliableLinkConfirmation(peer, record)
   }
 
-  private repeatOutbound(peer: string, record: PeerTransport): void {
+  private retryReliableLinkConfirmation(peer: string, record: PeerTransport): void {
     const { acks, clock, connection, receives, timing } = this.parts
     const confirmation = record.outboundLinkConfirmationAck
     if (!confirmation || !connection.isOnline || !record.receiveReady) return
     const { requestId, streamId } = confirmation
     if (streamId !== record.remoteStreamId) return
     confirmation.attempts++
-    acks.send(peer, streamId, receives.deliveredSeq(record, streamId), requestId)
+    acks.sendTransportAck(peer, streamId, receives.deliveredSeq(record, streamId), requestId)
     if (confirmation.attempts >= maxAttemptsOf(timing)) return
     confirmation.timer = clock.setTimeout(() => {
-      if (record.outboundLinkConfirmationAck === confirmation) this.repeatOutbound(peer, record)
+      if (record.outboundLinkConfirmationAck === confirmation) this.retryReliableLinkConfirmation(peer, record)
     }, retryIntervalOf(timing))
   }
 }

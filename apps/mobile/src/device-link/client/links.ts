@@ -37,7 +37,7 @@ export class Links {
     if (record) record.outboundExplicitlyClosed = false
     if (!connection.isOnline) throw new DeviceLinkError('NOT_CONNECTED', 'not connected to relay')
     const id = createRequestId()
-    const offer = this.attest(peer, id, capabilities.addLocal(peer, payload))
+    const offer = this.attest(peer, id, capabilities.addLocalCapabilities(peer, payload))
     const envelope = { v: PROTOCOL_VERSION, kind: 'link-open' as const, id, dst: peer, payload: offer }
     const answer = await requests.send(envelope, 'link-accept', timeoutMs)
     return answer.payload as LinkAcceptPayload
@@ -46,16 +46,16 @@ export class Links {
   /** The computer accepted the phone's link: both streams start, or go on where they stopped. */
   completeOutbound(peer: string, requestId: string, payload: LinkAcceptPayload): void {
     const { capabilities, confirmations, peers, receives } = this.parts
-    const record = peers.get(peer)
+    const record = peers.getPeerTransport(peer)
     record.linkGeneration++
-    capabilities.apply(peer, payload, 'outbound-accept')
+    capabilities.setPeerCapabilities(peer, payload, 'outbound-accept')
     record.ownLinkOpen = true
     if (!record.reliable) return
-    const plan = confirmations.plan(record)
+    const plan = confirmations.planReliableSendResume(record)
     receives.markReady(peer, record)
-    confirmations.commit(peer, record, plan)
+    confirmations.commitReliableSendResume(peer, record, plan)
     if (mergeCapabilities(payload.capabilities).includes(DEVICE_LINK_CAPABILITY_RELIABLE_LINK_CONFIRM))
-      confirmations.confirmOutbound(peer, requestId, record)
+      confirmations.sendReliableLinkConfirmation(peer, requestId, record)
   }
 
   accept(peer: string, requestId: string, payload: object): void {
@@ -66,8 +66,8 @@ export class Links {
     const offered = mergeCapabilities(offer?.capabilities)
     const reliable = offered.includes(DEVICE_LINK_CAPABILITY_RELIABLE_TRANSPORT)
     const confirm = reliable && offered.includes(DEVICE_LINK_CAPABILITY_RELIABLE_LINK_CONFIRM)
-    const record = peers.get(peer)
-    if (reliable) sends.dropDiscardablePrefix(peer, record, false, 'before link re-establishment replay')
+    const record = peers.getPeerTransport(peer)
+    if (reliable) sends.dropDiscardablePendingPrefix(peer, record, false, 'before link re-establishment replay')
     diagnostics.startRecovery(record, requestId)
     const generation = record.linkGeneration + 1
     const answer = this.attest(peer, requestId, payload) as LinkHandshakeMembers
@@ -92,23 +92,23 @@ export class Links {
       dst: peer,
       payload: accepted,
     }
-    relay.sendRouted(envelope, generation)
+    relay.sendRoutedEnvelope(envelope, generation)
     record.linkGeneration = generation
     notices.routeOnline(peer, generation)
-    diagnostics.recoveryStage(peer, 'link-accept-sent')
+    diagnostics.logRecoveryStage(peer, 'link-accept-sent')
     if (!confirm) routes.settle(peer, requestId)
     if (offer) {
       this.offers.delete(peer)
-      capabilities.apply(peer, offer)
+      capabilities.setPeerCapabilities(peer, offer)
       if (reliable) shares.issueLease(peer)
     }
     record.linkAcceptedInbound = true
     record.duplicateOpenRepair = null
     if (!reliable) return
-    const plan = confirmations.plan(record)
+    const plan = confirmations.planReliableSendResume(record)
     receives.markReady(peer, record)
-    if (confirm) confirmations.begin(peer, record, requestId, plan)
-    else confirmations.commit(peer, record, plan)
+    if (confirm) confirmations.beginReliableLinkConfirmation(peer, record, requestId, plan)
+    else confirmations.commitReliableSendResume(peer, record, plan)
   }
 
   close(peer: string, reason: string, direction: 'outbound' | 'inbound' = 'outbound'): void {
@@ -136,7 +136,7 @@ export class Links {
     this.endInbound(peer)
     direct.detach(peer, 'link-closed')
     if (!record || !isOwnLink) return
-    peers.markLinkDown(peer, record)
+    peers.markPeerLinkDown(peer, record)
     peers.stopRetries(record)
   }
 
@@ -147,7 +147,7 @@ export class Links {
     return !record.reliable || (isSendReady(record) && record.receiveReady)
   }
 
-  rememberOffer(peer: string, offer: InboundLinkOffer): void {
+  rememberInboundLinkOffer(peer: string, offer: InboundLinkOffer): void {
     this.offers.delete(peer)
     this.offers.set(peer, offer)
     if (this.offers.size > MAX_OFFERS) this.offers.delete(this.offers.keys().next().value as string)
@@ -167,12 +167,12 @@ export class Links {
     }
     const record = peers.find(peer)
     if (!record) return
-    confirmations.cancel(peer, record, true)
+    confirmations.cancelPendingLinkConfirmation(peer, record, true)
     const wasAccepted = record.linkAcceptedInbound
     record.linkAcceptedInbound = false
     // Without a link of the phone's own nothing is left that could carry the streams.
     if (wasAccepted && !record.ownLinkOpen) {
-      peers.markLinkDown(peer, record)
+      peers.markPeerLinkDown(peer, record)
       peers.stopRetries(record)
     }
   }
@@ -182,11 +182,11 @@ export class Links {
     const text = `control link closed locally (${reason})`
     exhaustion.cancelNotice(peer)
     this.offers.delete(peer)
-    challenges.cancelControl(peer)
+    challenges.cancelRelayQueuedControl(peer)
     requests.failLinkOpen(peer, new DeviceLinkError('LINK_NOT_OPEN', text))
     const record = peers.find(peer)
     if (!record) return
-    peers.markLinkDown(peer, record)
+    peers.markPeerLinkDown(peer, record)
     record.explicitlyClosed = true
     record.outboundExplicitlyClosed = true
     record.unlinkedLegacyResponseIds.clear()
@@ -195,7 +195,7 @@ export class Links {
     record.reliable = false
     record.remoteStreamId = null
     record.remoteBaseSeq = 1
-    sends.abandon(peer, text)
+    sends.abandonReliablePending(peer, text)
   }
 
   private attest(peer: string, requestId: string, payload: unknown): object {

@@ -17,7 +17,7 @@ export class PeerNotices {
     this.parts.events.routeState.emit({ deviceId, state: 'online', connectionEpoch, linkGeneration })
   }
 
-  routeOffline(deviceId: string, linkGeneration: number): void {
+  notifyPeerRouteOffline(deviceId: string, linkGeneration: number): void {
     const connectionEpoch = this.parts.connection.epoch
     const last = this.offline.get(deviceId)
     if (last?.connectionEpoch === connectionEpoch && last.linkGeneration === linkGeneration) return
@@ -25,13 +25,13 @@ export class PeerNotices {
     this.parts.events.routeState.emit({ deviceId, state: 'offline', connectionEpoch, linkGeneration })
   }
 
-  transportReset(deviceId: string, seq: number, linkGeneration: number): void {
+  notifyPeerTransportReset(deviceId: string, seq: number, linkGeneration: number): void {
     const connectionEpoch = this.parts.connection.epoch
     this.parts.events.transportReset.emit({ deviceId, reason: 'ack-timeout', connectionEpoch, linkGeneration, seq })
   }
 
   /** The peer believes in a link that the phone does not have: somebody should open one. */
-  frameBeforeLink(peer: string): void {
+  notifyReliableFrameBeforeLink(peer: string): void {
     const { clock, events } = this.parts
     const now = clock.monotonic()
     const last = this.staleLinkAt.get(peer)

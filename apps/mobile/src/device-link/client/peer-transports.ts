@@ -17,7 +17,7 @@ export class PeerTransports {
     return this.all.get(peer)
   }
 
-  get(peer: string): PeerTransport {
+  getPeerTransport(peer: string): PeerTransport {
     const known = this.all.get(peer)
     if (known) return known
     const record = createPeerTransport(this.parts.connection.epoch)
@@ -33,7 +33,7 @@ export class PeerTransports {
   }
 
   /** A request that came without a link may still be answered after the phone closed its own. */
-  rememberUnlinkedResponse(record: PeerTransport, requestId: string): void {
+  rememberUnlinkedLegacyResponse(record: PeerTransport, requestId: string): void {
     const ids = record.unlinkedLegacyResponseIds
     ids.delete(requestId)
     ids.add(requestId)
@@ -41,7 +41,7 @@ export class PeerTransports {
   }
 
   /** Nothing is sent to the peer or delivered from it until a link stands again; what waits keeps waiting. */
-  markLinkDown(peer: string, record: PeerTransport): void {
+  markPeerLinkDown(peer: string, record: PeerTransport): void {
     const { clock, direct } = this.parts
     direct.endForLinkDown(peer)
     record.duplicateOpenRepair = null
@@ -61,7 +61,7 @@ export class PeerTransports {
     for (const [peer, record] of this.all) {
       const mayKeep = mayKeepDirectPaths || isProviderSharePeer(peer)
       if (mayKeep && this.parts.direct.retainOnSignalingLoss(peer)) continue
-      this.markLinkDown(peer, record)
+      this.markPeerLinkDown(peer, record)
       record.recoveryNeedsAck = true
       record.recoveryFramesSent = 0
       this.stopRetries(record)
@@ -74,8 +74,8 @@ export class PeerTransports {
   }
 
   /** The client stopped: every timer ends and every record goes. */
-  clear(): void {
-    const { clock, direct, exhaustion, routes } = this.parts
+  clearPeerTransport(): void {
+    const { clock, direct, exhaustion, notices, routes } = this.parts
     direct.clear()
     for (const record of this.all.values()) {
       this.stopRetries(record)
@@ -84,6 +84,7 @@ export class PeerTransports {
     }
     this.all.clear()
     routes.clear()
+    notices.clear()
     exhaustion.clearNotices()
   }
 }

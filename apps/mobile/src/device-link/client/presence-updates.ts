@@ -16,10 +16,10 @@ export class PresenceUpdates {
 
   set(presence: PresenceRecord): void {
     this.pending = presence
-    this.flush()
+    this.flushPendingPresence()
   }
 
-  flush(): void {
+  flushPendingPresence(): void {
     const presence = this.pending
     if (!presence || !this.parts.connection.isOnline) return
     try {
@@ -27,7 +27,7 @@ export class PresenceUpdates {
       if (this.pending === presence) this.pending = null
     } catch (error) {
       const code = errorCode(error)
-      if (code === 'BACKPRESSURE') this.scheduleRetry()
+      if (code === 'BACKPRESSURE') this.schedulePresenceRetry()
       else if (code === 'NOT_CONNECTED') this.pending = null
       else throw error
     }
@@ -43,11 +43,11 @@ export class PresenceUpdates {
     this.retryTimer = null
   }
 
-  private scheduleRetry(): void {
+  private schedulePresenceRetry(): void {
     if (this.retryTimer || !this.pending) return
     this.retryTimer = this.parts.clock.setTimeout(() => {
       this.retryTimer = null
-      this.flush()
+      this.flushPendingPresence()
     }, this.parts.timing.presenceRetryIntervalMs)
   }
 }

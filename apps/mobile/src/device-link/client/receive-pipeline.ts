@@ -48,16 +48,17 @@ export class ReceivePipeline {
     if (isReliableKind(kind)) {
       const ack = parseTransportAck(envelope)
       if (ack) {
-        if (src) this.parts.acks.receive(src, ack)
+        if (src) this.parts.acks.handleTransportAck(src, ack)
         return
       }
-      const frame = src ? parseTransportPayload(envelope.payload) : null
-      if (frame && src) {
-        this.parts.receives.take(src, envelope, frame, 'relay')
+      const frame = parseTransportPayload(envelope.payload)
+      if (frame) {
+        if (src) this.parts.receives.take(src, envelope, frame, 'relay')
         return
       }
     }
-    if (isLegacyBusinessFrame(kind)) legacy.enqueue(envelope, text)
+    if (kind === 'invoke-result') this.parts.requests.noteAnswerSize(envelope, text.length)
+    if (isLegacyBusinessFrame(kind)) legacy.enqueueLegacyEnvelope(envelope, text)
     else dispatch.deliverControl(envelope)
   }
 

@@ -46,7 +46,7 @@ export class ReceiveStream {
   }
 
   /** Moves past the numbers that the peer has given up. */
-  applyBase(): void {
+  applyReceiveStreamBase(): void {
     const base = this.requestedBaseSeq
     if (base - 1 <= this.lastDeliveredSeq) return
     if (this.deliveringSeq !== null && this.deliveringSeq < base) return
@@ -61,7 +61,7 @@ export class ReceiveStream {
     if (segment) return this.storeSegment(env, frame, segment, now)
     // Never more than one segment: its length serves, and every message is spared a count of its bytes.
     const bytes = frame.data.length
-    if (!this.makeRoom(seq, bytes, false)) return false
+    if (!this.ensureReceiveCapacity(seq, bytes, false)) return false
     // A whole message replaces segments of an earlier one: its sender gave that up and skips the number.
     this.drop(seq)
     this.complete(seq, { env, json: frame.data, bytes, receivedAt: now, readyAt: now })
@@ -92,7 +92,7 @@ export class ReceiveStream {
     if (known && (known.segments.length !== segment.total || known.totalBytes !== segment.totalBytes)) this.drop(seq)
     if (this.assemblies.get(seq)?.segments[segment.index] !== undefined) return true
     const bytes = byteLength(frame.data)
-    if (!this.makeRoom(seq, bytes, true)) return false
+    if (!this.ensureReceiveCapacity(seq, bytes, true)) return false
     const assembly = this.assemblies.get(seq) ?? {
       segments: new Array<string | undefined>(segment.total).fill(undefined),
       missing: segment.total,
@@ -130,7 +130,7 @@ export class ReceiveStream {
   }
 
   /** The message that everything waits for may always push out later ones; they come again. */
-  private makeRoom(seq: number, bytes: number, needsAssembly: boolean): boolean {
+  private ensureReceiveCapacity(seq: number, bytes: number, needsAssembly: boolean): boolean {
     if (this.fits(seq, bytes, needsAssembly)) return true
     if (seq !== this.lastDeliveredSeq + 1) return false
     while (!this.fits(seq, bytes, needsAssembly)) {

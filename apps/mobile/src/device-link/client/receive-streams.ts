@@ -25,20 +25,20 @@ export class ReceiveStreams {
     const { streamId, seq, baseSeq = 1 } = frame.meta
     if (!record?.reliable || record.remoteStreamId !== streamId) {
       // Without a link, or from before the peer started anew: nobody may take it for part of the current stream.
-      notices.frameBeforeLink(peer)
+      notices.notifyReliableFrameBeforeLink(peer)
       return
     }
-    if (!record.receiveReady) notices.frameBeforeLink(peer)
+    if (!record.receiveReady) notices.notifyReliableFrameBeforeLink(peer)
     const now = clock.monotonic()
     record.lastInboundPath = path
     if (isBusinessTraffic(envelope)) record.lastBusinessReceivedAt = now
-    const stream = this.stream(record, streamId, baseSeq)
+    const stream = this.getReceiveStream(record, streamId, baseSeq)
     if (seq > stream.lastDeliveredSeq && !stream.store(withoutPayload(envelope), frame, now)) return
-    void this.drain(peer, streamId, stream)
+    void this.drainTransportStream(peer, streamId, stream)
   }
 
   /** The stream of that id, its base raised to what the peer says now. */
-  stream(record: PeerTransport, streamId: string, baseSeq = 1): ReceiveStream {
+  getReceiveStream(record: PeerTransport, streamId: string, baseSeq = 1): ReceiveStream {
     const known = record.receive.get(streamId)
     if (known) {
       known.raiseBase(baseSeq)
@@ -69,16 +69,20 @@ export class ReceiveStreams {
   /** The link stands: what arrived early is handed on now. */
   markReady(peer: string, record: PeerTransport): void {
     record.receiveReady = true
-    for (const [streamId, stream] of record.receive) {
-      stream.applyBase()
-      if (stream.ready.has(stream.lastDeliveredSeq + 1)) void this.drain(peer, streamId, stream)
-    }
+    this.resumeReceiveStreams(peer, record)
     const streamId = record.remoteStreamId
     if (streamId !== null) this.parts.events.streamAccepted.emit({ deviceId: peer, streamId })
   }
 
+  private resumeReceiveStreams(peer: string, record: PeerTransport): void {
+    for (const [streamId, stream] of record.receive) {
+      stream.applyReceiveStreamBase()
+      if (stream.ready.has(stream.lastDeliveredSeq + 1)) void this.drainTransportStream(peer, streamId, stream)
+    }
+  }
+
   /** At most one delivery runs per stream; asking while it runs adds one more pass to it. */
-  drain(peer: string, streamId: string, stream: ReceiveStream): Promise<void> {
+  drainTransportStream(peer: string, streamId: string, stream: ReceiveStream): Promise<void> {
     stream.drainRequested = true
     stream.drain ??= this.runDelivery(peer, streamId, stream)
     return stream.drain
@@ -93,7 +97,7 @@ export class ReceiveStreams {
       this.parts.log.error('device-link reliable frame failed', error)
     }
     stream.drain = null
-    if (stream.drainRequested) void this.drain(peer, streamId, stream)
+    if (stream.drainRequested) void this.drainTransportStream(peer, streamId, stream)
   }
 
   private async deliverAll(peer: string, streamId: string, stream: ReceiveStream): Promise<void> {
@@ -103,13 +107,13 @@ export class ReceiveStreams {
     let acknowledged: number | null = null
     const acknowledge = () => {
       const seq = stream.lastDeliveredSeq
-      acknowledged = acks.send(peer, streamId, seq) ? seq : null
+      acknowledged = acks.sendTransportAck(peer, streamId, seq) ? seq : null
       messages = 0
       bytes = 0
     }
     while (stream.drainRequested) {
       stream.drainRequested = false
-      stream.applyBase()
+      stream.applyReceiveStreamBase()
       for (;;) {
         const seq = stream.lastDeliveredSeq + 1
         const message = stream.ready.get(seq)
@@ -123,13 +127,13 @@ export class ReceiveStreams {
           stream.deliveringSeq = null
         }
         if (!isDelivered) {
-          stream.applyBase()
+          stream.applyReceiveStreamBase()
           if (stream.lastDeliveredSeq >= seq) continue
           log.warn(`reliable payload handler failed seq=${seq}; waiting for retry`)
           break
         }
         stream.delivered(seq)
-        stream.applyBase()
+        stream.applyReceiveStreamBase()
         messages++
         bytes += message.bytes
         if ((messages >= ACK_MESSAGES || bytes >= ACK_BYTES) && this.isActive(peer, streamId, stream)) acknowledge()
@@ -150,7 +154,9 @@ export class ReceiveStreams {
     }
     if (isTransportSkipPayload(payload)) return true
     this.noteSlow(peer, seq, message)
-    return this.parts.dispatch.deliver({ ...env, payload })
+    const envelope = { ...env, payload }
+    if (env.kind === 'invoke-result') this.parts.requests.noteAnswerSize(envelope, message.bytes)
+    return this.parts.dispatch.deliver(envelope)
   }
 
   private isActive(peer: string, streamId: string, stream: ReceiveStream): boolean {

@@ -34,7 +34,7 @@ export const retryIntervalOf = (timing: DeviceLinkTiming) =>
     : TRANSPORT_RETRY_INTERVAL_MS
 export const maxAttemptsOf = (timing: DeviceLinkTiming) =>
   wholeFrom(timing.transportMaxRetryAttempts, 1, TRANSPORT_MAX_RETRY_ATTEMPTS)
-export const passBudgetOf = (timing: DeviceLinkTiming) =>
+export const recoveryPassBudget = (timing: DeviceLinkTiming) =>
   wholeFrom(timing.transportRetryPassBudget, 1, TRANSPORT_RETRY_PASS_BUDGET)
 export const congestionResetOf = (timing: DeviceLinkTiming) => wholeFrom(timing.congestionStableResetMs, 1, 900_000)
 

@@ -76,7 +76,7 @@ export class RelayChallenges {
     const bytes = byteLength(JSON.stringify(wire))
     if (bytes > MAX_FRAME_BYTES)
       throw new DeviceLinkError('PAYLOAD_TOO_LARGE', 'frame exceeds relay authentication budget')
-    const challenge = this.ensure(peer, auth)
+    const challenge = this.ensureRelayChallenge(peer, auth)
     const key = `${env.kind}:${env.id ?? ''}`
     if (wait && !challenge.frames.has(key)) {
       if (this.frames >= MAX_FRAMES || this.bytes + bytes > MAX_BYTES) throw queueFull()
@@ -91,15 +91,15 @@ export class RelayChallenges {
   /** Makes sure that a handshake with the peer is under way; there may be no room for one more. */
   start(peer: string, auth: FrameAuth): void {
     try {
-      this.probe(peer, this.ensure(peer, auth))
+      this.probe(peer, this.ensureRelayChallenge(peer, auth))
     } catch {
       // Whoever needs the peer asks again.
     }
   }
 
-  ensure(peer: string, auth: FrameAuth): RelayChallenge {
+  ensureRelayChallenge(peer: string, auth: FrameAuth): RelayChallenge {
     const session = auth.peerChallenge?.session ?? auth
-    if (this.challenges.get(peer)?.session !== session) this.clear(peer, identityChanged())
+    if (this.challenges.get(peer)?.session !== session) this.clearRelayChallenge(peer, identityChanged())
     const known = this.challenges.get(peer)
     if (known) return known
     if (this.challenges.size >= MAX_CHALLENGES) throw queueFull()
@@ -119,7 +119,7 @@ export class RelayChallenges {
   }
 
   /** Drops the challenge. With an error, whoever waits for an answer to one of its frames gets it. */
-  clear(peer: string, error?: DeviceLinkError): RelayChallenge | undefined {
+  clearRelayChallenge(peer: string, error?: DeviceLinkError): RelayChallenge | undefined {
     const challenge = this.challenges.get(peer)
     if (!challenge) return undefined
     this.challenges.delete(peer)
@@ -132,18 +132,18 @@ export class RelayChallenges {
   }
 
   clearAll(): void {
-    for (const peer of [...this.challenges.keys()]) this.clear(peer)
+    for (const peer of [...this.challenges.keys()]) this.clearRelayChallenge(peer)
   }
 
   /** The peer became ready: its frames go out in the order in which they came. */
-  flush(peer: string, auth: FrameAuth): void {
+  flushRelayChallenge(peer: string, auth: FrameAuth): void {
     const challenge = this.challenges.get(peer)
     if (!challenge) return
     if (challenge.session !== auth.peerChallenge?.session) {
-      this.clear(peer, identityChanged())
+      this.clearRelayChallenge(peer, identityChanged())
       return
     }
-    this.clear(peer)
+    this.clearRelayChallenge(peer)
     for (const frame of challenge.frames.values()) {
       const { env, pending } = frame
       if (pending && (!this.isCurrent(env, pending) || pending.expireIfOverdue())) continue
@@ -154,11 +154,11 @@ export class RelayChallenges {
         this.fail(peer, frame, known ? error : new DeviceLinkError('NOT_CONNECTED', 'socket write failed'))
       }
     }
-    this.parts.retries.run(peer, { onlyUnsent: true })
+    this.parts.retries.retryPending(peer, { onlyUnsent: true })
   }
 
   /** The phone closed its link: what still waits to be written for it must never go out. */
-  cancelControl(peer: string): void {
+  cancelRelayQueuedControl(peer: string): void {
     const challenge = this.challenges.get(peer)
     if (!challenge) return
     for (const [key, frame] of [...challenge.frames]) {
@@ -181,8 +181,8 @@ export class RelayChallenges {
       } catch {
         // The peer asks again.
       }
-      this.recoverLinkOpens(peer, auth)
-    } else if (auth.peerChallenge?.state(peer) === 'ready') this.flush(peer, auth)
+      this.recoverRelayLinkOpen(peer, auth)
+    } else if (auth.peerChallenge?.state(peer) === 'ready') this.flushRelayChallenge(peer, auth)
     return true
   }
 
@@ -198,7 +198,7 @@ export class RelayChallenges {
   }
 
   /** A peer that starts its handshake anew has lost the link-opens written to it before. */
-  private recoverLinkOpens(peer: string, auth: FrameAuth): void {
+  private recoverRelayLinkOpen(peer: string, auth: FrameAuth): void {
     const { peerChallenge } = auth
     if (!peerChallenge || peerChallenge.state(peer) === 'ready') return
     for (const pending of this.parts.requests.to(peer)) {
@@ -210,7 +210,7 @@ export class RelayChallenges {
         continue
       }
       try {
-        this.parts.relay.sendRouted(retry.envelope, pending.linkGeneration)
+        this.parts.relay.sendRoutedEnvelope(retry.envelope, pending.linkGeneration)
       } catch {
         // Its time-out decides.
       }
@@ -223,9 +223,13 @@ export class RelayChallenges {
     challenge.timer = clock.setTimeout(() => {
       if (this.challenges.get(peer) !== challenge) return
       const waited = Math.max(clock.now() - challenge.startedAt, clock.monotonic() - challenge.startedMonotonicAt)
-      if (options.frameAuth?.()?.peerChallenge?.session !== challenge.session) this.clear(peer, identityChanged())
+      if (options.frameAuth?.()?.peerChallenge?.session !== challenge.session)
+        this.clearRelayChallenge(peer, identityChanged())
       else if (waited >= timing.requestTimeoutMs)
-        this.clear(peer, new DeviceLinkError('BACKPRESSURE', 'relay authentication timed out before socket write'))
+        this.clearRelayChallenge(
+          peer,
+          new DeviceLinkError('BACKPRESSURE', 'relay authentication timed out before socket write'),
+        )
       else {
         this.probe(peer, challenge)
         if (this.challenges.get(peer) === challenge) this.armRetry(peer, challenge)
@@ -256,7 +260,7 @@ export class RelayChallenges {
   private fail(peer: string, { env, pending }: HeldFrame, error: DeviceLinkError): void {
     if (!pending || !this.isCurrent(env, pending)) return
     this.parts.routes.settle(peer, env.id)
-    this.parts.sends.skipRequest(peer, env.id as string)
+    this.parts.sends.dropReliablePendingForRequest(peer, env.id as string)
     pending.reject(error)
   }
 }

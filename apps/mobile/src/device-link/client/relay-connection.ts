@@ -83,7 +83,7 @@ export class RelayConnection {
   }
 
   /** Gives up a socket that no longer carries anything, as if it had closed. */
-  abandon(reason: string): void {
+  dropRelayConnection(reason: string): void {
     const { socket } = this
     this.socket = null
     this.epoch++
@@ -111,19 +111,20 @@ export class RelayConnection {
     })
   }
 
-  stop(): void {
-    const { bodies, direct, health, inboundChannels, legacy, links, log, peers, presence, requests, transfers } =
-      this.parts
+  stopConnection(): void {
+    const { bodies, direct, directDiagnostics, health, inboundChannels } = this.parts
+    const { legacy, links, log, peers, presence, requests, transfers } = this.parts
     bodies.clear()
     transfers.clear()
     inboundChannels.clear()
     if (this.isStopped) return
     this.isStopped = true
     const duration = this.describeOnlineTime()
+    directDiagnostics.clear()
     this.clearTimers()
     requests.failAll(new DeviceLinkError('NOT_CONNECTED', 'client stopped'))
     direct.stop()
-    peers.clear()
+    peers.clearPeerTransport()
     this.parts.writer.resetBudgets()
     links.forgetOffers()
     legacy.reset()
@@ -153,10 +154,10 @@ export class RelayConnection {
     health.handshakeTimeoutStreak = 0
     // Whatever kept this device out is over; "unstable" is earned back by lasting.
     if (health.issue && health.issue.kind !== 'unstable') health.setIssue(null)
-    heartbeat.start()
+    heartbeat.startHeartbeat()
     health.noteOnline()
     this.setStatus('online')
-    presence.flush()
+    presence.flushPendingPresence()
   }
 
   private async connect(reason: string): Promise<void> {
@@ -264,10 +265,10 @@ export class RelayConnection {
     this.socket = null
     const kind = classifyConnectionIssue(code, reason, this.lastSocketError)
     this.resetLinkState(!kind || !PATH_ENDING_ISSUES.includes(kind))
-    requests.failNonReliable(new DeviceLinkError('NOT_CONNECTED', 'relay connection lost'))
+    requests.failNonReliablePending(new DeviceLinkError('NOT_CONNECTED', 'relay connection lost'))
     if (this.isStopped) return
     if (code === CLOSE_DEVICE_REMOVED) {
-      this.stop()
+      this.stopConnection()
       health.setIssue({ kind: 'device-removed', closeCode: code, at: clock.now() })
       return
     }
@@ -306,7 +307,7 @@ export class RelayConnection {
     this.clearTimers()
     closeOrTerminate(socket, 'reconnecting')
     this.resetLinkState(true)
-    this.parts.requests.failNonReliable(new DeviceLinkError('NOT_CONNECTED', `connection restarted (${reason})`))
+    this.parts.requests.failNonReliablePending(new DeviceLinkError('NOT_CONNECTED', `connection restarted (${reason})`))
   }
 
   private scheduleReconnect(): void {
@@ -340,7 +341,7 @@ export class RelayConnection {
       if (this.isStopped || this.epoch !== epoch || this.isOnline) return
       const streak = ++health.handshakeTimeoutStreak
       log.warn(`handshake not completed within ${timeoutMs}ms, forcing reconnect (streak=${streak})`)
-      this.abandon('handshake timeout')
+      this.dropRelayConnection('handshake timeout')
     }, timeoutMs)
   }
 

@@ -42,7 +42,7 @@ export class RelayWriter {
       throw new DeviceLinkError('NOT_CONNECTED', 'transport disabled by host policy')
   }
 
-  assertCapacity(bytes: number): void {
+  assertWebSocketCapacity(bytes: number): void {
     const { socket } = this.parts.connection
     if (!socket) throw new DeviceLinkError('NOT_CONNECTED', 'no active connection')
     const buffered = socket.bufferedAmount
@@ -84,7 +84,7 @@ export class RelayWriter {
     const bytes = auth || !known ? byteLength(text) : known.bytes
     if (bytes > MAX_FRAME_BYTES)
       throw new DeviceLinkError('PAYLOAD_TOO_LARGE', `frame exceeds ${MAX_FRAME_BYTES} bytes`)
-    this.assertCapacity(bytes)
+    this.assertWebSocketCapacity(bytes)
     this.assertTransportAllowed()
     try {
       socket.send(text)
@@ -95,7 +95,7 @@ export class RelayWriter {
   }
 
   /** Sends to a peer and remembers under which link. Returns the request id that the frame carries. */
-  sendRouted(
+  sendRoutedEnvelope(
     envelope: DeviceLinkEnvelope,
     linkGeneration?: number,
     requireWrite = false,

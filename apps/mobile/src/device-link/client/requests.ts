@@ -31,6 +31,7 @@ export interface PendingRequest {
 export class Requests {
   private readonly parts: ClientParts
   private readonly pending = new Map<string, PendingRequest>()
+  private readonly answerSizes = new WeakMap<DeviceLinkEnvelope, number>()
 
   constructor(parts: ClientParts) {
     this.parts = parts
@@ -53,8 +54,8 @@ export class Requests {
     return new Promise((resolve, reject) => {
       const request = this.register(envelope, expectKind, timeoutMs, resolve, reject)
       try {
-        if (expectKind === 'link-accept') this.parts.relay.sendRouted(envelope, request.linkGeneration)
-        else if (this.parts.sends.send(envelope)) request.reliableDst = envelope.dst
+        if (expectKind === 'link-accept') this.parts.relay.sendRoutedEnvelope(envelope, request.linkGeneration)
+        else if (this.parts.sends.sendPeerEnvelope(envelope)) request.reliableDst = envelope.dst
       } catch (error) {
         this.parts.routes.settle(envelope.dst, envelope.id)
         request.reject(error)
@@ -68,15 +69,23 @@ export class Requests {
     return request?.expectKind === envelope.kind && request.dst === envelope.src ? request : undefined
   }
 
+  /** How long the answer's text was, for whoever asks why a request was slow. */
+  noteAnswerSize(answer: DeviceLinkEnvelope, length: number): void {
+    this.answerSizes.set(answer, length)
+  }
+  answerSize(answer: DeviceLinkEnvelope): number | undefined {
+    return this.answerSizes.get(answer)
+  }
+
   /** The relay connection is gone: only what the numbered streams hold, and what still has a way, goes on waiting. */
-  failNonReliable(error: DeviceLinkError): void {
+  failNonReliablePending(error: DeviceLinkError): void {
     const hasOtherWay = (peer: string) => this.parts.direct.hasOfflinePath(peer)
     this.parts.scheduler.clear(error, hasOtherWay)
     for (const request of [...this.pending.values()]) {
       if (request.reliableDst !== undefined && (request.hasWritten || hasOtherWay(request.dst))) continue
       // Out of the map first: the entry's last write must not count as one of the request.
       this.pending.delete(request.id)
-      if (request.reliableDst !== undefined) this.parts.sends.skipRequest(request.dst, request.id)
+      if (request.reliableDst !== undefined) this.parts.sends.dropReliablePendingForRequest(request.dst, request.id)
       request.reject(error)
     }
   }
@@ -94,7 +103,7 @@ export class Requests {
     for (const request of this.to(peer)) if (request.expectKind === 'link-accept') request.reject(error)
   }
 
-  retryReadsAfterPeerReset(peer: string, seq: number): void {
+  retryReadRequestsAfterPeerReset(peer: string, seq: number): void {
     const name = `dst=${peer.slice(0, 8)} seq=${seq}`
     const retryable = this.to(peer).filter((request) => request.retryAfterPeerReset)
     if (retryable.length === 0) this.parts.log.debug(`device-link peer-reset no retryable read request ${name}`)
@@ -130,7 +139,7 @@ export class Requests {
       if (isSettled) return
       this.pending.delete(id)
       this.parts.routes.settle(dst, id)
-      if (request.reliableDst !== undefined) this.parts.sends.skipRequest(dst, id)
+      if (request.reliableDst !== undefined) this.parts.sends.dropReliablePendingForRequest(dst, id)
       request.reject(new DeviceLinkError(INVOKE_TIMEOUT, `no ${expectKind} within ${timeoutMs}ms`))
     }
     const request: PendingRequest = {
@@ -160,9 +169,9 @@ export class Requests {
 
   /** The read's first copy gives up its number, so that nothing behind it waits for both. */
   private sendReadAgain(request: PendingRequest, envelope: Addressed): void {
-    this.parts.sends.skipRequest(request.dst, request.id)
+    this.parts.sends.dropReliablePendingForRequest(request.dst, request.id)
     try {
-      request.reliableDst = this.parts.sends.send(envelope) ? request.dst : undefined
+      request.reliableDst = this.parts.sends.sendPeerEnvelope(envelope) ? request.dst : undefined
     } catch (error) {
       request.reject(error)
     }

@@ -14,32 +14,32 @@ export class RetryExhaustion {
     this.parts = parts
   }
 
-  handle(peer: string, seq: number): void {
+  handleReliableRetryExhausted(peer: string, seq: number): void {
     const { clock, connection, diagnostics, heartbeat, log, notices, options, peers, requests } = this.parts
     if (!connection.isOnline) return
     const record = peers.find(peer)
     const isIsolated = options.peerFailurePolicy === 'isolate-peer'
     const canResetPeer = record?.linkAcceptedInbound === true && record.supportsTransportTimeoutClose
     if (!record || (!isIsolated && !canResetPeer)) {
-      if (record || !isIsolated) this.reconnectRelay(peer, seq)
+      if (record || !isIsolated) this.forceReconnectForReliableTimeout(peer, seq)
       return
     }
-    const description = diagnostics.describeTimeout(peer, seq)
-    if (this.isRelayWideStall(peer, record)) {
+    const description = diagnostics.describeReliableTimeout(peer, seq)
+    if (this.isRelayWideReliableStall(peer, record)) {
       const silenceMs = Math.round(clock.monotonic() - heartbeat.lastPeerInboundAt)
       log.warn(
         `reliable transport ACK timeout on multiple silent peers; relay connection looks stalled, forcing reconnect ${description} peerSilenceMs=${silenceMs}`,
       )
-      connection.abandon('reliable transport stalled on all peers')
+      connection.dropRelayConnection('reliable transport stalled on all peers')
       return
     }
     log.warn(`reliable transport ACK timeout; resetting peer link (relay connection kept alive) ${description}`)
     const { linkGeneration } = record
-    peers.markLinkDown(peer, record)
-    requests.retryReadsAfterPeerReset(peer, seq)
+    peers.markPeerLinkDown(peer, record)
+    requests.retryReadRequestsAfterPeerReset(peer, seq)
     peers.stopRetries(record)
-    if (canResetPeer) this.notifyPeer(peer, 1)
-    notices.transportReset(peer, seq, linkGeneration)
+    if (canResetPeer) this.notifyTransportTimeoutClose(peer, 1)
+    notices.notifyPeerTransportReset(peer, seq, linkGeneration)
   }
 
   /** The peer's side of the link ends with a reason that it understands: it opens a new one. */
@@ -52,14 +52,14 @@ export class RetryExhaustion {
     for (const peer of [...this.notices.keys()]) this.cancelNotice(peer)
   }
 
-  private reconnectRelay(peer: string, seq: number): void {
+  private forceReconnectForReliableTimeout(peer: string, seq: number): void {
     const { connection, diagnostics, log } = this.parts
-    log.warn(`reliable transport ACK timeout; forcing reconnect ${diagnostics.describeTimeout(peer, seq)}`)
-    connection.abandon('reliable transport retry exhausted')
+    log.warn(`reliable transport ACK timeout; forcing reconnect ${diagnostics.describeReliableTimeout(peer, seq)}`)
+    connection.dropRelayConnection('reliable transport retry exhausted')
   }
 
   /** True when everyone who could answer over the relay is silent: then it is the relay, not one computer. */
-  private isRelayWideStall(peer: string, record: PeerTransport): boolean {
+  private isRelayWideReliableStall(peer: string, record: PeerTransport): boolean {
     if (!this.isSilent(record)) return false
     const writes = Math.min(SILENT_PEER_WRITES, this.parts.timing.transportMaxRetryAttempts)
     let silentOthers = 0
@@ -82,7 +82,7 @@ export class RetryExhaustion {
     return this.parts.heartbeat.lastPeerInboundAt <= head.firstSentAt
   }
 
-  private notifyPeer(peer: string, attempt: number): void {
+  private notifyTransportTimeoutClose(peer: string, attempt: number): void {
     const { log, relay, timing } = this.parts
     const payload = { reason: 'transport-timeout' }
     this.cancelNotice(peer)
@@ -90,17 +90,18 @@ export class RetryExhaustion {
       relay.sendBestEffort({ v: PROTOCOL_VERSION, kind: 'link-close', dst: peer, payload })
     } catch (error) {
       log.debug(`transport-timeout link-close notification failed for ${peer.slice(0, 8)} (attempt ${attempt})`, error)
-      if (attempt < timing.transportMaxRetryAttempts) this.scheduleNotice(peer, attempt + 1)
+      if (attempt < timing.transportMaxRetryAttempts) this.scheduleTimeoutCloseNotifyRetry(peer, attempt + 1)
     }
   }
 
-  private scheduleNotice(peer: string, attempt: number): void {
+  private scheduleTimeoutCloseNotifyRetry(peer: string, attempt: number): void {
     const { clock, connection, peers, timing } = this.parts
     const timer = clock.setTimeout(() => {
       this.notices.delete(peer)
       const record = peers.find(peer)
       if (!connection.isOnline || !record || record.sendPhase === 'ready' || record.explicitlyClosed) return
-      if (record.linkAcceptedInbound && record.supportsTransportTimeoutClose) this.notifyPeer(peer, attempt)
+      if (record.linkAcceptedInbound && record.supportsTransportTimeoutClose)
+        this.notifyTransportTimeoutClose(peer, attempt)
     }, timing.transportRetryIntervalMs)
     this.notices.set(peer, timer)
   }

@@ -8,7 +8,7 @@ import {
   type ReliablePendingEntry,
   startSendRound,
 } from './peer-transport'
-import { passBudgetOf } from './reconnect-policy'
+import { recoveryPassBudget } from './reconnect-policy'
 
 const PRESSED_INTERVAL_MS = 250
 const SMALL_ENTRY_BYTES = 16_384
@@ -27,7 +27,7 @@ export class RetryPasses {
     this.parts = parts
   }
 
-  ensureTimer(peer: string): void {
+  ensureRetryTimer(peer: string): void {
     const record = this.parts.peers.find(peer)
     if (!record || record.retryTimer) return
     const { clock, health, timing, writer } = this.parts
@@ -35,7 +35,7 @@ export class RetryPasses {
     const interval = timing.transportRetryIntervalMs
     record.retryTimer = every(
       isPressed ? Math.min(PRESSED_INTERVAL_MS, interval) : interval,
-      () => this.run(peer),
+      () => this.retryPending(peer),
       clock,
     )
   }
@@ -45,20 +45,20 @@ export class RetryPasses {
     for (const [peer, record] of this.parts.peers.all) {
       if (!record.retryTimer) continue
       this.parts.peers.stopRetries(record)
-      this.ensureTimer(peer)
+      this.ensureRetryTimer(peer)
     }
   }
 
   /** While a link recovers, a peer that may not be there gets one pass of frames, then it must answer. */
   isHeldByRecovery(record: PeerTransport, frames: number): boolean {
-    return record.recoveryNeedsAck && record.recoveryFramesSent + frames > passBudgetOf(this.parts.timing)
+    return record.recoveryNeedsAck && record.recoveryFramesSent + frames > recoveryPassBudget(this.parts.timing)
   }
 
   countRecovery(record: PeerTransport, frames: number): void {
     if (record.recoveryNeedsAck) record.recoveryFramesSent += frames
   }
 
-  run(peer: string, options: RetryPassOptions = {}): void {
+  retryPending(peer: string, options: RetryPassOptions = {}): void {
     const { connection, direct, peers } = this.parts
     const record = peers.find(peer)
     if (!isSendReady(record) || connection.isStopped) return
@@ -73,7 +73,7 @@ export class RetryPasses {
   /** Whether the walk reached the end of the queue and left nothing unsent behind. */
   private walk(peer: string, record: PeerTransport, head: ReliablePendingEntry, options: RetryPassOptions): boolean {
     const { direct, exhaustion, log, timing, writer } = this.parts
-    const budget = passBudgetOf(timing)
+    const budget = recoveryPassBudget(timing)
     const maxAttempts = timing.transportMaxRetryAttempts
     let written = 0
     let isAnyUnsent = false
@@ -93,7 +93,7 @@ export class RetryPasses {
         }
       }
       if (entry.attempts >= maxAttempts) {
-        exhaustion.handle(peer, entry.seq)
+        exhaustion.handleReliableRetryExhausted(peer, entry.seq)
         return false
       }
       const { frames } = entry
@@ -108,7 +108,7 @@ export class RetryPasses {
       const { sent: wasSent, attempts, lastSentAt } = entry
       let now = 0
       try {
-        now = writer.write(peer, record, entry)
+        now = writer.sendReliableFrames(peer, record, entry)
       } catch (error) {
         log.debug(`reliable transport retry failed for ${peer.slice(0, 8)}`, error)
         return false
@@ -126,21 +126,21 @@ export class RetryPasses {
   }
 
   /** A link stands (again): what still waits goes out from the oldest on. */
-  replay(peer: string, isNewRound: boolean): void {
+  replayPending(peer: string, isNewRound: boolean): void {
     const { connection, diagnostics, peers, sends } = this.parts
     const record = peers.find(peer)
     if (!isSendReady(record) || record.pending.size === 0) return
-    sends.dropDiscardablePrefix(peer, record, false, 'before link re-establishment replay')
+    sends.dropDiscardablePendingPrefix(peer, record, false, 'before link re-establishment replay')
     if (record.pending.size === 0) return
     if (isNewRound || record.lastReplayEpoch !== connection.epoch) {
       record.lastReplayEpoch = connection.epoch
       for (const entry of record.pending.values()) startSendRound(entry)
     }
     if (record.recoveryTrace) record.recoveryTrace.replayThroughSeq = record.nextSeq - 1
-    this.run(peer, { ignoreInterval: true })
-    diagnostics.recoveryStage(peer, 'first-replay-pass', ` frames=${record.recoveryFramesSent}`)
-    if (record.pending.size > 0) this.ensureTimer(peer)
-    diagnostics.recoverySend(peer, record, 'link-replay', false)
+    this.retryPending(peer, { ignoreInterval: true })
+    diagnostics.logRecoveryStage(peer, 'first-replay-pass', ` frames=${record.recoveryFramesSent}`)
+    if (record.pending.size > 0) this.ensureRetryTimer(peer)
+    diagnostics.logRecoverySend(peer, record, 'link-replay', false)
   }
 
   private isOverdue(entry: ReliablePendingEntry): boolean {

@@ -43,7 +43,7 @@ export class SendStreams {
   }
 
   /** True when the message is on the numbered stream, which now owns its delivery; false when it went out plainly. */
-  send(envelope: DeviceLinkEnvelope, allowClosed = false): boolean {
+  sendPeerEnvelope(envelope: DeviceLinkEnvelope, allowClosed = false): boolean {
     const { clock, negotiation, peers, relay, requests, routes } = this.parts
     const peer = envelope.dst
     if (peer !== undefined) negotiation.noteActivity(peer)
@@ -52,13 +52,13 @@ export class SendStreams {
       return false
     }
     const message = envelope.id === undefined ? { ...envelope, id: createRequestId() } : envelope
-    const record = peers.get(peer)
+    const record = peers.getPeerTransport(peer)
     const now = clock.monotonic()
     const mayTravel = isSendReady(record) || allowClosed || isUnlinkedLegacyEnvelope(message)
     if (record.explicitlyClosed && !mayTravel) throw new DeviceLinkError('LINK_NOT_OPEN', 'control link is closed')
     if (record.reliable) this.enqueue(peer, record, message, now)
     else {
-      relay.sendRouted(message)
+      relay.sendRoutedEnvelope(message)
       if (!requests.find(message.id as string)) routes.settle(peer, message.id)
     }
     if (isBusinessTraffic(message)) record.lastBusinessSentAt = now
@@ -76,7 +76,7 @@ export class SendStreams {
   }
 
   /** Nobody waits for the request's message any more: its number goes out empty, so that those behind it pass. */
-  skipRequest(peer: string, requestId: string): void {
+  dropReliablePendingForRequest(peer: string, requestId: string): void {
     const record = this.parts.peers.find(peer)
     if (!record) return
     for (const entry of record.pending.values()) {
@@ -87,23 +87,27 @@ export class SendStreams {
   }
 
   skipEntry(peer: string, record: PeerTransport, entry: ReliablePendingEntry): void {
-    const { connection, direct, log, writer } = this.parts
     entry.envelope = { ...entry.envelope, payload: makeTransportSkipPayload() }
-    const { bytes, frames } = writer.prepare(record, entry.envelope, entry.seq)
+    const { bytes, frames } = this.parts.writer.prepare(record, entry.envelope, entry.seq)
     record.pendingBytes += bytes - entry.bytes
     entry.bytes = bytes
     entry.frames = frames.length
     markUnsent(record, entry)
+    this.sendSkipPlaceholderNow(peer, record, entry)
+  }
+
+  private sendSkipPlaceholderNow(peer: string, record: PeerTransport, entry: ReliablePendingEntry): void {
+    const { connection, direct, log, writer } = this.parts
     if (!isSendReady(record) || connection.isStopped) return
     if (!connection.isOnline && !direct.hasOfflinePath(peer)) return
     try {
-      writer.write(peer, record, entry)
+      writer.sendReliableFrames(peer, record, entry)
     } catch (error) {
       log.debug(`reliable transport skip placeholder send failed for ${peer.slice(0, 8)}`, error)
     }
   }
 
-  removeEntry(peer: string, record: PeerTransport, entry: ReliablePendingEntry): void {
+  removePendingEntry(peer: string, record: PeerTransport, entry: ReliablePendingEntry): void {
     this.parts.routes.settle(peer, entry.envelope.id)
     if (!record.pending.delete(entry.seq)) return
     record.pendingBytes -= entry.bytes
@@ -111,14 +115,14 @@ export class SendStreams {
   }
 
   /** Drops what nobody waits for from the head of the queue, up to the first message that somebody does wait for. */
-  dropDiscardablePrefix(peer: string, record: PeerTransport, onlyExpired: boolean, reason: string): number {
+  dropDiscardablePendingPrefix(peer: string, record: PeerTransport, onlyExpired: boolean, reason: string): number {
     const now = this.parts.clock.monotonic()
     let dropped = 0
     for (const entry of [...record.pending.values()]) {
       if (!isDiscardable(entry)) break
       const isSkip = isTransportSkipPayload(entry.envelope.payload)
       if (onlyExpired && !isSkip && now - entry.enqueuedAt < TRANSPORT_PENDING_PUSH_MAX_AGE_MS) break
-      this.removeEntry(peer, record, entry)
+      this.removePendingEntry(peer, record, entry)
       dropped++
     }
     if (dropped > 0)
@@ -129,7 +133,7 @@ export class SendStreams {
   }
 
   /** Gives the whole queue up; whoever waits for an answer hears of it. */
-  abandon(peer: string, reason: string): void {
+  abandonReliablePending(peer: string, reason: string): void {
     const { peers, requests, routes, scheduler } = this.parts
     const error = new DeviceLinkError('NOT_CONNECTED', reason)
     scheduler.cancel(peer, error)
@@ -152,15 +156,15 @@ export class SendStreams {
       log.warn(
         `abandoning ${record.pending.size} stalled reliable frame(s) for peer ${peer.slice(0, 8)} (link down > ${staleMs}ms)`,
       )
-      this.abandon(peer, 'reliable link stalled; pending abandoned')
+      this.abandonReliablePending(peer, 'reliable link stalled; pending abandoned')
     }
     const seq = record.nextSeq
     const baseBefore = transportBaseSeq(record)
     const prepared = writer.prepare(record, envelope, seq)
-    const bytes = this.reservation(record, envelope, seq, prepared)
+    const bytes = this.measurePendingReservation(record, envelope, seq, prepared)
     const gate = this.gateFor(peer, record, seq, bytes, prepared)
     if (!this.hasRoom(record, bytes) && !this.makeRoom(peer, record, envelope, bytes)) {
-      this.warnBacklog(peer, record, 'full', now)
+      this.warnSendBacklog(peer, record, 'full', now)
       throw new DeviceLinkError('BACKPRESSURE', `reliable transport buffer is full for peer ${peer.slice(0, 8)}`)
     }
     const answered = envelope.kind === 'invoke-result' ? inboundChannels.get(peer, envelope.id as string) : undefined
@@ -182,7 +186,7 @@ export class SendStreams {
     record.pending.set(seq, entry)
     record.pendingBytes += bytes
     record.nextSeq = seq + 1
-    this.warnBacklog(peer, record, 'high', now)
+    this.warnSendBacklog(peer, record, 'high', now)
     if (bytes >= LARGE_ENTRY_BYTES)
       stalls.record('send', {
         outcome: 'queued',
@@ -191,27 +195,27 @@ export class SendStreams {
         channel: entry.diagChannel,
         seq,
         bytes,
-        transport: this.parts.diagnostics.transport(peer),
+        transport: this.parts.diagnostics.transportDiagnostic(peer),
       })
     if (gate === undefined) this.firstWrite(peer, record, entry, prepared)
     if (!entry.sent) record.mayHaveUnsent = true
     if (!isSendReady(record)) return
     const isBaseMoved = transportBaseSeq(record) !== baseBefore && baseBefore < seq
-    if (isBaseMoved || record.pending.get(seq - 1)?.sent === false) retries.run(peer, { onlyUnsent: true })
-    if (record.pending.size > 0) retries.ensureTimer(peer)
+    if (isBaseMoved || record.pending.get(seq - 1)?.sent === false) retries.retryPending(peer, { onlyUnsent: true })
+    if (record.pending.size > 0) retries.ensureRetryTimer(peer)
     else peers.stopRetries(record)
   }
 
   private firstWrite(peer: string, record: PeerTransport, entry: ReliablePendingEntry, prepared: PreparedFrames): void {
     const { log, retries, writer } = this.parts
     try {
-      retries.countRecovery(record, writer.write(peer, record, entry, prepared))
+      retries.countRecovery(record, writer.sendReliableFrames(peer, record, entry, prepared))
     } catch (error) {
       if (entry.sent) {
         log.debug(`reliable transport initial send interrupted for ${peer.slice(0, 8)}`, error)
         return
       }
-      this.removeEntry(peer, record, entry)
+      this.removePendingEntry(peer, record, entry)
       // The number is free again unless a later message already follows it.
       if (record.nextSeq === entry.seq + 1) record.nextSeq = entry.seq
       throw error
@@ -236,12 +240,12 @@ export class SendStreams {
     if (before && !before.sent) return before.lastBlockedBy ?? 'socket'
     if (direct.usableChannel(peer)) return undefined
     if (!writer.hasRelayBudget(peer, frames)) return 'relay-budget'
-    if (this.parts.connection.isOnline) relay.assertCapacity(prepared.bytes)
+    if (this.parts.connection.isOnline) relay.assertWebSocketCapacity(prepared.bytes)
     return undefined
   }
 
   /** An invoke can always turn into an empty placeholder without outgrowing its place. */
-  private reservation(
+  private measurePendingReservation(
     record: PeerTransport,
     envelope: DeviceLinkEnvelope,
     seq: number,
@@ -261,19 +265,19 @@ export class SendStreams {
 
   private makeRoom(peer: string, record: PeerTransport, envelope: DeviceLinkEnvelope, bytes: number): boolean {
     if (envelope.kind === 'invoke-result')
-      this.dropDiscardablePrefix(peer, record, false, 'to make room for invoke-result')
-    else if (isCoalesciblePushEnvelope(envelope)) this.dropSuperseded(peer, record, bytes)
-    else this.dropDiscardablePrefix(peer, record, true, 'after pending push TTL expiry')
+      this.dropDiscardablePendingPrefix(peer, record, false, 'to make room for invoke-result')
+    else if (isCoalesciblePushEnvelope(envelope)) this.dropOldestDiscardableForPushAdmission(peer, record, bytes)
+    else this.dropDiscardablePendingPrefix(peer, record, true, 'after pending push TTL expiry')
     return this.hasRoom(record, bytes)
   }
 
   /** The newest state wins over older ones that still wait. */
-  private dropSuperseded(peer: string, record: PeerTransport, bytes: number): void {
+  private dropOldestDiscardableForPushAdmission(peer: string, record: PeerTransport, bytes: number): void {
     for (const entry of [...record.pending.values()]) {
       if (this.hasRoom(record, bytes)) break
       const { envelope } = entry
       if (!isTransportSkipPayload(envelope.payload) && !isCoalesciblePushEnvelope(envelope)) break
-      this.removeEntry(peer, record, entry)
+      this.removePendingEntry(peer, record, entry)
       record.pushAdmissionDropCount++
     }
     const now = this.parts.clock.monotonic()
@@ -286,7 +290,7 @@ export class SendStreams {
     record.pushAdmissionDropLogAt = now
   }
 
-  private warnBacklog(peer: string, record: PeerTransport, level: BacklogLevel, now: number): void {
+  private warnSendBacklog(peer: string, record: PeerTransport, level: BacklogLevel, now: number): void {
     if (level === 'high' && !isHighBacklog(record)) return
     const { backlog, log, peers } = this.parts
     if (backlog[level].shouldWarn(peer, now)) log.warn(summarizeBacklog(peer, peers.all, level))

@@ -3,7 +3,7 @@ import { isBacklogChannel } from './backlog-warnings'
 import type { ClientParts } from './client-parts'
 import type { PeerLinkSnapshot } from './client-types'
 import { oldestPending, type PeerTransport } from './peer-transport'
-import { passBudgetOf } from './reconnect-policy'
+import { recoveryPassBudget } from './reconnect-policy'
 import { diagnosticRef } from './stall-diagnostics'
 
 const TRACE_MS = 30_000
@@ -56,7 +56,7 @@ export class TransportDiagnostics {
     }
   }
 
-  recoveryStage(peer: string, stage: string, detail = '', once = true): void {
+  logRecoveryStage(peer: string, stage: string, detail = '', once = true): void {
     const record = this.parts.peers.find(peer)
     const trace = record?.recoveryTrace
     if (!record || !trace) return
@@ -80,12 +80,12 @@ export class TransportDiagnostics {
     this.parts.log.debug(`device-link recovery-stage ${fields}${detail}`)
   }
 
-  recoverySend(peer: string, record: PeerTransport, trigger: string, duplicateOpen: boolean): void {
+  logRecoverySend(peer: string, record: PeerTransport, trigger: string, duplicateOpen: boolean): void {
     const fields = line({
       dst: short(peer),
       trigger,
       pending: queue(record),
-      recoveryFrames: `${record.recoveryFramesSent}/${passBudgetOf(this.parts.timing)}`,
+      recoveryFrames: `${record.recoveryFramesSent}/${recoveryPassBudget(this.parts.timing)}`,
       needsAck: record.recoveryNeedsAck,
       duplicateOpen,
       stream: short(record.streamId),
@@ -107,8 +107,8 @@ export class TransportDiagnostics {
     this.parts.log.info(`device-link recovery ${fields}`)
   }
 
-  describeTimeout(peer: string, seq: number): string {
-    this.parts.stalls.record('ack', { dst: diagnosticRef(peer), seq, transport: this.transport(peer) })
+  describeReliableTimeout(peer: string, seq: number): string {
+    this.parts.stalls.record('ack', { dst: diagnosticRef(peer), seq, transport: this.transportDiagnostic(peer) })
     const conn = this.parts.connection.epoch
     const record = this.parts.peers.find(peer)
     if (!record) return line({ dst: short(peer), seq, peer: 'missing', conn })
@@ -135,7 +135,7 @@ export class TransportDiagnostics {
     })
   }
 
-  transport(peer: string): Record<string, unknown> {
+  transportDiagnostic(peer: string): Record<string, unknown> {
     const { clock, connection, direct, peers, relay } = this.parts
     const record = peers.find(peer)
     const now = clock.monotonic()

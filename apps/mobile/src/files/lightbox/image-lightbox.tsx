@@ -1,7 +1,8 @@
 import { useRef, useState } from 'react'
-import { Modal, ScrollView, useWindowDimensions, View } from 'react-native'
+import { ScrollView, useWindowDimensions, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/alerts'
+import { Modal } from '@/platform/modal'
 import { imageMimeForUriFallback } from '@/sessions/outbox/annotation-burn-in'
 import { AnnotationToolbar, LightboxHeader } from './lightbox-chrome'
 import { LightboxPage, type NaturalSize } from './lightbox-page'
@@ -17,15 +18,7 @@ interface ImageLightboxProps {
 }
 
 /** Pictures over the whole screen, one beside the other. */
-export function ImageLightbox(props: ImageLightboxProps) {
-  return (
-    <Modal animationType="fade" onRequestClose={props.onClose} statusBarTranslucent visible>
-      <Gallery {...props} />
-    </Modal>
-  )
-}
-
-function Gallery({ images, initialImageKey, initialUrl, onClose, annotation }: ImageLightboxProps) {
+export function ImageLightbox({ images, initialImageKey, initialUrl, onClose, annotation }: ImageLightboxProps) {
   const { t } = useTranslation()
   const { width, height } = useWindowDimensions()
   const [index, setIndex] = useState(() =>
@@ -91,50 +84,52 @@ function Gallery({ images, initialImageKey, initialUrl, onClose, annotation }: I
   }
 
   return (
-    <View style={{ flex: 1, backgroundColor: '#000000' }} testID="message.imageLightbox">
-      <ScrollView
-        horizontal
-        pagingEnabled
-        // Marks belong to one picture: they are kept or given up before the next one.
-        scrollEnabled={!isAnnotating && !drawn.isChanged}
-        showsHorizontalScrollIndicator={false}
-        contentOffset={{ x: index * width, y: 0 }}
-        onScroll={({ nativeEvent }) => turnTo(Math.round(nativeEvent.contentOffset.x / width))}
-        scrollEventThrottle={32}
-      >
-        {images.map((item, at) => (
-          <LightboxPage
-            key={item.key}
-            image={item}
-            width={width}
-            height={height}
-            naturalSize={sizes[item.key] ?? null}
-            onNaturalSize={(size) => setSizes((known) => ({ ...known, [item.key]: size }))}
-            strokes={at === index ? drawn.strokes : strokesOf(item)}
-            annotating={isAnnotating && at === index && !isBusy}
-            onStroke={drawn.add}
-            onToggleChrome={() => setChromeShown((shown) => !shown)}
+    <Modal animationType="fade" onRequestClose={requestClose} statusBarTranslucent visible>
+      <View style={{ flex: 1, backgroundColor: '#000000' }} testID="message.imageLightbox">
+        <ScrollView
+          horizontal
+          pagingEnabled
+          // Marks belong to one picture: they are kept or given up before the next one.
+          scrollEnabled={!isAnnotating && !drawn.isChanged}
+          showsHorizontalScrollIndicator={false}
+          contentOffset={{ x: index * width, y: 0 }}
+          onScroll={({ nativeEvent }) => turnTo(Math.round(nativeEvent.contentOffset.x / width))}
+          scrollEventThrottle={32}
+        >
+          {images.map((item, at) => (
+            <LightboxPage
+              key={item.key}
+              image={item}
+              width={width}
+              height={height}
+              naturalSize={sizes[item.key] ?? null}
+              onNaturalSize={(size) => setSizes((known) => ({ ...known, [item.key]: size }))}
+              strokes={at === index ? drawn.strokes : strokesOf(item)}
+              annotating={isAnnotating && at === index && !isBusy}
+              onStroke={drawn.add}
+              onToggleChrome={() => setChromeShown((shown) => !shown)}
+            />
+          ))}
+        </ScrollView>
+        {isChromeShown || isAnnotating ? (
+          <LightboxHeader
+            title={image.title}
+            onClose={requestClose}
+            annotating={isAnnotating}
+            onAnnotate={annotation && sizes[image.key] ? () => setAnnotating((on) => !on) : undefined}
           />
-        ))}
-      </ScrollView>
-      {isChromeShown || isAnnotating ? (
-        <LightboxHeader
-          title={image.title}
-          onClose={requestClose}
-          annotating={isAnnotating}
-          onAnnotate={annotation && sizes[image.key] ? () => setAnnotating((on) => !on) : undefined}
-        />
-      ) : null}
-      {annotation && (isAnnotating || drawn.isChanged) ? (
-        <AnnotationToolbar
-          submitLabel={annotation.submitLabel}
-          undo={drawn.undo}
-          redo={drawn.redo}
-          onSubmit={drawn.isChanged ? () => void submit() : undefined}
-          busy={isBusy}
-        />
-      ) : null}
-    </View>
+        ) : null}
+        {annotation && (isAnnotating || drawn.isChanged) ? (
+          <AnnotationToolbar
+            submitLabel={annotation.submitLabel}
+            undo={drawn.undo}
+            redo={drawn.redo}
+            onSubmit={drawn.isChanged ? () => void submit() : undefined}
+            busy={isBusy}
+          />
+        ) : null}
+      </View>
+    </Modal>
   )
 }
 

@@ -1,4 +1,5 @@
 import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+import { readText } from '@/lib/read-record'
 
 export interface NamedDevice {
   readonly deviceId: string
@@ -9,12 +10,12 @@ export interface DeviceIdentity {
   readonly uniqueDeviceIdByName: ReadonlyMap<string, string>
 }
 
-/** Names that stand for "no name" make no two computers the same. */
 const NAMELESS = new Set(['', 'unknown', 'no'])
 
-function nameKey(name: string): string | null {
-  const key = name.trim()
-  return NAMELESS.has(key.toLowerCase()) ? null : key
+/** Null for a name that stands for none, and makes no two computers the same. */
+export function normalizeDeviceDisplayName(name: unknown): string | null {
+  const trimmed = readText(name)?.trim() ?? ''
+  return NAMELESS.has(trimmed.toLowerCase()) ? null : trimmed
 }
 
 /** A computer that was set up again has a new id and its old name: sessions under the old id still belong to it. */
@@ -28,13 +29,13 @@ export function buildDeviceIdentity(
     const id = deviceId.trim()
     if (!id) continue
     knownDeviceIds.add(id)
-    const key = nameKey(name)
+    const key = normalizeDeviceDisplayName(name)
     if (key) knownByName.set(key, [...(knownByName.get(key) ?? []), id])
   }
   const othersByName = new Map<string, Set<string>>()
   for (const { deviceId, name } of directory) {
     const id = deviceId.trim()
-    const key = nameKey(name)
+    const key = normalizeDeviceDisplayName(name)
     if (id && key && !knownDeviceIds.has(id)) othersByName.set(key, (othersByName.get(key) ?? new Set()).add(id))
   }
   const uniqueDeviceIdByName = new Map<string, string>()
@@ -48,6 +49,6 @@ export function resolveCanonicalDeviceId(deviceId: string, name: string, identit
   const id = deviceId.trim()
   if (!id) return deviceId
   // Another person's task may carry any name; it is no computer of this account.
-  const key = identity.knownDeviceIds.has(id) || isSharedTaskPeer(id) ? null : nameKey(name)
+  const key = identity.knownDeviceIds.has(id) || isSharedTaskPeer(id) ? null : normalizeDeviceDisplayName(name)
   return (key && identity.uniqueDeviceIdByName.get(key)) ?? id
 }

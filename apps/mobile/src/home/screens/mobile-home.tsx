@@ -1,3 +1,4 @@
+import { useGlobalSearchParams } from 'expo-router'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
@@ -7,22 +8,29 @@ import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { DisclosureScope, useDisclosure } from '@/ui/disclosure/disclosure-scope'
+import { useAnimationVisibility } from '@/ui/looping-animation'
 import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
+import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
+import { Unfolding } from '@/ui/unfolding'
 import type { ViewRef } from '@/ui/view-ref'
 import { refreshHome } from '../data/home-sync'
 import { useHomeList } from '../data/list/use-home-list'
 import { HomeSearchBar } from '../data/search/home-search-bar'
+import { shouldReplaceListWithSearchResults } from '../data/search/search-list-item'
 import { homeSyncState } from '../data/sync/home-sync-state'
 import { taskListSessionTarget } from '../data/tasks/task-list-session-target'
+import { HomeConnectionRow } from './connection/home-connection-row'
 import { ProjectDragOverlay } from './drag/project-drag-overlay'
 import { useProjectDrag } from './drag/use-project-drag'
 import { useProjectOrder } from './drag/use-project-order'
 import { HomeHeader } from './header/home-header'
 import { useHomeSearch } from './header/use-home-search'
+import { homeColumn } from './home-column'
 import { HomeChrome, SessionListActionOverlays } from './home-overlays'
 import { HomeList } from './list/home-list'
 import type { HomeTaskEntry } from './list/home-list-entries'
+import { homePlaceholder } from './list/home-placeholder'
 import { useMinuteNow } from './list/minute-clock'
 import { HomeRowDisplayContext } from './list/row-display'
 import { useHomeEntries } from './list/use-home-entries'
@@ -30,7 +38,7 @@ import type { HomeListHandlers } from './rows/home-list-row'
 import { SelectionBar, SelectionHeader } from './selection/selection-bar'
 import { useTaskSelection } from './selection/use-task-selection'
 import { useSessionListActions } from './session-actions/use-session-list-actions'
-import { HomeTeammatesSection } from './teammates/home-teammates-section'
+import { HomeTeammatesSection, useHomeTeammates } from './teammates/home-teammates-section'
 import { type HomeView, useHomeView } from './view/home-view'
 import { useHomeDisplay } from './view/use-home-display'
 import { useHomeScope } from './view/use-home-scope'
@@ -56,10 +64,13 @@ function HomeScreenContent() {
   const now = useMinuteNow()
   const syncing = useStore(homeSyncState, (state) => state.syncing)
   const selectedDeviceId = preferences.selectedDevice?.deviceId ?? null
-  const list = useHomeList({ preferences, selectedDeviceId, now })
+  const { sessionId } = useGlobalSearchParams()
+  const viewedSessionId = typeof sessionId === 'string' ? sessionId : null
+  const list = useHomeList({ preferences, selectedDeviceId, viewedSessionId, now })
   const home = list.presentation
   const scope = useHomeScope(view, home)
   const search = useHomeSearch(view.session, home.selectedDeviceId)
+  useBackCloses(useAnimationVisibility() && search.isOpen, search.close)
   const { entries, projectKeys, taskIds } = useHomeEntries({ list, folds, search, now })
   const order = useProjectOrder({
     view,
@@ -77,6 +88,12 @@ function HomeScreenContent() {
     [preferences.taskInfoFields, preferences.viewMode],
   )
   const isSelecting = selection.chosen !== null
+  const { isFiltering } = display
+  const searchStatus = shouldReplaceListWithSearchResults(search.query, search.status) ? search.status : null
+  const placeholder = useStore(homeSyncState, (sync) => homePlaceholder({ home, sync, isFiltering, searchStatus }))
+  const teammates = useHomeTeammates()
+  const isReady = view.hydrated && teammates.remembered
+  const showsGuide = isReady && entries.length === 0 && placeholder === 'guide'
   return (
     <HomeRowDisplayContext.Provider value={rowDisplay}>
       <View ref={root} style={[styles.screen, { paddingTop: insets.top }]} testID="home.taskList">
@@ -86,30 +103,37 @@ function HomeScreenContent() {
           <HomeHeader
             title={scope.title}
             syncing={syncing}
+            plain={showsGuide}
             scope={scope}
             display={display}
             onOpenMenu={() => setShowsMenu(true)}
             onSearch={search.isOpen ? search.close : search.open}
           />
         )}
-        {search.isOpen ? (
-          <HomeSearchBar
-            autoFocus={search.query === ''}
-            query={search.query}
-            onChangeQuery={search.setQuery}
-            onDismiss={search.close}
-            searching={search.status === 'searching'}
-            filterActive={search.activeFilterCount > 0}
-            filterActions={search.filterActions}
-            onFilterAction={search.onFilterAction}
-          />
-        ) : null}
-        {search.isOpen || isSelecting || entries.length === 0 ? null : <HomeTeammatesSection />}
+        <View style={homeColumn}>
+          <HomeConnectionRow home={home} suppressed={showsGuide} />
+          <Unfolding open={search.isOpen}>
+            <HomeSearchBar
+              autoFocus={search.query === ''}
+              query={search.query}
+              onChangeQuery={search.setQuery}
+              onDismiss={search.close}
+              searching={search.status === 'searching'}
+              filterActive={search.activeFilterCount > 0}
+              filterActions={search.filterActions}
+              onFilterAction={search.onFilterAction}
+            />
+          </Unfolding>
+          {isReady ? (
+            <HomeTeammatesSection {...teammates} shown={!search.isOpen && entries.length > 0} disabled={isSelecting} />
+          ) : null}
+        </View>
         <HomeList
-          ready={view.hydrated}
+          ready={isReady}
           entries={entries}
           home={home}
-          search={search}
+          placeholder={placeholder}
+          isNarrowed={isFiltering || search.query.trim() !== ''}
           currentSessionId={currentSessionId}
           selected={selection.chosen}
           drag={order.projectOrder === 'custom' && !isSelecting ? drag : null}
@@ -117,7 +141,7 @@ function HomeScreenContent() {
           handlers={handlers}
           isTextMode={preferences.viewMode === 'text'}
           onRefresh={refreshHome}
-          onResetFilters={display.isFiltering ? () => display.onAction('filter.reset') : undefined}
+          onResetFilters={() => display.onAction('filter.reset')}
         />
         {isSelecting ? <SelectionBar selection={selection} /> : null}
         <ProjectDragOverlay drag={drag} />

@@ -1,4 +1,13 @@
 import { asRecord, readInteger, readName, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
+import { parseSessionDeepLinkUrl } from '../rich-text/session-links'
+import {
+  parseBotReferenceHref,
+  parseBrowserTabReferenceHref,
+  parseDesktopWindowReferenceHref,
+  parsePluginResourceReferenceHref,
+  parseProjectDeepLinkUrl,
+  parseTodoReferenceHref,
+} from './reference-links'
 
 const KINDS = {
   message: ['sessionId', 'messageClientId'],
@@ -11,6 +20,17 @@ const KINDS = {
   bot: ['name'],
 } as const
 export type AgentInputReferenceKind = keyof typeof KINDS
+
+const LINK_PARSERS: Record<AgentInputReferenceKind, (href: string) => object | null> = {
+  message: parseSessionDeepLinkUrl,
+  session: parseSessionDeepLinkUrl,
+  project: parseProjectDeepLinkUrl,
+  todo: parseTodoReferenceHref,
+  'browser-tab': parseBrowserTabReferenceHref,
+  'desktop-window': parseDesktopWindowReferenceHref,
+  'plugin-resource': parsePluginResourceReferenceHref,
+  bot: parseBotReferenceHref,
+}
 
 export const AGENT_MESSAGE_REFERENCE_MAX_CHARS = 12_000
 
@@ -32,6 +52,7 @@ export function readAgentInputReferences(value: unknown, text: string): AgentInp
     const end = start === null ? null : readInteger(record?.end, start + 1, text.length)
     const href = readName(record?.href)
     if (!record || !kind || start === null || end === null || !href) continue
+    if (!LINK_PARSERS[kind](href)) continue
     if (!KINDS[kind].every((member) => readName(record[member]))) continue
     if (record.text !== undefined && readText(record.text, AGENT_MESSAGE_REFERENCE_MAX_CHARS) === null) continue
     references.push({ ...record, kind, start, end, href })

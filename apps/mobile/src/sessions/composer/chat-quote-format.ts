@@ -34,6 +34,7 @@ export function stripChatQuoteMarkerLines(text: string): string {
 
 /** Where a quote was taken from: the file and its lines. */
 export function chatQuoteSourceLabel({ sourcePath = '', startLine, endLine }: ChatQuote): string {
-  const lines = startLine === undefined ? '' : `:L${startLine}${endLine && endLine !== startLine ? `-L${endLine}` : ''}`
-  return basenameRemotePath(sourcePath) + lines
+  if (!isLine(startLine)) return basenameRemotePath(sourcePath)
+  const end = endLineOf(startLine, endLine)
+  return `${basenameRemotePath(sourcePath)}:L${startLine}${end === startLine ? '' : `-L${end}`}`
 }

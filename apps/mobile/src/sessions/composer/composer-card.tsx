@@ -13,14 +13,17 @@ import { Touchable } from '@/ui/touchable'
 import { ComposerAttachmentSheet } from './attachments/composer-attachment-sheet'
 import { ComposerAttachmentTray } from './attachments/composer-attachment-tray'
 import type { ComposerAttachments } from './attachments/use-composer-attachments'
+import type { LoadReference } from './document-editing'
 import { ComposerRichInput } from './editor/composer-rich-input'
 import { ComposerResizeGrabber } from './resize/composer-resize-grabber'
 import { useComposerResize } from './resize/use-composer-resize'
 import type { SessionDraft } from './session-draft'
+import { useComposerPressFallback } from './use-composer-press-fallback'
 
 interface ComposerCardProps {
   draft: SessionDraft
   attachments: ComposerAttachments
+  loadReference?: LoadReference
   placeholder: string
   disabled?: boolean
   /** There is something to send. */
@@ -35,6 +38,8 @@ interface ComposerCardProps {
   isEditing?: boolean
   /** Settings of the run, beside the button that adds files. */
   tools?: ReactNode
+  /** What else can be added, below photos and files. */
+  additions?: ReactNode
 }
 
 const TOOLS_HEIGHT = MOBILE_COMPOSER_CONTROL_SIZE + spacing.sm
@@ -44,6 +49,7 @@ export function ComposerCard(props: ComposerCardProps) {
   const {
     draft,
     attachments,
+    loadReference,
     placeholder,
     disabled,
     canSend,
@@ -54,6 +60,7 @@ export function ComposerCard(props: ComposerCardProps) {
     strip,
     isEditing = false,
     tools,
+    additions,
   } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
@@ -82,6 +89,7 @@ export function ComposerCard(props: ComposerCardProps) {
             onPasteImages={attachments.addPastedImages}
             onPasteImagesLoading={attachments.beginPaste}
             onPasteImagesLoadFailed={attachments.failPaste}
+            loadReference={loadReference}
             testID="composer.input"
           />
         </Animated.View>
@@ -115,27 +123,38 @@ export function ComposerCard(props: ComposerCardProps) {
               />
             </Touchable>
           ) : (
-            <Touchable
-              accessibilityLabel={t('composer.stop')}
-              accessibilityState={{ busy: isStopping }}
-              disabled={isStopping}
-              hitSlop={5}
-              onPress={onStop}
-              style={styles.button}
-              testID="session.stopButton"
-            >
-              {isStopping ? (
-                <Spinner size={iconSize.md} />
-              ) : (
-                <Square size={iconSize.sm} fill={colors.textPrimary} color={colors.textPrimary} />
-              )}
-            </Touchable>
+            <StopButton onPress={onStop} isStopping={isStopping} />
           )}
         </View>
       </View>
-      <ComposerAttachmentSheet visible={isAdding} onClose={() => setAdding(false)} attachments={attachments} />
+      <ComposerAttachmentSheet visible={isAdding} onClose={() => setAdding(false)} attachments={attachments}>
+        {additions}
+      </ComposerAttachmentSheet>
       {attachments.host}
     </View>
+  )
+}
+
+function StopButton({ onPress, isStopping }: { onPress: () => void; isStopping: boolean | undefined }) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  return (
+    <Touchable
+      accessibilityLabel={t('composer.stop')}
+      accessibilityState={{ busy: isStopping }}
+      disabled={isStopping}
+      hitSlop={5}
+      {...useComposerPressFallback(onPress)}
+      style={styles.button}
+      testID="session.stopButton"
+    >
+      {isStopping ? (
+        <Spinner size={iconSize.md} />
+      ) : (
+        <Square size={iconSize.sm} fill={colors.textPrimary} color={colors.textPrimary} />
+      )}
+    </Touchable>
   )
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ManualClock } from '@/lib/manual-clock'
+import { ManualClock, settle } from '@/lib/manual-clock'
 import { composerDocumentProjectedText, textComposerDocument } from './composer-document'
 import { createComposerDrafts } from './composer-drafts'
 
@@ -73,4 +73,19 @@ test('a damaged draft is told, not replaced', async () => {
   const reconciled = drafts.reconcileCommittedComposerDraft('s', { before, after }, () => undefined)
   await expect(reconciled).rejects.toThrow('COMPOSER_DRAFT_INVALID')
   expect(await store.getItem(key)).toBe('{"version":2,"nodes":[]}')
+})
+
+test('the tasks with something unsent are known, also those of an earlier run', async () => {
+  const { clock, store, drafts } = setUp()
+  drafts.saveComposerDocumentDraft('a/1', before)
+  drafts.saveComposerDocumentDraft('b', before)
+  drafts.saveComposerDocumentDraft('c', textComposerDocument(' '))
+  await drafts.flushComposerDraftWrites()
+  const next = createComposerDrafts(store, clock)
+  next.unsentDrafts.subscribe(() => {})
+  await settle()
+  expect([...next.unsentDrafts.get()]).toEqual(['a/1', 'b'])
+  await next.reconcileCommittedComposerDraft('a/1', { before, after }, () => {})
+  next.clearComposerDraft('b')
+  expect([...next.unsentDrafts.get()]).toEqual([])
 })

@@ -2,10 +2,12 @@ import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { cutUnits } from '@/lib/cut-text'
 import { asRecord, parseJson, readFitting, readName } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
+import { createStore, type ReadableStore } from '@/lib/store'
 import type { KeyValueStore } from '@/platform/key-value-store-types'
 import type { ChatQuote } from './chat-quotes'
 import {
   type ComposerDocument,
+  composerDocumentHasContent,
   composerDocumentProjectedText,
   composerDocumentsEqual,
   parseStoredComposerDocument,
@@ -138,6 +140,24 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
     isEmpty: ({ nodes }) => nodes.length === 0,
   })
   const kinds = [texts, documents]
+
+  const unsent = createStore<ReadonlySet<string>>(new Set())
+  function noteUnsent(sessionId: string, document: ComposerDocument | null): void {
+    const isUnsent = document !== null && composerDocumentHasContent(document)
+    unsent.set((current) => {
+      if (current.has(sessionId) === isUnsent) return current
+      return new Set(isUnsent ? [...current, sessionId] : [...current].filter((id) => id !== sessionId))
+    })
+  }
+  let isSearched = false
+  async function findUnsent(): Promise<void> {
+    const prefix = `${documents.prefix}.`
+    const keys = await store.getAllKeys().catch(() => [])
+    for (const key of keys.filter((one) => one.startsWith(prefix))) {
+      const sessionId = decodeURIComponent(key.slice(prefix.length))
+      noteUnsent(sessionId, await documents.read(sessionId))
+    }
+  }
   /** What other screens have quoted for a session whose composer was not open. */
   const quotes = createKind<readonly ChatQuote[]>({
     prefix: QUOTES_PREFIX,
@@ -150,6 +170,7 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
     const sessionId = id.trim()
     if (!sessionId) return
     for (const kind of kinds) kind.forget(sessionId)
+    noteUnsent(sessionId, null)
     void inBackground(sessionId, () => store.multiRemove(kinds.map((kind) => kind.keyOf(sessionId))))
   }
 
@@ -161,12 +182,25 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
     await Promise.all((sessionId ? [queues.get(sessionId)] : [...queues.values()]).map((queue) => queue?.idle))
   }
 
+  /** The sessions in which something is written but not sent. Whoever looks first has the disk searched for them. */
+  const unsentDrafts: ReadableStore<ReadonlySet<string>> = {
+    get: unsent.get,
+    subscribe(listener) {
+      if (!isSearched) void findUnsent()
+      isSearched = true
+      return unsent.subscribe(listener)
+    },
+  }
+
   return {
+    unsentDrafts,
     saveComposerDraft(id: string, text: string | null | undefined): void {
       if (id.trim()) texts.save(id.trim(), text ?? '')
     },
     saveComposerDocumentDraft(id: string, document: ComposerDocument): void {
-      if (id.trim()) documents.save(id.trim(), document)
+      if (!id.trim()) return
+      documents.save(id.trim(), document)
+      noteUnsent(id.trim(), document)
     },
     readComposerDraftSync: (id: string) => texts.readSync(id.trim()),
     readComposerDocumentDraftSync: (id: string) => documents.readSync(id.trim()),
@@ -184,6 +218,7 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
         kind.cache.clear()
         kind.cleared.clear()
       }
+      unsent.set(new Set())
       await Promise.all([...queues.values()].map((queue) => queue.idle))
       const keys = await store.getAllKeys().catch(() => [])
       const drafts = keys.filter((key) => kinds.some(({ prefix }) => key.startsWith(`${prefix}.`)))
@@ -229,6 +264,7 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
         const cachedText = texts.cache.get(sessionId)
         const isTextSent = cachedText === undefined || cachedText === beforeText
         const nextText = isTextSent ? composerDocumentProjectedText(next) : cachedText
+        noteUnsent(sessionId, next)
         if (cached && isSent(cached)) {
           documents.cache.set(sessionId, next)
           documents.cancel(sessionId)

@@ -124,16 +124,19 @@ export function reconcileComposerVoiceDraft(document: ComposerDocument, update: 
   return replaceComposerTextRange(document, start, end, textNodes(draft.slice(start, insertionEnd)), atomRange)
 }
 
-interface LoadedReference {
+/** What a linked message says. */
+export interface LoadedReference {
   label: string
   agentText?: string
   agentTextTruncated?: boolean
 }
 
+export type LoadReference = (href: string) => Promise<LoadedReference | null>
+
 /** Gives links to messages the text that they stand for, so that the agent reads it too. */
 export async function hydrateComposerMessageReferenceBodies(
   document: ComposerDocument,
-  load: (href: string) => Promise<LoadedReference | null>,
+  load: LoadReference,
 ): Promise<ComposerDocument> {
   const isEmpty = (node: ComposerNode) => node.type === 'session-link' && !!node.messageClientId && !node.agentText
   const hrefs = new Set(document.nodes.flatMap((node) => (isEmpty(node) && 'href' in node ? [node.href] : [])))

@@ -2,6 +2,7 @@ import { keyValueStore } from '@/platform/key-value-store'
 import { createComposerDrafts } from './composer-drafts'
 
 export const {
+  unsentDrafts,
   saveComposerDraft,
   saveComposerDocumentDraft,
   readComposerDraftSync,

@@ -8,6 +8,7 @@ import {
   composerDocumentHasContent,
   composerDocumentProjectedText,
   composerDocumentsEqual,
+  emptyComposerDocument,
   textComposerDocument,
 } from './composer-document'
 import { createComposerDraftSource } from './composer-draft-source'
@@ -85,6 +86,11 @@ export function createSessionDraft(sessionId: string) {
     current,
     /** What the user has typed into the field. */
     take,
+    /** The message that the field gave has left; what the user has typed since is the new draft. */
+    clearSent(): void {
+      take(emptyComposerDocument())
+      field.current?.clearFlushed()
+    },
     /** What a list or a menu has written for the user, who can take it back. */
     edit(document: ComposerDocument): void {
       take(document)

@@ -69,7 +69,7 @@ function Conversation(props: MessageRendererProps) {
   const messageKey = focusClientId ? findMobileRenderItemKeyByClientId(items, focusClientId) : undefined
   const focusKey = shownItemKey ?? messageKey
 
-  list.regroup(items)
+  list.prepare(items)
   const places = useMemo(() => list.placesOf(items), [list, items])
   const { rows, above, below } = drawnRows(places, window)
   useLayoutEffect(() => {

@@ -120,3 +120,13 @@ test('the record of an input that another screen took over is a card', () => {
   })
   expect(one('user', '[Input handoff ended] status=done steps=1')?.systemCardType).toBeUndefined()
 })
+
+test('what models write for machines is not shown, not even for a moment', () => {
+  const streaming = { agentMeta: { isStreaming: true } }
+  const bodyOf = (text: string, more = {}) => one('assistant', text, more)?.body
+  expect(bodyOf('Dry soil \ue200cite\ue202turn0\ue201needs water.')).toBe('Dry soil needs water.')
+  expect(bodyOf('Dry soil \ue200cite\ue202tu', streaming)).toBe('Dry soil ')
+  expect(bodyOf('<|im_end|>\n')).toBe('')
+  expect(bodyOf('<|im_', streaming)).toBe('')
+  expect(bodyOf('<|im_')).toBe('<|im_')
+})

@@ -2,7 +2,7 @@ import { i18n } from '@/i18n/i18n'
 import { type Clock, sleep, systemClock, type Timer } from '@/lib/clock'
 import { errorMessage } from '@/lib/coded-error'
 import { createDeferred } from '@/lib/deferred'
-import { uploadFile } from '@/platform/file-upload'
+import { uploadFileNative } from '@/platform/file-upload'
 import { httpRequest } from '@/platform/http'
 import type { AttachmentBody } from './attachment-files'
 import { effectiveUploadMimeType } from './attachment-kinds'
@@ -134,9 +134,9 @@ export const putMobileAttachmentUploadFromFile = (
   url: string,
   path: string,
   mimeType?: string,
-  options: PutOptions & { signedHeaders?: Record<string, string>; uploadFile?: typeof uploadFile } = {},
+  options: PutOptions & { signedHeaders?: Record<string, string>; uploadFileNative?: typeof uploadFileNative } = {},
 ): Promise<void> => {
-  const { signedHeaders, uploadFile: send = uploadFile } = options
+  const { signedHeaders, uploadFileNative: send = uploadFileNative } = options
   const headers = signedHeaders ? { ...signedHeaders } : buildMobileAttachmentUploadHeaders(mimeType)
   return putAttachmentWithRecovery(
     (signal, onProgress) => send(url, path, { headers, signal, onProgress }),

@@ -54,7 +54,7 @@ test('an upload that fails leaves no object behind', async () => {
     return { putUrl: 'http://storage', key: 'k' }
   }
   const refused = async () => ({ status: 403, body: '<Error><Code>AccessDenied</Code></Error>' })
-  await expect(upload({ deps: { request, uploadFile: refused } })).rejects.toThrow('403 (AccessDenied)')
+  await expect(upload({ deps: { request, uploadFileNative: refused } })).rejects.toThrow('403 (AccessDenied)')
   expect(asked).toEqual(['POST presign-put', 'DELETE media'])
   await expect(upload({}, { ...photo, size: 6 })).rejects.toThrow('expected 6, actual 5')
 })

@@ -2,7 +2,7 @@ import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { canMobilePeerUpload, tryMobilePeerUpload } from '@/files/peer-hooks'
 import { i18n } from '@/i18n/i18n'
 import { CodedError } from '@/lib/coded-error'
-import type { uploadFile } from '@/platform/file-upload'
+import type { uploadFileNative } from '@/platform/file-upload'
 import { canUploadEncryptedMobileMedia, tryUploadEncryptedMobileMedia } from '@/skein/encrypted-media'
 import {
   type AttachmentBody,
@@ -35,7 +35,7 @@ import { registerSentAttachmentThumb } from './sent-attachment-thumbs'
 
 export interface AttachmentUploadDeps {
   request?: MediaRequest
-  uploadFile?: typeof uploadFile
+  uploadFileNative?: typeof uploadFileNative
   snapshot?: typeof snapshotMobileAttachmentFile
   /** With it the file itself is read, and no copy is made. */
   readChunk?: ReadChunk
@@ -135,7 +135,7 @@ async function sendSource(
     await putMobileAttachmentUploadFromFile(putUrl, uri, description.mimeType, {
       signal,
       onLateSuccess: () => void remove(),
-      uploadFile: deps.uploadFile,
+      uploadFileNative: deps.uploadFileNative,
     })
   } catch (error) {
     await remove()

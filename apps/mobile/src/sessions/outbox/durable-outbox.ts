@@ -129,7 +129,7 @@ export function createDurableOutbox(store: OutboxStore, reconcileDraft?: DraftRe
   }
 
   return {
-    getAccount: () => account,
+    getAccountId: () => account,
     getSnapshot: () => records,
     subscribe: (listener: () => void) => listeners.add(listener),
     activate,

@@ -3,12 +3,12 @@ import { isDurableOutboxSettled, type OutboxRecord } from './outbox-record'
 
 /** Tells when inputs of a session begin to be handed over and when that ends. Returns its own unsubscribe. */
 export function observeDurableOutboxSending(
-  outbox: Pick<DurableOutbox, 'getAccount' | 'getSnapshot' | 'subscribe'>,
+  outbox: Pick<DurableOutbox, 'getAccountId' | 'getSnapshot' | 'subscribe'>,
   deviceId: string,
   sessionId: string,
   onStart: (record: OutboxRecord) => void,
   onEnd: (clientId: string) => void,
-  accountId: string = outbox.getAccount(),
+  accountId: string = outbox.getAccountId(),
 ): () => void {
   const view = () =>
     new Map(

@@ -94,7 +94,10 @@ export const removeOutboxFiles = async (record: RecordPlace): Promise<void> =>
 let stageCleared: Promise<void> | null = null
 /** What an earlier run had staged belongs to nobody any more. */
 export function initializeComposerAttachmentStage(): Promise<void> {
-  stageCleared ??= files.remove(rootOf(STAGE_FOLDER))
+  stageCleared ??= files.remove(rootOf(STAGE_FOLDER)).catch((error) => {
+    stageCleared = null
+    throw error
+  })
   return stageCleared
 }
 

@@ -19,7 +19,8 @@ function readReference(value: unknown): PersistedSessionReferenceMetadata | null
   const range = readOneOf(record?.range, ['recent', 'around-anchor'])
   const messageCount = readInteger(record?.messageCount, 0, MAX_MOBILE_REFERENCE_MESSAGES)
   const truncated = readFlag(record?.truncated)
-  if (!sessionId || !range || messageCount === null || truncated === null) return null
+  const isNamed = record?.messageClientId === undefined || messageClientId !== null
+  if (!sessionId || !isNamed || !range || messageCount === null || truncated === null) return null
   return { sessionId, ...(messageClientId && { messageClientId }), range, messageCount, truncated }
 }
 

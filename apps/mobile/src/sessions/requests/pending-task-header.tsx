@@ -38,7 +38,8 @@ export function PendingTaskHeader({ presentation, touchLayout, onSelectRequest, 
       style={[styles.header, { gap: touchLayout.taskHeaderGap, minHeight: touchLayout.taskHeaderMinHeight }]}
       testID="interaction.panelHeader"
     >
-      <View style={styles.headerTexts}>
+      {/* It comes by itself, while the reader may be anywhere. */}
+      <View accessibilityRole="alert" accessibilityLiveRegion="polite" style={styles.headerTexts}>
         {companion ? null : (
           <>
             <CircleHelp aria-hidden size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.statusAwaiting} />

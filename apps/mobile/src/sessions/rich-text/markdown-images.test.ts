@@ -9,6 +9,7 @@ import {
   mobileMarkdownManagedImagePreviewUrl,
 } from './markdown-images'
 import { mobileMarkdownPreviewText } from './markdown-plain-text'
+import { splitAtPictures } from './picture-parts'
 import { groupMobileMarkdownSelectableBlocks, type TextRunOptions } from './text-runs'
 
 type Place = Parameters<typeof mobileMarkdownImageUrlForWorkdir>
@@ -95,4 +96,11 @@ test('what did not change while a text grew need not be drawn again', () => {
   const groups = groupMobileMarkdownSelectableBlocks(first.blocks, options)
   const grown = groupMobileMarkdownSelectableBlocks(appendMobileMarkdown(first, 'c').blocks, options)
   expect(grown.map((group, index) => group === groups[index])).toEqual([true, true, true, true, false])
+})
+
+test('pictures part a text, and one that cannot be shown stays among the words', () => {
+  const [block] = parseMobileMarkdown('Here it is:\n![a](https://a.b/c.png)\n**Fine**, see ![b](b.png) too')
+  const parts = splitAtPictures(block && 'inlines' in block ? block.inlines : [], ({ url }) => url.startsWith('https'))
+  expect(parts.map((part) => (part.kind === 'picture' ? part.image.alt : part.inlines.length))).toEqual([1, 'a', 4])
+  expect(parts[0]).toEqual({ kind: 'text', inlines: [{ type: 'text', text: 'Here it is:' }] })
 })

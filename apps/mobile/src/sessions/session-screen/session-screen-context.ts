@@ -15,7 +15,7 @@ import { type SessionDetailSync, useSessionDetailSync } from './sync/use-session
 /** The sheet that lies over the session; one at a time. */
 export type SessionSheet =
   | { kind: 'menu'; view: 'menu' | 'model' | 'info' | 'rename' }
-  | { kind: 'search' | 'tags' | 'side-chats' | 'goal' | 'permission' }
+  | { kind: 'search' | 'tags' | 'move' | 'side-chats' | 'goal' | 'permission' }
 
 export interface ShownConversation extends SessionRenderWindow {
   /** Its rows, from the folded history and from what came since. */

@@ -12,12 +12,11 @@ import { drawerConversationTarget, switchDrawerSessionInPlace } from '@/ui/navig
 import type { ScreenNavigation } from '@/ui/navigation/front-screen'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 import type { Destination } from '@/ui/navigation/task-list-destinations'
-import { MessageHistoryOverlay, RecentMessageHistories } from '@/ui/panes/recent-message-histories'
+import { RecentMessageHistories } from '@/ui/panes/recent-message-histories'
 import { EmptyMessages } from '../conversation-view/list/empty-messages'
 import { buildMobileReadableViewportLayout, readableColumn } from '../conversation-view/view-layouts'
 import { PendingRequests } from '../requests/pending-requests'
 import { rememberRecentTask } from '../store/recent-tasks'
-import { useSessionInputProjection } from '../store/use-session-store'
 import { ComposerActivityStatus } from './activity/composer-activity-status'
 import { TaskAutoArchive } from './auto-archive/task-auto-archive'
 import { SessionComposer } from './composer/session-composer'
@@ -85,7 +84,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   const sends = useSessionSends({ ...screen, beginQueueEdit: queueEdit.begin, editingClientId })
   const hasItems = useStore(conversation, (shown) => !!shown?.items.length)
   const isIncomplete = useStore(conversation, (shown) => shown?.isIncomplete === true)
-  const ready = hasItems || sends.items.length > 0 || sync.isHistoryLoaded
+  const isShown = !isIncomplete && (hasItems || sends.items.length > 0)
   return (
     <SessionScreenContext value={screen}>
       <KeyboardAvoidingView
@@ -96,27 +95,25 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
         <SessionHeader />
         <SessionConnectionBanner />
         <View style={styles.conversation} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
-          <RecentMessageHistories activeKey={recentTaskKey(place)} ready={ready}>
+          {/* Mounted at once: what the phone has kept of a conversation is read there. */}
+          <RecentMessageHistories activeKey={recentTaskKey(place)}>
             <SessionMessages screen={screen} pending={sends.items} pendingActions={sends.actions} composer={composer} />
-          </RecentMessageHistories>
-          <MessageHistoryOverlay>
+            {isShown ? null : (
+              <View pointerEvents="box-none" style={[StyleSheet.absoluteFill, styles.waiting]}>
+                {sync.isHistoryLoaded && !isIncomplete ? (
+                  <EmptyMessages />
+                ) : (
+                  <SessionSyncPlaceholder
+                    loading={sync.isSyncing || isIncomplete}
+                    onSync={() => void sync.request({ reason: 'manual' })}
+                  />
+                )}
+              </View>
+            )}
             <SessionScreenContext value={screen}>
               <SessionTransientNotice />
             </SessionScreenContext>
-          </MessageHistoryOverlay>
-          {ready && !isIncomplete && !hasItems && sends.items.length === 0 ? (
-            <View pointerEvents="none" style={[StyleSheet.absoluteFill, styles.waiting]}>
-              <EmptyMessages />
-            </View>
-          ) : null}
-          {ready && !isIncomplete ? null : (
-            <View style={StyleSheet.absoluteFill}>
-              <SessionSyncPlaceholder
-                loading={sync.isSyncing || isIncomplete}
-                onSync={() => void sync.request({ reason: 'manual' })}
-              />
-            </View>
-          )}
+          </RecentMessageHistories>
         </View>
         <View style={[column, { paddingHorizontal: 0, paddingBottom: insets.bottom + spacing.sm }]}>
           <SessionTail />

@@ -1,5 +1,6 @@
 import { GoalSheet } from './goals/goal-sheet'
 import { SessionMenuSheet } from './menu/session-menu-sheet'
+import { SessionMoveSheet } from './menu/session-move-sheet'
 import { SessionTagsSheet } from './menu/session-tags-sheet'
 import { SessionSearch } from './search/session-search'
 import { useSessionScreen } from './session-screen-context'
@@ -13,6 +14,7 @@ export function SessionSheets() {
     <>
       <SessionMenuSheet />
       <SessionTagsSheet />
+      <SessionMoveSheet />
       {session ? <SideChatsSheet /> : null}
       <SessionSearch />
       {session ? <NativePermissionSheet /> : null}

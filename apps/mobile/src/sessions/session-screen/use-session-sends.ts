@@ -1,9 +1,12 @@
 import { useRouter } from 'expo-router'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import type { QueuedTextMessage } from 'tamber-shared/records'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import type { QueuedRemoteMessage } from '../composer/queued-remote-message'
 import { activateCurrentOutbox } from '../outbox/mobile-outbox'
 import { queueMoveTargetIndex, stopOptionsForProjection } from '../outbox/queue-presentation'
+import { prepareMobileQueuedSessionReferencesForSteer } from '../outbox/session-references'
 import { usePendingOutboxActions } from '../outbox/use-pending-outbox-actions'
 import { usePendingSendActions } from '../outbox/use-pending-send-actions'
 import { formatRemoteError } from '../presentation/remote-error'
@@ -24,6 +27,7 @@ export function useSessionSends(options: SessionSendsOptions) {
   const { place, transport, errorLine, beginQueueEdit, editingClientId } = options
   const { deviceId, deviceName, sessionId } = place
   const { t } = useTranslation()
+  const { invoke } = useDeviceLink()
   const router = useRouter()
   const [selectedClientId, setSelectedClientId] = useState<string | null>(null)
   const [busyCalls, setBusyCalls] = useState(0)
@@ -76,10 +80,13 @@ export function useSessionSends(options: SessionSendsOptions) {
   const steerQueueItem = useCallback(
     (message: QueuedRemoteMessage) =>
       void change(async () => {
-        await transport.input.steer(sessionId, message as never, { touchUserSend: true })
+        const input = message as unknown as QueuedTextMessage
+        const { getSessionDeviceId } = remoteSessionStore
+        const prepared = await prepareMobileQueuedSessionReferencesForSteer(input, invoke, getSessionDeviceId, deviceId)
+        await transport.input.steer(sessionId, prepared, { touchUserSend: true })
         return transport.input.getProjection(sessionId)
       }),
-    [change, transport, sessionId],
+    [change, transport, invoke, deviceId, sessionId],
   )
 
   const queue = useMemo(

@@ -1,4 +1,5 @@
 import { type StyleProp, View, type ViewStyle } from 'react-native'
+import { menuChoiceRole } from '@/platform/menu-choice-role'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, lineHeight, radius, spacing, textStyles, typeScale } from '@/theme/tokens'
@@ -32,11 +33,9 @@ export function CheckedMenuItem({
   const mark = action.subactions?.length ? '›' : MARKS[action.state ?? 'off']
   return (
     <Touchable
-      accessibilityRole="menuitem"
+      accessibilityRole={action.state === undefined ? 'menuitem' : menuChoiceRole}
       accessibilityLabel={[action.title, action.subtitle].filter(Boolean).join(', ')}
-      accessibilityState={{
-        checked: action.state === 'mixed' ? 'mixed' : action.state === 'on',
-      }}
+      accessibilityState={{ checked: action.state && (action.state === 'mixed' ? 'mixed' : action.state === 'on') }}
       disabled={action.disabled}
       disabledStyle={null}
       pressedStyle={styles.pressed}

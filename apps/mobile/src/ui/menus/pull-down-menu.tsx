@@ -1,7 +1,8 @@
 import { cloneElement, isValidElement, type ReactElement, type ReactNode, useRef, useState } from 'react'
-import { Modal, Pressable, ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
+import { Pressable, ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
 import Animated from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
+import { Modal } from '@/platform/modal'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, motionDuration, radius, spacing, textStyles } from '@/theme/tokens'
@@ -58,20 +59,27 @@ export function AnchoredPullDownMenu(props: PullDownMenuProps) {
         </MenuTriggerFace>
       </Touchable>
       {anchor ? (
-        <OpenMenu actions={props.actions} anchor={anchor} onAction={props.onAction} onClose={() => setAnchor(null)} />
+        <OpenMenu
+          label={props.accessibilityLabel}
+          actions={props.actions}
+          anchor={anchor}
+          onAction={props.onAction}
+          onClose={() => setAnchor(null)}
+        />
       ) : null}
     </>
   )
 }
 
 interface OpenMenuProps {
+  label?: string
   actions: PullDownMenuAction[]
   anchor: WindowRect
   onAction: (id: string) => void
   onClose: () => void
 }
 
-function OpenMenu({ actions, anchor, onAction, onClose }: OpenMenuProps) {
+function OpenMenu({ label, actions, anchor, onAction, onClose }: OpenMenuProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const region = controlRegion(useAdaptiveWindow())
@@ -89,7 +97,14 @@ function OpenMenu({ actions, anchor, onAction, onClose }: OpenMenuProps) {
     <CheckedMenuItem key={action.id} action={action} onPress={() => choose(action)} testID={`menu.${action.id}`} />
   )
   return (
-    <Modal transparent statusBarTranslucent navigationBarTranslucent animationType="none" onRequestClose={onClose}>
+    <Modal
+      accessibilityLabel={label ?? t('shared.menu')}
+      transparent
+      statusBarTranslucent
+      navigationBarTranslucent
+      animationType="none"
+      onRequestClose={onClose}
+    >
       <Animated.View
         accessibilityRole="menu"
         onLayout={({ nativeEvent: { layout } }) => {

@@ -1,5 +1,14 @@
 import { ChevronLeft } from 'lucide-react-native'
-import { type ComponentRef, type ReactElement, type ReactNode, type Ref, useContext } from 'react'
+import {
+  type ComponentRef,
+  type ReactElement,
+  type ReactNode,
+  type Ref,
+  useContext,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { ScrollView, type StyleProp, View, type ViewStyle } from 'react-native'
 import { GestureDetector } from 'react-native-gesture-handler'
 import Animated from 'react-native-reanimated'
@@ -69,6 +78,10 @@ export function SheetSurface(props: SheetSurfaceProps) {
     onSnapChange: props.onSnapChange,
     onDismiss: props.onClose,
   })
+  const scroller = useRef<ComponentRef<typeof ScrollView>>(null)
+  useImperativeHandle(props.scrollRef, () => scroller.current as ComponentRef<typeof ScrollView>)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another page, which begins at its top
+  useLayoutEffect(() => scroller.current?.scrollTo({ y: 0, animated: false }), [title])
   const part = (name: string) => (testID ? `${testID}.${name}` : undefined)
   const scroll: ScrollContentProps = {
     contentContainerStyle: styles.scrollContent,
@@ -104,7 +117,7 @@ export function SheetSurface(props: SheetSurfaceProps) {
       {props.renderScrollContent ? (
         props.renderScrollContent(scroll)
       ) : (
-        <ScrollView {...scroll} ref={props.scrollRef}>
+        <ScrollView {...scroll} ref={scroller}>
           {props.children}
         </ScrollView>
       )}

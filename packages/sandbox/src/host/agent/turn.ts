@@ -23,7 +23,6 @@ const USAGE_EVERY_MS = 1_000
 const INPUT_TOKENS = 4_200
 const TOOL_PHASES: Record<string, string> = {
   Read: 'reading-file',
-  LS: 'searching-files',
   Grep: 'searching-files',
   Glob: 'searching-files',
   Edit: 'saving-file',
@@ -191,7 +190,7 @@ export class Turn {
   }
 
   list(path = '.'): Promise<CommandOutcome> {
-    return this.use('LS', { path }, async () => {
+    return this.use('Bash', { command: path === '.' ? 'ls -p' : `ls -p ${path}` }, async () => {
       const entries = await this.desktop.files.list(path, this.folder)
       return entries.map(({ name, kind }) => name + (kind === 'dir' ? '/' : '')).join('\n')
     })

@@ -1,7 +1,6 @@
 import { Check } from 'lucide-react-native'
-import { useEffect } from 'react'
-import { Pressable, StyleSheet, View } from 'react-native'
-import { subscribeBackButton } from '@/platform/back-button'
+import { Pressable, View } from 'react-native'
+import { Modal } from '@/platform/modal'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
@@ -37,27 +36,21 @@ export function LoginConsentRow({ checked, onToggle }: { checked: boolean; onTog
 /** Asked when somebody goes on without the check mark. */
 export function LoginConsentDialog({ onAgree, onDisagree }: { onAgree: () => void; onDisagree: () => void }) {
   const styles = useThemedStyles(createStyles)
-  useEffect(
-    () =>
-      subscribeBackButton(() => {
-        onDisagree()
-        return true
-      }),
-    [onDisagree],
-  )
   return (
-    <View accessibilityViewIsModal style={[StyleSheet.absoluteFill, styles.overlay]} testID="login.consentDialog">
-      <View style={styles.panel}>
-        <Text accessibilityRole="header" style={styles.title} testID="login.consentDialogTitle">
-          {loginText('consentTitle')}
-        </Text>
-        <LegalStatementText statement={loginText('consentBody')} style={styles.body} testID="login.consentDialog" />
-        <View style={styles.buttons}>
-          <DialogButton label={loginText('consentDisagree')} onPress={onDisagree} testID="login.consentDisagree" />
-          <DialogButton label={loginText('consentAgree')} onPress={onAgree} primary testID="login.consentAgree" />
+    <Modal transparent statusBarTranslucent navigationBarTranslucent animationType="fade" onRequestClose={onDisagree}>
+      <View style={styles.overlay} testID="login.consentDialog">
+        <View style={styles.panel}>
+          <Text accessibilityRole="header" style={styles.title} testID="login.consentDialogTitle">
+            {loginText('consentTitle')}
+          </Text>
+          <LegalStatementText statement={loginText('consentBody')} style={styles.body} testID="login.consentDialog" />
+          <View style={styles.buttons}>
+            <DialogButton label={loginText('consentDisagree')} onPress={onDisagree} testID="login.consentDisagree" />
+            <DialogButton label={loginText('consentAgree')} onPress={onAgree} primary testID="login.consentAgree" />
+          </View>
         </View>
       </View>
-    </View>
+    </Modal>
   )
 }
 
@@ -106,7 +99,7 @@ const createStyles = ({ login }: Palette) =>
     checkedRadio: { borderColor: login.consentRadioCheckedBg, backgroundColor: login.consentRadioCheckedBg },
     statement: { ...textStyles.footnote, flexShrink: 1, color: login.controlText },
     overlay: {
-      zIndex: 100,
+      flex: 1,
       alignItems: 'center',
       justifyContent: 'center',
       padding: spacing.xl,

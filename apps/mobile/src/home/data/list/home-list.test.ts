@@ -111,3 +111,19 @@ test('a shared task leaves the lists for the group of shared ones', () => {
   expect(list.sections[0]?.data).toEqual([])
   expect(list.sharedRows.map(({ key }) => key)).toEqual(['shared:a:mine', 'shared:t'])
 })
+
+test('by priority, a task keeps its place while it is read, and then leads those at rest', () => {
+  const sessions = [task('read', 50), task('newer', 5), task('works', 20)]
+  const activity = { phase: 'completed', attention: true } as never
+  const order = (viewedSessionId: string | null, unread: boolean) =>
+    buildHomeList(
+      inputOf(sessions, {
+        ...view({ sortBy: 'priority', groupByProject: false }),
+        ...{ viewedSessionId, runningSessionIds: new Set(['works']) },
+        liveActivityIndex: new Map(unread ? [['read', activity]] : []),
+      }),
+    ).sections.flatMap(({ data }) => data.map(describe))
+  expect(order('read', true)).toEqual(['read', 'works', 'newer'])
+  expect(order('read', false)).toEqual(['read', 'works', 'newer'])
+  expect(order(null, false)).toEqual(['works', 'read', 'newer'])
+})

@@ -15,7 +15,12 @@ import {
   type HomeSection,
   keepUnchangedHomeSections,
 } from './home-rows'
-import { collectHomePriorityContext, type HomePriorityContext, homeViewedPriorityHold } from './priority-context'
+import {
+  advanceViewedPriorityHold,
+  collectHomePriorityContext,
+  type HomePriorityContext,
+  homeViewedPriorityHold,
+} from './priority-context'
 import { type HomeSharedRow, type OwnedSharedTask, splitSharedHomeGroup } from './shared-group'
 
 export type HomeListView = Pick<
@@ -35,6 +40,8 @@ export interface HomeListInput extends HomePresentationInput {
   runningSessionIds?: ReadonlySet<string>
   teammateKey?: (item: RemoteSessionListItem) => string | null | undefined
   sharedTasks?: readonly OwnedSharedTask[]
+  /** Whose conversation is in front. */
+  viewedSessionId?: string | null
 }
 export interface HomeList {
   /** Before the filters, without what is shared. */
@@ -72,7 +79,7 @@ export function buildHomeList(input: HomeListInput, memory: HomeListMemory = cre
   const build = view.groupByProject ? buildGroupedHomeRows : buildMixedHomeRows
   const rows = build(applyHomeContentFilters(presentation, filters, now), {
     ...view,
-    priorityContext: view.sortBy === 'priority' ? priorityContextOf(presentation, input) : undefined,
+    priorityContext: view.sortBy === 'priority' ? priorityContextOf(presentation, input, now) : undefined,
   })
   memory.sections = keepUnchangedHomeSections(buildHomeSections(presentation, rows), memory.sections)
   return { presentation, sharedRows, sections: memory.sections }
@@ -81,8 +88,11 @@ export function buildHomeList(input: HomeListInput, memory: HomeListMemory = cre
 const NOTHING: ReadonlySet<string> = new Set()
 function priorityContextOf(
   { chats, projects }: MobileHomePresentation,
-  { runningSessionIds = NOTHING }: HomeListInput,
+  { runningSessionIds = NOTHING, viewedSessionId = null }: HomeListInput,
+  now: number,
 ): HomePriorityContext {
   const items = [...chats, ...projects.flatMap(({ sessions }) => sessions)]
-  return collectHomePriorityContext(items, runningSessionIds, homeViewedPriorityHold)
+  const context = collectHomePriorityContext(items, runningSessionIds, homeViewedPriorityHold)
+  advanceViewedPriorityHold(homeViewedPriorityHold, viewedSessionId, context, now)
+  return context
 }

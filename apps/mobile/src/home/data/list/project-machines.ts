@@ -1,4 +1,5 @@
 import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
+import { deepValueEqual } from '@/sessions/store/record-equality'
 import { deviceDisplayName } from '../devices/device-display-name'
 import type { MobileHomePresentation } from './home-presentation-types'
 
@@ -14,19 +15,21 @@ interface DeviceLinkState extends Pick<DeviceLinkContextValue, 'status' | 'getPr
   revoked: ReadonlySet<string>
 }
 
-/** By project key; projects that belong to no computer have none. */
+export type HomeProjectMachines = ReadonlyMap<string, HomeProjectMachineIdentity>
+
+/** By project key; projects that belong to no computer have none. Records of `last` that still hold are kept. */
 export function buildHomeProjectMachineIdentities(
   home: Pick<MobileHomePresentation, 'deviceFilters' | 'projects' | 'selectedDeviceId'>,
   { status, getPresenceAvailability, unresponsive, revoked }: DeviceLinkState,
-): Map<string, HomeProjectMachineIdentity> {
+  last?: HomeProjectMachines,
+): HomeProjectMachines {
   const labels = new Map(home.deviceFilters.map(({ deviceId, label }) => [deviceId, label]))
   const machines = home.projects.flatMap(({ key, deviceId, deviceName }) =>
     deviceId ? [{ key, deviceId, name: labels.get(deviceId) ?? deviceName.trim() }] : [],
   )
   return new Map(
-    machines.map(({ key, deviceId, name }) => [
-      key,
-      {
+    machines.map(({ key, deviceId, name }) => {
+      const machine = {
         displayLabel: deviceDisplayName(deviceId, name, machines),
         disconnected:
           status !== 'online' ||
@@ -34,7 +37,9 @@ export function buildHomeProjectMachineIdentities(
           unresponsive.has(deviceId) ||
           revoked.has(deviceId),
         hideLabel: home.selectedDeviceId === deviceId,
-      },
-    ]),
+      }
+      const before = last?.get(key)
+      return [key, before && deepValueEqual(before, machine) ? before : machine]
+    }),
   )
 }

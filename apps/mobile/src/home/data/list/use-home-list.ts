@@ -23,6 +23,7 @@ export interface HomeListOptions {
   searchQuery?: string
   sharedTasks?: readonly OwnedSharedTask[]
   teammateKey?: (item: RemoteSessionListItem) => string | null | undefined
+  viewedSessionId?: string | null
   /** Moves on once a minute, and the ages in the list with it. */
   now: number
 }
@@ -42,12 +43,17 @@ export function useHomeList(options: HomeListOptions): HomeList {
   const selectedDeviceId = isGone ? null : preferredDeviceId
   const order = useDisplayedProjectOrder(preferences, selectedDeviceId)
   const indexes = useLiveIndexes(sessions)
+  // The other orders do not ask what the user looks at.
+  const viewedSessionId = preferences.sortBy === 'priority' ? options.viewedSessionId : null
   const [memory] = useState(createHomeListMemory)
   return useMemo(() => {
     const view = { ...preferences, ...order }
     const { statusFilter } = preferences
     const scope = { devices, selectedDeviceId, searchQuery, statusFilter, projectAliases, scheduleIndex, unnamedLabel }
-    return buildHomeList({ sessions, view, sharedTasks, teammateKey, now, ...scope, ...indexes }, memory)
+    return buildHomeList(
+      { sessions, view, sharedTasks, teammateKey, viewedSessionId, now, ...scope, ...indexes },
+      memory,
+    )
   }, [
     sessions,
     devices,
@@ -58,6 +64,7 @@ export function useHomeList(options: HomeListOptions): HomeList {
     unnamedLabel,
     sharedTasks,
     teammateKey,
+    viewedSessionId,
     now,
     indexes,
     preferences,

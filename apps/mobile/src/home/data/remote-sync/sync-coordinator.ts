@@ -29,6 +29,8 @@ export function createRemoteSyncCoordinator(run: (cycle: RemoteSyncRun) => Promi
   let pending: Pending | null = null
   let running: AbortController | null = null
   let drain: Promise<void> | null = null
+  /** False as soon as nothing is pending: the promise itself settles a moment later, and a request between is a new one. */
+  let isDraining = false
 
   const overtake = () => {
     generation += 1
@@ -73,11 +75,12 @@ export function createRemoteSyncCoordinator(run: (cycle: RemoteSyncRun) => Promi
       const failure = await cycle(next)
       first ??= failure
     }
+    isDraining = false
     if (first) throw first.error
   }
 
   return {
-    isRunning: () => drain !== null,
+    isRunning: () => isDraining,
     /** Another context (an account, a connection, "unmounted") makes everything under way worthless. */
     setContext(next: unknown) {
       if (next === context) return
@@ -89,13 +92,11 @@ export function createRemoteSyncCoordinator(run: (cycle: RemoteSyncRun) => Promi
       pending ??= { reasons: new Set(), replaceMessages: false }
       pending.reasons.add(reason)
       pending.replaceMessages ||= replaceMessages
-      if (drain) return drain
-      const started = drainPending().finally(() => {
-        drain = null
-      })
-      started.catch(() => undefined)
-      drain = started
-      return started
+      if (drain && isDraining) return drain
+      isDraining = true
+      drain = drainPending()
+      drain.catch(() => undefined)
+      return drain
     },
   }
 }

@@ -4,22 +4,27 @@ import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 export function createRemoteSyncRunner(task: () => Promise<unknown>) {
   let again = false
   let drain: Promise<void> | null = null
+  /** False from the last pass on: who asks before the promise has settled wants another one. */
+  let isDraining = false
   const runAll = async () => {
-    do {
-      again = false
-      await task()
-    } while (again)
+    try {
+      do {
+        again = false
+        await task()
+      } while (again)
+    } finally {
+      isDraining = false
+    }
   }
   return {
-    isRunning: () => drain !== null,
+    isRunning: () => isDraining,
     run(): Promise<void> {
-      if (drain) {
+      if (drain && isDraining) {
         again = true
         return drain
       }
-      drain = runAll().finally(() => {
-        drain = null
-      })
+      isDraining = true
+      drain = runAll()
       return drain
     },
   }

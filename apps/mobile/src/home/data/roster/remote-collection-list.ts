@@ -14,6 +14,7 @@ import { listRemoteCollection } from '@/resources/remote-resource-client'
 import { cacheRemoteCollectionRows, readRemoteResourceSnapshot } from '@/resources/remote-resource-snapshot'
 import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/remote-error'
 import { createRemoteReadRecovery } from '../remote-sync/read-recovery'
+import { startBoundedStartupRead } from '../remote-sync/startup-read'
 import { createRemoteSyncCoordinator, type RemoteSyncRun } from '../remote-sync/sync-coordinator'
 import { retryRemoteSyncRead } from '../remote-sync/sync-reads'
 
@@ -28,6 +29,8 @@ export type RemoteCollectionLink = Pick<
 >
 export interface RemoteCollectionListState {
   readonly items: readonly RemoteCollectionRow[]
+  /** What was kept of the last run is among the items, or took too long to read. */
+  readonly remembered: boolean
   /** The connection on which each computer answered last. */
   readonly replies: ReadonlyMap<string, number>
   readonly loading: boolean
@@ -39,6 +42,7 @@ export interface RemoteCollectionListState {
 export class RemoteCollectionList {
   readonly state = createStore<RemoteCollectionListState>({
     items: [],
+    remembered: false,
     replies: new Map(),
     loading: true,
     refreshing: false,
@@ -88,15 +92,26 @@ export class RemoteCollectionList {
 
   /** "visible": the user asked for it. */
   request(reason: 'changed' | 'visible' | 'retry'): Promise<void> {
-    return this.recovery ? this.coordinator.request({ reason }).catch(() => undefined) : Promise.resolve()
+    if (this.recovery) return this.coordinator.request({ reason }).catch(() => undefined)
+    // Nobody looks now; whoever does next must not see the list of before.
+    this.lastSuccess = Number.NEGATIVE_INFINITY
+    return Promise.resolve()
   }
 
   private async seed(): Promise<void> {
-    const { items } = await readRemoteResourceSnapshot(this.userId)
+    const snapshot = readRemoteResourceSnapshot(this.userId)
+    const read = startBoundedStartupRead(snapshot, { home: [], items: {} }, undefined, this.clock)
+    const { timedOut, value } = await read.initial
+    this.showRemembered(value.items[this.collectionId])
+    this.state.set((state) => ({ ...state, remembered: true }))
+    if (timedOut) this.showRemembered((await read.completion).value.items[this.collectionId])
+  }
+
+  private showRemembered(rows: readonly RemoteCollectionRow[] = []): void {
     this.state.set((state) => {
       const listed = new Set(state.items.map(({ host }) => host.deviceId))
       const isNews = ({ host }: RemoteCollectionRow) => !listed.has(host.deviceId) && !this.answered.has(host.deviceId)
-      const remembered = (items[this.collectionId] ?? []).filter(isNews)
+      const remembered = rows.filter(isNews)
       return remembered.length > 0 ? { ...state, items: [...state.items, ...remembered] } : state
     })
   }

@@ -3,17 +3,19 @@ import { loadDeviceSessionScheduleIndex } from '@/device-link/provider/device-sc
 import { replaceSessionScheduleIndexEntries } from '@/device-link/provider/schedule-index-entries'
 import { getScheduleIndexInvalidationVersion } from '@/device-link/provider/session-schedule-index'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
+import { remoteScheduleEventStore } from '@/resources/remote-schedule-event-store'
 import { formatRemoteError } from '@/sessions/presentation/remote-error'
 import type { HomeDeviceSyncError } from '../devices/connection-feedback'
 import type { HomeStatusFilter } from '../list/home-presentation'
 import { readHostProjectOrder } from '../projects/host-project-orders'
+import { createRemoteReadRecovery } from '../remote-sync/read-recovery'
 import { type DeviceListOutcome, isDeviceOfflineError, readDeviceLists } from './device-lists'
 import { diffHomeDeviceSyncScope, HomeDeviceSyncLimiter, resolveHomeDeviceSyncIds } from './device-sync-limiter'
 import { scheduleHomeListSnapshotPersist } from './home-list-snapshot'
 import type { HomeDeviceSyncStatus } from './home-sync-state'
 import type { HomeSyncerOptions } from './home-syncer'
 import { createHomeListFreshness } from './list-freshness'
-import { createScheduleIndexDeferRegistry } from './schedule-index-deferral'
+import { createScheduleIndexDeferRegistry, deferScheduleIndexHydration } from './schedule-index-deferral'
 
 const TOPIC_OWNER = 'home'
 
@@ -26,6 +28,10 @@ interface Target {
   again: boolean
   failure: HomeDeviceSyncError | null
   readonly stopReseeds: () => void
+  /** After a failure that passes, the computer is read again without anybody asking. */
+  readonly recovery: ReturnType<typeof createRemoteReadRecovery>
+  /** The last change of the computer's schedules that was followed. */
+  scheduleVersion: number
 }
 
 /** The reads of the single computers: one at a time for each, few at once for all. */
@@ -35,8 +41,11 @@ export class DeviceSyncs {
   private readonly status: () => HomeStatusFilter
   private readonly noteOffline: (deviceId: string) => void
   private readonly limiter = new HomeDeviceSyncLimiter()
-  private readonly deferrals = createScheduleIndexDeferRegistry()
+  private readonly deferrals = createScheduleIndexDeferRegistry((read, delayMs) =>
+    deferScheduleIndexHydration(read, delayMs, this.options.clock),
+  )
   private readonly targets = new Map<string, Target>()
+  private readonly stopWatching = remoteScheduleEventStore.subscribe(() => this.followSchedules())
   private disposed = false
 
   constructor(options: HomeSyncerOptions, status: () => HomeStatusFilter, noteOffline: (deviceId: string) => void) {
@@ -59,8 +68,15 @@ export class DeviceSyncs {
         deviceId,
         () => void this.syncHomeDevice(deviceId, { trailingIfInFlight: true }),
       )
+      const recovery = createRemoteReadRecovery(
+        () => void this.syncHomeDevice(deviceId),
+        () => this.targets.has(deviceId),
+        this.options.clock,
+      )
       const name = names.get(deviceId) ?? deviceId
-      this.targets.set(deviceId, { deviceId, name, running: null, again: false, failure: null, stopReseeds })
+      const scheduleVersion = remoteScheduleEventStore.getVersion(deviceId)
+      const idle = { running: null, again: false, failure: null }
+      this.targets.set(deviceId, { deviceId, name, ...idle, stopReseeds, recovery, scheduleVersion })
       void this.syncHomeDevice(deviceId)
     }
   }
@@ -103,6 +119,7 @@ export class DeviceSyncs {
   }
   dispose(): void {
     this.disposed = true
+    this.stopWatching()
     this.deferrals.cancelAll()
     for (const deviceId of this.deviceIds()) this.release(deviceId)
   }
@@ -110,7 +127,9 @@ export class DeviceSyncs {
   private isCurrent = (target: Target): boolean => this.targets.get(target.deviceId) === target
 
   private release(deviceId: string): void {
-    this.targets.get(deviceId)?.stopReseeds()
+    const target = this.targets.get(deviceId)
+    target?.stopReseeds()
+    target?.recovery.dispose()
     this.targets.delete(deviceId)
     void this.options.link.unsubscribe(TOPIC_OWNER, deviceId, [SESSIONS_TOPIC]).catch(() => undefined)
   }
@@ -136,6 +155,7 @@ export class DeviceSyncs {
       this.freshness.invalidate(deviceId)
       target.failure = { deviceId, deviceName, error: formatRemoteError(error) }
       this.show(target, 'failed')
+      target.recovery.failed(error)
       if (isDeviceOfflineError(error)) this.noteOffline(deviceId)
     }
   }
@@ -147,14 +167,30 @@ export class DeviceSyncs {
       return
     }
     target.failure = null
+    target.recovery.succeeded()
     this.freshness.markFresh(target.deviceId, token, outcome.boundedListEpoch)
-    this.deferrals.schedule(target.deviceId, () => void this.loadHomeScheduleIndex(target, outcome.sessionIds))
+    this.loadScheduleIndexSoon(target, outcome.sessionIds)
     void readHostProjectOrder(this.options.link.invoke, target.deviceId, () => this.isCurrent(target))
     this.show(target, 'idle')
     scheduleHomeListSnapshotPersist(this.options.userId, this.options.store.getSessions)
   }
 
+  private followSchedules(): void {
+    for (const target of this.targets.values()) {
+      const version = remoteScheduleEventStore.getVersion(target.deviceId)
+      if (version === target.scheduleVersion) continue
+      target.scheduleVersion = version
+      const own = this.options.store.getSessions().filter((one) => one.deviceLinkDeviceId === target.deviceId)
+      const sessionIds = own.map(({ id }) => id)
+      this.loadScheduleIndexSoon(target, sessionIds)
+    }
+  }
+
   /** Automations decorate the rows; they wait until the lists themselves are there. */
+  private loadScheduleIndexSoon(target: Target, sessionIds: readonly string[]): void {
+    this.deferrals.schedule(target.deviceId, () => void this.loadHomeScheduleIndex(target, sessionIds))
+  }
+
   private async loadHomeScheduleIndex(target: Target, sessionIds: readonly string[]): Promise<void> {
     const { deviceId } = target
     const { link, state } = this.options

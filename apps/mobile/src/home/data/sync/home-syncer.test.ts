@@ -3,6 +3,7 @@ import { afterEach, expect, test } from 'vitest'
 import { CodedError } from '@/lib/coded-error'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { createStore } from '@/lib/store'
+import { remoteScheduleEventStore } from '@/resources/remote-schedule-event-store'
 import { createRemoteSessionStore } from '@/sessions/store/remote-session-store'
 import { INITIAL_HOME_SYNC_STATE } from './home-sync-state'
 import { HomeSyncer } from './home-syncer'
@@ -23,6 +24,7 @@ function startHome(deviceIds: string[]) {
   const store = createRemoteSessionStore()
   const state = createStore(INITIAL_HOME_SYNC_STATE)
   const asked: string[] = []
+  const scheduleReads: string[] = []
   const answers = new Map<string, (answer: unknown) => void>()
   const link = {
     readDeviceList: async () => ({
@@ -34,6 +36,7 @@ function startHome(deviceIds: string[]) {
     subscribe: async () => {},
     unsubscribe: async () => {},
     invoke: async <Result>(deviceId: string, channel: string): Promise<Result> => {
+      if (channel === 'tamber:schedule:list') scheduleReads.push(deviceId)
       if (channel !== 'local-db:sessions:list') throw new CodedError('CHANNEL_NOT_ALLOWED')
       asked.push(deviceId)
       return new Promise<unknown>((resolve) => answers.set(deviceId, resolve)) as Promise<Result>
@@ -46,7 +49,7 @@ function startHome(deviceIds: string[]) {
     await settle()
   }
   const shown = () => store.getVisibleSessions().map(({ id }) => id)
-  return { clock, store, state, home, asked, answer, shown }
+  return { clock, store, state, home, asked, scheduleReads, answer, shown }
 }
 
 test('a computer that does not answer holds up neither the others nor the user', async () => {
@@ -93,4 +96,32 @@ test('an answer that is no list is a failure, and what was listed stays', async 
   await answer('pc', null)
   expect(shown()).toEqual(['a'])
   expect(state.get().failure).toMatchObject([{ deviceId: 'pc' }])
+})
+
+test('a computer whose answer was lost on the way is asked again by itself', async () => {
+  const { clock, home, state, answer, shown, asked } = startHome(['pc'])
+  void home.refresh()
+  await settle()
+  await answer('pc', Promise.reject(new CodedError('DEVICE_UNRESPONSIVE')))
+  expect(state.get().failure).toMatchObject([{ deviceId: 'pc' }])
+  await clock.advance(1_000)
+  await answer('pc', [row('a')])
+  expect(shown()).toEqual(['a'])
+  expect(state.get().failure).toBeNull()
+  await clock.advance(60_000)
+  expect(asked).toHaveLength(2)
+})
+
+test('what a computer says of its automations is read again, there only', async () => {
+  const { clock, home, answer, scheduleReads } = startHome(['tower', 'mac'])
+  void home.refresh()
+  await settle()
+  await answer('tower', [row('a')])
+  await answer('mac', [row('b')])
+  await clock.advance(800)
+  expect(scheduleReads).toEqual(['tower', 'mac'])
+  remoteScheduleEventStore.apply('tower', { type: 'runtime-state' })
+  remoteScheduleEventStore.apply('tower', { type: 'all-read' })
+  await clock.advance(800)
+  expect(scheduleReads).toEqual(['tower', 'mac', 'tower'])
 })

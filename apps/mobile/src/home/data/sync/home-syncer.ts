@@ -23,6 +23,7 @@ import {
   patchDeviceViewsWithPresence,
 } from '../devices/presence-freshness'
 import type { HomeStatusFilter } from '../list/home-presentation'
+import { createRemoteReadRecovery } from '../remote-sync/read-recovery'
 import { createRemoteSyncRunner } from '../remote-sync/sync-runner'
 import { DeviceSyncs } from './device-syncs'
 import { DirectoryDisplay } from './directory-display'
@@ -70,6 +71,7 @@ export class HomeSyncer {
   private disposed = false
   /** Refreshes asked for while one reads the directory become one behind it. */
   private readonly reading = createRemoteSyncRunner(() => this.readDirectory())
+  private readonly recovery: ReturnType<typeof createRemoteReadRecovery>
 
   constructor(options: HomeSyncerOptions) {
     this.options = options
@@ -80,6 +82,11 @@ export class HomeSyncer {
       (deviceId) => this.noteOffline(deviceId),
     )
     this.directory = new DirectoryDisplay(() => void this.refresh(), this.clock)
+    this.recovery = createRemoteReadRecovery(
+      () => void this.refresh(),
+      () => !this.disposed,
+      this.clock,
+    )
     this.stopListening = revokedDevicesStore.subscribe(() => this.showDevices(this.views))
   }
 
@@ -136,6 +143,7 @@ export class HomeSyncer {
     this.disposed = true
     this.stopListening()
     this.directory.dispose()
+    this.recovery.dispose()
     this.syncs.dispose()
   }
 
@@ -149,6 +157,7 @@ export class HomeSyncer {
         maxAttempts: DIRECTORY_ATTEMPTS,
       })
       if (this.disposed) return
+      this.recovery.succeeded()
       this.directory.show(startedAt, displayBudget.remainingMs)
       const views = stale
         ? mergeDeviceViewsForStaleDirectory(devices, this.views)
@@ -162,6 +171,7 @@ export class HomeSyncer {
       if (this.disposed) return
       if (this.directory.isExpired()) this.showDevices([])
       state.set((current) => ({ ...current, failure: formatRemoteError(error) }))
+      this.recovery.failed(error)
     }
   }
 

@@ -26,6 +26,8 @@ export interface ConnectionTrouble {
 }
 
 export interface ConnectionBannerInput extends ConnectionTrouble {
+  /** The error in words, where the screen has found them itself. */
+  errorCopy?: string | null
   /** Absent: the error itself tells. */
   requestErrorAutoRecovering?: boolean
   lastSyncedAt?: number | null
@@ -75,7 +77,7 @@ export function resolveConnectionBanner(
   const health = connectionHealthCopy({
     ...{ network, status, issue, deviceDisconnected: cachedOnly, deviceUnresponsive: isSilent },
   })
-  const errorText = health ? null : describeRemoteError(error)
+  const errorText = health ? null : (input.errorCopy ?? describeRemoteError(error))
   const heals = input.requestErrorAutoRecovering ?? isAutoRecoveringRemoteError(error)
   const isLive = !isNetworkDown && !cachedOnly
   const isSyncing = recovery === 'syncing'

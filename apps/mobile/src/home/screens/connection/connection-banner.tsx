@@ -28,20 +28,23 @@ interface BannerProps extends ConnectionBannerInput {
 export const useShowConnectionBanner = (trouble: ConnectionTrouble): boolean =>
   isConnectionTroubled(trouble, useLocalNetworkStatus())
 
+/** The trouble has lasted long enough to be told. */
+export function useConnectionRowShown(input: ConnectionBannerInput): boolean {
+  const isTroubled = useShowConnectionBanner(input)
+  return useDelayedConnectionNotice(input.cachedOnly || isTroubled)
+}
+
 /** Tells of a connection that stays in trouble, over the content of the screen. */
 export function ConnectionBanner(props: BannerProps) {
-  const { cachedOnly = false } = props
-  const isTroubled = useShowConnectionBanner(props)
-  const isShown = useDelayedConnectionNotice(cachedOnly || isTroubled)
-  if (!isShown) return null
+  if (!useConnectionRowShown(props)) return null
   return (
     <ConnectionNoticeOverlay>
-      <BannerRow {...props} />
+      <ConnectionRow {...props} />
     </ConnectionNoticeOverlay>
   )
 }
 
-function BannerRow(props: BannerProps) {
+export function ConnectionRow(props: BannerProps) {
   const { loading = false, density = 'default', variant = 'bar', onSync } = props
   const { t } = useTranslation()
   const styles = useThemedStyles(createStyles)

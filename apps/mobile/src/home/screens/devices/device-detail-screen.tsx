@@ -14,6 +14,7 @@ import { DisclosureScope, useDisclosure } from '@/ui/disclosure/disclosure-scope
 import { HomeHeaderGlassButton } from '@/ui/header-glass-button'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
+import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { SimpleStackHeader } from '@/ui/simple-stack-header'
 import { HomeViewSession } from '../../data/home-view-session'
@@ -61,6 +62,7 @@ function DeviceDetailContent({ deviceId, deviceName }: { deviceId: string; devic
   const tasks = useDeviceTasks(deviceId, deviceName, filter)
   const list = useDeviceTaskList(deviceId, filter)
   const search = useHomeSearch(viewSession, deviceId)
+  useBackCloses(useIsFocused() && search.isOpen, search.close)
   const isSearching = shouldReplaceListWithSearchResults(search.query, search.status)
   const hits = useMemo(() => buildHomeSearchEntries(search.results, () => false), [search.results])
   const entries = isSearching ? hits : list.entries

@@ -7,6 +7,7 @@ import {
   remoteSessionFilterLabel,
 } from '../../data/tasks/session-overview'
 import type { RemoteSessionStatusFilter } from '../../data/tasks/session-sections'
+import { homeColumn } from '../home-column'
 
 const FILTERS: readonly RemoteSessionStatusFilter[] = ['active', 'waiting', 'automation', 'archived', 'all']
 
@@ -22,7 +23,7 @@ export function DeviceFilterBar({ filter, overview, onChange }: FilterBarProps) 
     <ScrollView
       horizontal
       showsHorizontalScrollIndicator={false}
-      style={{ flexGrow: 0, width: '100%', maxWidth: 760, alignSelf: 'center' }}
+      style={{ ...homeColumn, flexGrow: 0 }}
       contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.lg, paddingVertical: spacing.sm }}
     >
       {FILTERS.map((one) => (

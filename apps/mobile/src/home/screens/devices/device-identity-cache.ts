@@ -1,5 +1,6 @@
 import type { DeviceDirectoryEntry } from '@/device-link/provider/device-link-types'
-import { asRecord, readNumber, readText, type UnknownRecord } from '@/lib/read-record'
+import { asRecord, readNumber, type UnknownRecord } from '@/lib/read-record'
+import { normalizeDeviceDisplayName } from '../../data/device-identity'
 
 /** What keeps a computer's name and place from one read of the list to the next. */
 export interface DeviceIdentityCache {
@@ -7,14 +8,6 @@ export interface DeviceIdentityCache {
   /** The place of the next computer that was never seen before. */
   readonly nextOrder: number
   readonly order: Readonly<Record<string, number>>
-}
-
-const NAMELESS = new Set(['', 'unknown', 'no'])
-
-/** Null for a name that stands for none. */
-export function normalizeDeviceDisplayName(name: unknown): string | null {
-  const trimmed = readText(name)?.trim() ?? ''
-  return NAMELESS.has(trimmed.toLowerCase()) ? null : trimmed
 }
 
 export function hydrateDeviceIdentityCache(value: unknown): DeviceIdentityCache {

@@ -1,10 +1,9 @@
 import { spacing } from '@/theme/tokens'
+import { homeColumn } from '../home-column'
 
-/** The column of cards on the screens about computers: no wider than the eye follows from a label to its value. */
+/** The column of cards on the screens about computers. */
 export const deviceScreenContent = {
-  width: '100%',
-  maxWidth: 760,
-  alignSelf: 'center',
+  ...homeColumn,
   gap: spacing.xl,
   padding: spacing.lg,
 } as const

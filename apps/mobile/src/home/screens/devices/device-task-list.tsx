@@ -8,11 +8,11 @@ import { spacing, textStyles } from '@/theme/tokens'
 import { createDisclosureListCell } from '@/ui/disclosure/disclosure-scope'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/empty-state'
 import { Text } from '@/ui/text'
+import { homeColumn } from '../home-column'
 import { type HomeListHandlers, HomeListRow } from '../rows/home-list-row'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
 import { type DeviceHeadingEntry, type DeviceTaskEntry, deviceEntryHeight } from './device-task-entries'
 
-const MAX_ROW_WIDTH = 760
 const Cell = createDisclosureListCell()
 
 interface ListProps {
@@ -59,9 +59,7 @@ export function DeviceTaskList({ entries, selected, swipe, handlers, empty, onRe
       keyboardDismissMode="on-drag"
       onScrollBeginDrag={() => swipe.registry.closeOpenRow()}
       refreshControl={<RefreshControl refreshing={pulling} onRefresh={() => void pull()} />}
-      contentContainerStyle={{
-        ...{ width: '100%', maxWidth: MAX_ROW_WIDTH, alignSelf: 'center', paddingBottom: bottom + spacing.xxl },
-      }}
+      contentContainerStyle={{ ...homeColumn, paddingBottom: bottom + spacing.xxl }}
       ListEmptyComponent={
         empty ? (
           <MainWindowEmptyState centered {...empty} style={{ paddingTop: spacing.xxl }} testID="deviceDetail.empty" />

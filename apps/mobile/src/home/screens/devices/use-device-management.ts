@@ -10,12 +10,9 @@ import { useTranslation } from '@/i18n/use-translation'
 import { errorCode } from '@/lib/coded-error'
 import { humanizeRemoteError } from '@/sessions/presentation/remote-error-copy'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
+import { normalizeDeviceDisplayName } from '../../data/device-identity'
 import { MAX_DEVICE_NAME_LENGTH } from '../../data/devices/device-display-name'
-import {
-  hydrateDeviceIdentityCache,
-  normalizeDeviceDisplayName,
-  reconcileDeviceIdentities,
-} from './device-identity-cache'
+import { hydrateDeviceIdentityCache, reconcileDeviceIdentities } from './device-identity-cache'
 
 const PATH = '/api/device-link/devices'
 const TIMEOUT_MS = 8_000

@@ -1,11 +1,9 @@
-import { useCallback, useEffect } from 'react'
-import { useAuth } from '@/auth/auth-context'
+import { useCallback } from 'react'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
 import { useDisplayedProjectOrder } from '../../data/list/use-home-list'
 import {
-  readHostProjectOrder,
   reorderHostProjects,
   useHostProjectOrders,
   writeHostProjectOrder,
@@ -29,21 +27,10 @@ interface OrderInput {
 /** One computer's projects are ordered at that computer, those of all of them on this phone. */
 export function useProjectOrder({ view, selectedDeviceId, presentation, visibleKeys }: OrderInput) {
   const { change, preferences } = view
-  const { accountGeneration } = useAuth()
-  const { invoke, status, connectionEpoch } = useDeviceLink(selectedDeviceId)
+  const { invoke } = useDeviceLink(selectedDeviceId)
   const shown = useDisplayedProjectOrder(preferences, selectedDeviceId)
   const snapshot = useHostProjectOrders().get(selectedDeviceId ?? '')
   const hostDeviceId = selectedDeviceId && isHostProjectOrderReachable(snapshot) ? selectedDeviceId : null
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection or account has to be asked anew
-  useEffect(() => {
-    if (!selectedDeviceId || status !== 'online') return
-    let isWanted = true
-    void readHostProjectOrder(invoke, selectedDeviceId, () => isWanted)
-    return () => {
-      isWanted = false
-    }
-  }, [selectedDeviceId, status, connectionEpoch, accountGeneration])
 
   /** A computer that keeps no order leaves it to the phone. */
   const write = useCallback(

@@ -14,16 +14,16 @@ import { HomeRemoteAccessGuide } from '../connection/home-remote-access-guide'
 
 interface EmptyProps {
   home: MobileHomePresentation
-  /** A filter hides what there is. */
-  onResetFilters?: () => void
+  placeholder: 'filtered' | 'guide' | 'noTasks'
+  onResetFilters(): void
   onRefresh(): Promise<void>
 }
 
 /** Why nothing is listed, and the next step out of it. */
-export function HomeEmpty({ home, onResetFilters, onRefresh }: EmptyProps) {
+export function HomeEmpty({ home, placeholder, onResetFilters, onRefresh }: EmptyProps) {
   const { t } = useTranslation()
   const { emptyKind, emptyTitle, emptyCopy, primaryDevice } = home
-  if (onResetFilters) {
+  if (placeholder === 'filtered') {
     const label = t('devices.list.menu.resetFilters')
     return (
       <Panel title={t('devices.presentation.home.empty.search.title')} copy={t('devices.list.empty.filtered')}>
@@ -31,7 +31,7 @@ export function HomeEmpty({ home, onResetFilters, onRefresh }: EmptyProps) {
       </Panel>
     )
   }
-  if (emptyKind === 'noDevice') {
+  if (placeholder === 'guide') {
     return (
       <View testID="home.empty">
         <HomeRemoteAccessGuide home={home} onRefresh={onRefresh} />

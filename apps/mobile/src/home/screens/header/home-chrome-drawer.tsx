@@ -1,12 +1,13 @@
 import { LogOut, type LucideIcon, Monitor, Search, UserRoundX, UsersRound } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
-import { Modal, Pressable, StyleSheet, useWindowDimensions, View } from 'react-native'
+import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native'
 import { GestureDetector, GestureHandlerRootView, usePanGesture } from 'react-native-gesture-handler'
 import Animated, { cancelAnimation, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { scheduleOnRN } from 'react-native-worklets'
 import type { MobileUser } from '@/auth/mobile-user'
 import { useTranslation } from '@/i18n/use-translation'
+import { Modal } from '@/platform/modal'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, motionDuration, spacing, textStyles } from '@/theme/tokens'
@@ -97,7 +98,14 @@ export function HomeChromeDrawer(props: DrawerProps) {
   const panelStyle = useAnimatedStyle(() => ({ transform: [{ translateX: (progress.value - 1) * width }] }))
   if (!shown) return null
   return (
-    <Modal transparent statusBarTranslucent navigationBarTranslucent animationType="none" onRequestClose={onClose}>
+    <Modal
+      accessibilityLabel={t('shared.menu')}
+      transparent
+      statusBarTranslucent
+      navigationBarTranslucent
+      animationType="none"
+      onRequestClose={onClose}
+    >
       <GestureHandlerRootView style={styles.fill}>
         <GestureDetector gesture={drag} touchAction="pan-y">
           <View style={styles.fill}>

@@ -1,6 +1,7 @@
 import { ChevronDown, Ellipsis, Menu, Search } from 'lucide-react-native'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { DISPLAY_BRAND_NAME } from '@/theme/brand'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, navigationChrome, spacing, textStyles } from '@/theme/tokens'
@@ -19,6 +20,8 @@ interface MenuProps {
 interface HeaderProps {
   title: string
   syncing: boolean
+  /** There is nothing to choose from or to look through yet: the product's name stands in the middle. */
+  plain: boolean
   scope: MenuProps
   display: MenuProps & { isFiltering: boolean }
   onOpenMenu(): void
@@ -26,7 +29,7 @@ interface HeaderProps {
 }
 
 /** Which computers the list is about, and everything that changes what it shows. */
-export function HomeHeader({ title, syncing, scope, display, onOpenMenu, onSearch }: HeaderProps) {
+export function HomeHeader({ title, syncing, plain, scope, display, onOpenMenu, onSearch }: HeaderProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
@@ -42,32 +45,47 @@ export function HomeHeader({ title, syncing, scope, display, onOpenMenu, onSearc
           <Menu {...icon} />
         </HomeHeaderGlassButton>
       </View>
-      <NativePullDownMenu
-        {...scope}
-        accessibilityLabel={`${title}, ${t('devices.list.a11y.selectScope')}`}
-        testID="devices.title"
-        style={styles.scope}
-      >
-        <View style={styles.title}>
-          <Text accessibilityRole="header" numberOfLines={1} style={styles.titleText}>
-            {title}
-          </Text>
-          <ChevronDown size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-          <QuietSyncIndicator active={syncing} />
-        </View>
-      </NativePullDownMenu>
-      <View style={[styles.side, styles.trailing]}>
-        <HomeHeaderGlassButton
-          accessibilityLabel={t('devices.list.a11y.search')}
-          onPress={onSearch}
-          testID="home.searchButton"
+      {plain ? (
+        <Text
+          accessibilityRole="header"
+          numberOfLines={1}
+          style={[styles.titleText, styles.plainTitle]}
+          testID="home.brandTitle"
         >
-          <Search {...icon} size={iconSize.lg} />
-        </HomeHeaderGlassButton>
-        <HomeDisplayMenu {...display} accessibilityLabel={t('devices.list.a11y.displaySettings')}>
-          <Ellipsis {...icon} />
-          {display.isFiltering ? <FilterReminderDot offset={styles.dot} testID="home.displayFilterDot" /> : null}
-        </HomeDisplayMenu>
+          {DISPLAY_BRAND_NAME}
+        </Text>
+      ) : (
+        <NativePullDownMenu
+          {...scope}
+          accessibilityLabel={`${title}, ${t('devices.list.a11y.selectScope')}`}
+          testID="devices.title"
+          style={styles.scope}
+        >
+          <View style={styles.title}>
+            <Text accessibilityRole="header" numberOfLines={1} style={styles.titleText}>
+              {title}
+            </Text>
+            <ChevronDown size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+            <QuietSyncIndicator active={syncing} />
+          </View>
+        </NativePullDownMenu>
+      )}
+      <View style={[styles.side, styles.trailing]}>
+        {plain ? null : (
+          <>
+            <HomeHeaderGlassButton
+              accessibilityLabel={t('devices.list.a11y.search')}
+              onPress={onSearch}
+              testID="home.searchButton"
+            >
+              <Search {...icon} size={iconSize.lg} />
+            </HomeHeaderGlassButton>
+            <HomeDisplayMenu {...display} accessibilityLabel={t('devices.list.a11y.displaySettings')}>
+              <Ellipsis {...icon} />
+              {display.isFiltering ? <FilterReminderDot offset={styles.dot} testID="home.displayFilterDot" /> : null}
+            </HomeDisplayMenu>
+          </>
+        )}
       </View>
     </View>
   )
@@ -83,5 +101,6 @@ const createStyles = (colors: Palette) =>
     scope: { flex: 1, minWidth: 0, minHeight: navigationChrome.target, justifyContent: 'center' },
     title: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: spacing.xs },
     titleText: { ...textStyles.body, flexShrink: 1, fontWeight: fontWeight.semibold, color: colors.textPrimary },
+    plainTitle: { flex: 1, textAlign: 'center' },
     dot: { position: 'absolute', top: -3, right: -3 },
   }) as const

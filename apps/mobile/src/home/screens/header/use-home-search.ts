@@ -1,7 +1,10 @@
 import { useMemo, useState } from 'react'
+import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
 import { useRemoteConversationSearchDeviceModels, useRemoteHomeSessions } from '@/sessions/store/use-session-store'
 import { type HomeViewSession, useRetainedHomeState } from '../../data/home-view-session'
+import { sessionMatchesProjectDir } from '../../data/list/home-projects'
+import { conversationSearchOriginsFromDeviceModels } from '../../data/search/conversation-search'
 import { useConversationSearchFilterMenu } from '../../data/search/search-filter-menu'
 import { listConversationSearchProjects } from '../../data/search/search-projects'
 import { useConversationSearch } from '../../data/search/use-conversation-search'
@@ -20,9 +23,8 @@ export function useHomeSearch(session: HomeViewSession, selectedDeviceId: string
       projectAliases,
     )
   }, [isOpen, sessions, selectedDeviceId, projectAliases])
-  const origins = devices
-    .filter(({ deviceId, state }) => state !== 'self' && (!selectedDeviceId || deviceId === selectedDeviceId))
-    .map(({ deviceId, name, canOpen }) => ({ deviceId, deviceName: name, reachable: canOpen, workingDirs: null }))
+  const unresponsiveDeviceIds = useUnresponsiveDevices()
+  const origins = conversationSearchOriginsFromDeviceModels(devices, { selectedDeviceId, unresponsiveDeviceIds })
   const search = useConversationSearch({
     origins,
     enabled: isOpen,
@@ -59,7 +61,9 @@ export function useHomeSearch(session: HomeViewSession, selectedDeviceId: string
     /** Searches the tasks of one project. */
     openFor(project: { deviceId: string | null; workingDir: string }) {
       const known = listConversationSearchProjects(sessions, undefined, projectAliases)
-      const found = known.find((one) => one.deviceId === project.deviceId && one.workingDir === project.workingDir)
+      const found = known.find(
+        (one) => one.deviceId === project.deviceId && sessionMatchesProjectDir(one.workingDir, project.workingDir),
+      )
       search.setProjectSelection(found ? [found.key] : 'all')
       setOpen(true)
     },

@@ -1,4 +1,4 @@
-import { useMemo, useState, useSyncExternalStore } from 'react'
+import { useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { FlatList, RefreshControl } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
@@ -11,20 +11,18 @@ import { spacing } from '@/theme/tokens'
 import { createDisclosureListCell } from '@/ui/disclosure/disclosure-scope'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/empty-state'
 import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
-import { buildHomeProjectMachineIdentities } from '../../data/list/project-machines'
-import { shouldReplaceListWithSearchResults } from '../../data/search/search-list-item'
+import { buildHomeProjectMachineIdentities, type HomeProjectMachines } from '../../data/list/project-machines'
 import { homeSyncState } from '../../data/sync/home-sync-state'
 import type { ProjectDrag } from '../drag/use-project-drag'
 import { HomeEmpty, HomeUnavailable } from '../empty/home-empty'
 import { HomeInitialLoadingState } from '../empty/home-initial-loading-state'
 import { HomeTaskSuggestions } from '../empty/home-task-suggestions'
-import type { HomeSearch } from '../header/use-home-search'
+import { homeColumn } from '../home-column'
 import { type HomeListHandlers, HomeListRow } from '../rows/home-list-row'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
 import { type HomeListEntry, homeEntryHeight } from './home-list-entries'
+import type { HomePlaceholder } from './home-placeholder'
 
-/** Beyond this, the eye loses the way from a title to its age. */
-const MAX_ROW_WIDTH = 760
 const Cell = createDisclosureListCell()
 const NOTHING: readonly HomeListEntry[] = []
 
@@ -33,7 +31,9 @@ interface HomeListProps {
   ready: boolean
   entries: readonly HomeListEntry[]
   home: MobileHomePresentation
-  search: Pick<HomeSearch, 'query' | 'status'>
+  /** What stands here while there are no entries. */
+  placeholder: HomePlaceholder
+  isNarrowed: boolean
   currentSessionId: string
   /** Null while nothing is being selected. */
   selected: readonly string[] | null
@@ -42,7 +42,7 @@ interface HomeListProps {
   handlers: HomeListHandlers
   isTextMode: boolean
   onRefresh(): Promise<void>
-  onResetFilters?: () => void
+  onResetFilters(): void
 }
 
 /** The lines themselves. Their heights are known, so that the list finds every place without drawing what is before it. */
@@ -96,14 +96,12 @@ export function HomeList(props: HomeListProps) {
       onScrollBeginDrag={() => swipe.registry.closeOpenRow()}
       refreshControl={<RefreshControl refreshing={pulling} onRefresh={pull} />}
       contentContainerStyle={{
-        width: '100%',
-        maxWidth: MAX_ROW_WIDTH,
-        alignSelf: 'center',
+        ...homeColumn,
         paddingBottom: insets.bottom + spacing.xxl,
       }}
       ListFooterComponent={
         entries.length > 0 ? (
-          <HomeTaskSuggestions home={props.home} place="footer" hasSearchOrFilter={isNarrowed(props)} />
+          <HomeTaskSuggestions home={props.home} place="footer" hasSearchOrFilter={props.isNarrowed} />
         ) : undefined
       }
       ListEmptyComponent={props.ready ? <NothingHere {...props} /> : undefined}
@@ -111,35 +109,32 @@ export function HomeList(props: HomeListProps) {
   )
 }
 
-const isNarrowed = ({ search, onResetFilters }: HomeListProps): boolean =>
-  search.query.trim() !== '' || onResetFilters !== undefined
-
 /** On which computer each project lives; the same records while that says the same. */
 function useMachines(home: MobileHomePresentation) {
   const { status, getPresenceAvailability } = useDeviceLink()
   const unresponsive = useSyncExternalStore(unresponsiveDevicesStore.subscribe, unresponsiveDevicesStore.getSnapshot)
   const revoked = useSyncExternalStore(revokedDevicesStore.subscribe, revokedDevicesStore.getSnapshot)
-  return useMemo(
-    () => buildHomeProjectMachineIdentities(home, { status, getPresenceAvailability, unresponsive, revoked }),
-    [home, status, getPresenceAvailability, unresponsive, revoked],
-  )
+  const last = useRef<HomeProjectMachines>(undefined)
+  return useMemo(() => {
+    const link = { status, getPresenceAvailability, unresponsive, revoked }
+    last.current = buildHomeProjectMachineIdentities(home, link, last.current)
+    return last.current
+  }, [home, status, getPresenceAvailability, unresponsive, revoked])
 }
 
-function NothingHere({ home, search, onRefresh, onResetFilters }: HomeListProps) {
+function NothingHere({ home, placeholder, onRefresh, onResetFilters }: HomeListProps) {
   const { t } = useTranslation()
-  const { devices, syncing, failure } = useStore(homeSyncState)
-  const refresh = () => void onRefresh()
-  if (shouldReplaceListWithSearchResults(search.query, search.status)) {
-    if (search.status === 'searching') return <RemoteListSyncingPlaceholder />
+  const failure = useStore(homeSyncState, (state) => state.failure)
+  if (placeholder === 'searching') return <RemoteListSyncingPlaceholder />
+  if (placeholder === 'noHits') {
     const text = (part: string) => t(`devices.presentation.home.empty.search.${part}`)
     return <MainWindowEmptyState title={text('title')} copy={text('copy')} testID="home.searchEmpty" />
   }
-  if (syncing) return <HomeInitialLoadingState />
-  if (failure) return <HomeUnavailable failure={failure} onRetry={refresh} />
-  if (devices === null) return <HomeInitialLoadingState />
+  if (placeholder === 'loading') return <HomeInitialLoadingState />
+  if (placeholder === 'unavailable') return <HomeUnavailable failure={failure} onRetry={() => void onRefresh()} />
   return (
-    <HomeTaskSuggestions home={home} place="empty" hasSearchOrFilter={onResetFilters !== undefined}>
-      <HomeEmpty home={home} onRefresh={onRefresh} onResetFilters={onResetFilters} />
+    <HomeTaskSuggestions home={home} place="empty" hasSearchOrFilter={placeholder === 'filtered'}>
+      <HomeEmpty {...{ home, placeholder, onRefresh, onResetFilters }} />
     </HomeTaskSuggestions>
   )
 }

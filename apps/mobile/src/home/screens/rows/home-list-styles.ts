@@ -69,6 +69,8 @@ export const homeListStyles = (colors: Palette) =>
       flexDirection: 'row',
       alignItems: 'center',
       gap: spacing.sm,
+      // Nearer to its tasks than to those above.
+      paddingTop: spacing.lg,
       paddingRight: spacing.lg,
       backgroundColor: colors.surface,
     },

@@ -1,7 +1,9 @@
 import { ChevronDown, ChevronRight, Crown, UsersRound } from 'lucide-react-native'
 import { Pressable, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
 import { onSecondaryClick } from '@/platform/mouse-clicks'
+import { unsentDrafts } from '@/sessions/composer/mobile-composer-drafts'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 import { mobileInteractionStyles } from '@/ui/interaction-styles'
@@ -40,6 +42,7 @@ export function HomeSessionRow({ entry, current, selected, onPress, onLongPress,
   const isTextMode = viewMode === 'text'
   const height = homeTaskHeight(entry, isTextMode)
   const { status } = resolveMobileSessionRowStatus(item, running, expanded)
+  const hasDraft = useStore(unsentDrafts, (ids) => ids.has(item.session.id)) || item.session.hasDraft === true
   const detail = isTextMode ? null : preview
   const isSingleLine = !detail && !(item.automationGroup && !isTextMode)
   const isChosen = current || selected === true
@@ -67,12 +70,16 @@ export function HomeSessionRow({ entry, current, selected, onPress, onLongPress,
     >
       <View style={[styles.sessionIconCell, isSingleLine && styles.sessionIconCellSingleLine]}>
         {selected === null ? (
-          <SessionStatusMark item={item} running={running && status !== 'awaiting'} />
+          <SessionStatusMark
+            item={item}
+            running={running && status !== 'awaiting'}
+            showDraftIndicator={hasDraft && !item.automationGroup}
+          />
         ) : (
           <SelectionMark selected={selected} />
         )}
       </View>
-      <View style={[styles.sessionListContent, !divided && styles.sessionListContentNoDivider]}>
+      <View style={[styles.sessionListContent, (!divided || isChosen) && styles.sessionListContentNoDivider]}>
         <View style={styles.sessionTitleRow}>
           <View style={styles.sessionTitleCluster}>
             <SharedRoleMark role={entry.sharedRole} />

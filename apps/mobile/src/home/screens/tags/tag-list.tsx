@@ -42,11 +42,7 @@ export function TagList({ editor, drag, isLocked, onEdit }: ListProps) {
       ) : null}
       <ContextSheetRow
         disabled={isLocked}
-        icon={
-          <View style={{ width: 44, marginRight: -12, alignItems: 'center' }}>
-            <Plus size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-          </View>
-        }
+        icon={<Plus size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />}
         label={t('taskTags.add')}
         onPress={() => onEdit(null)}
         testID="taskTags.add"

@@ -90,7 +90,13 @@ export function TagDragHandle({ label, hint, disabled, dragY, onStart, onMove, o
   )
 }
 
-const row = { height: TAG_ROW_HEIGHT, flexDirection: 'row', alignItems: 'center' } as const
+const row = {
+  height: TAG_ROW_HEIGHT,
+  flexDirection: 'row',
+  alignItems: 'center',
+  // The outer glyphs, not their targets, stand at the sheet's sides.
+  marginHorizontal: (iconSize.md - TAG_ROW_HEIGHT) / 2,
+} as const
 const target = {
   width: TAG_ROW_HEIGHT,
   height: TAG_ROW_HEIGHT,

@@ -8,6 +8,7 @@ import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import { Touchable } from '@/ui/touchable'
+import { Unfolding } from '@/ui/unfolding'
 import { useHomeRoster } from '../../data/roster/home-roster'
 import { TEAMMATE_COLLECTION_ID } from '../../data/roster/teammate-roster'
 import { useRemoteResourceList } from '../../data/roster/use-remote-resource-list'
@@ -15,59 +16,73 @@ import { BotStripCell } from './bot-strip-cell'
 import { TeammatesSheet } from './teammates-sheet'
 import { conversationSessionId } from './use-teammate-status'
 
-/** The helpers that live on the user's computers, in one line; nothing where there are none. */
-export function HomeTeammatesSection() {
-  const { t } = useTranslation()
+/** The helpers that live on the user's computers, the newest first. */
+export function useHomeTeammates() {
   const roster = useHomeRoster()?.roster
   const targets = roster?.targets ?? []
-  const { items } = useRemoteResourceList(TEAMMATE_COLLECTION_ID, targets, targets.length > 0)
+  const { items, remembered } = useRemoteResourceList(TEAMMATE_COLLECTION_ID, targets, targets.length > 0)
+  const rows = useMemo(() => newestFirst(items), [items])
+  return { rows, remembered, connectionState: roster?.connectionState }
+}
+
+interface SectionProps extends Pick<ReturnType<typeof useHomeTeammates>, 'rows' | 'connectionState'> {
+  shown: boolean
+  disabled: boolean
+}
+
+/** The teammates in one line, with a way to all of them; no room at all where there are none. */
+export function HomeTeammatesSection({ rows, connectionState = () => null, shown, disabled }: SectionProps) {
+  const { t } = useTranslation()
   const { sidebar, runNavigation } = useTaskListPlace()
   const navigate = useTaskListNavigation({ sidebar, runNavigation })
   const [showsAll, setShowsAll] = useState(false)
-  const rows = useMemo(() => newestFirst(items), [items])
-  if (!roster || rows.length === 0) return null
   const open = (row: RemoteCollectionRow) => {
     const sessionId = conversationSessionId(row)
     const { deviceId, deviceName } = row.host
     if (sessionId) navigate({ pathname: '/sessions/[sessionId]', params: { sessionId, deviceId, deviceName } })
   }
   return (
-    <View style={{ flexDirection: 'row', alignItems: 'center' }} testID="home.teammatesStrip">
-      <ScrollView
-        horizontal
-        aria-label={t('devices.list.menu.teammates')}
-        showsHorizontalScrollIndicator={false}
-        contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.xs, paddingVertical: spacing.sm }}
-      >
-        {rows.map((row) => (
-          <BotStripCell
-            key={row.key}
-            row={row}
-            connected={roster.connectionState(row.host)}
-            onPress={() => open(row)}
-          />
-        ))}
-      </ScrollView>
-      <Touchable
-        accessibilityLabel={t('devices.list.menu.allTeammates')}
-        onPress={() => setShowsAll(true)}
-        testID="home.teammatesStrip.all"
-        style={{ height: 48, justifyContent: 'center', paddingLeft: spacing.lg, paddingRight: spacing.lg - spacing.xs }}
-      >
-        <Chevron direction="right" />
-      </Touchable>
+    <>
+      <Unfolding open={shown && rows.length > 0}>
+        <View
+          pointerEvents={disabled ? 'none' : 'auto'}
+          style={{ flexDirection: 'row', alignItems: 'center', opacity: disabled ? 0.4 : 1 }}
+          testID="home.teammatesStrip"
+        >
+          <ScrollView
+            horizontal
+            aria-label={t('devices.list.menu.teammates')}
+            showsHorizontalScrollIndicator={false}
+            contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.xs, paddingVertical: spacing.sm }}
+          >
+            {rows.map((row) => (
+              <BotStripCell key={row.key} row={row} connected={connectionState(row.host)} onPress={() => open(row)} />
+            ))}
+          </ScrollView>
+          <Touchable
+            accessibilityLabel={t('devices.list.menu.allTeammates')}
+            onPress={() => setShowsAll(true)}
+            testID="home.teammatesStrip.all"
+            style={{
+              ...{ height: 48, justifyContent: 'center' },
+              ...{ paddingLeft: spacing.lg, paddingRight: spacing.lg - spacing.xs },
+            }}
+          >
+            <Chevron direction="right" />
+          </Touchable>
+        </View>
+      </Unfolding>
       <MountOnFirstOpen open={showsAll}>
         {() => (
           <TeammatesSheet
-            rows={rows}
-            connectionState={roster.connectionState}
+            {...{ rows, connectionState }}
             visible={showsAll}
             onClose={() => setShowsAll(false)}
             onOpen={open}
           />
         )}
       </MountOnFirstOpen>
-    </View>
+    </>
   )
 }
 

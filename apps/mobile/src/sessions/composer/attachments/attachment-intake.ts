@@ -15,7 +15,7 @@ import { uploadMobileAttachmentFromFile } from '../../outbox/attachment-upload'
 import { preprocessMobileImageForUpload } from '../../outbox/image-preprocessing'
 import { retainComposerAttachmentFile } from '../../outbox/retained-files'
 import { getSentAttachmentThumbUri } from '../../outbox/sent-attachment-thumbs'
-import { formatRemoteError } from '../../presentation/remote-error'
+import { humanizeRemoteError } from '../../presentation/remote-error-copy'
 import { createAttachmentUploadQueue, type UploadedFile } from './attachment-upload-queue'
 import type { UploadedSource } from './composer-contents'
 import { pickDeferredLibraryPhotos } from './deferred-photo-picker'
@@ -63,7 +63,8 @@ function abandon({ uri, onAbandoned, cleanupLocalUris }: AttachmentUploadCandida
   callQuietly(onAbandoned)
   void cleanupLocalUris?.([uri])
 }
-const describe = (error: unknown) => (errorCode(error) ? formatRemoteError(error) : errorMessage(error))
+/** Our own failures have been put into words already. */
+const describe = (error: unknown) => (errorCode(error) ? humanizeRemoteError(error) : errorMessage(error))
 
 /** The one way by which files come into a composer. `read` gives the screen's options as they are now. */
 export function createAttachmentIntake(

@@ -32,7 +32,6 @@ export interface ComposerAttachments {
   isUploading: boolean
   /** One line for below the tray. */
   error: string | null
-  clearError(): void
   add(from: 'photos' | 'camera' | 'files'): Promise<void>
   /** For pastes, drops and photos of the phone's library. */
   addFiles(files: readonly PickedFile[]): Promise<void>
@@ -113,7 +112,6 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
       for (const attachment of gone) if (!borrowed?.has(attachment.id)) intake.discardUploaded(attachment)
     }
     return {
-      clearError: () => setError(null),
       add: (from: 'photos' | 'camera' | 'files') =>
         from === 'files' ? intake.addDocument() : intake.addImages(from === 'photos' ? 'library' : 'camera'),
       addFiles: intake.addFiles,
@@ -121,6 +119,7 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
       addPastedImages: intake.addPastedImages,
       failPaste: intake.failPastePlaceholders,
       remove(id: string) {
+        setError(null)
         intake.removePendingUpload(id)
         discard(contents.get().attachments.filter((attachment) => attachment.id === id))
       },
@@ -129,6 +128,7 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
         intake.retryPendingUpload(localId)
       },
       clear() {
+        setError(null)
         intake.discardAllPendingUploads()
         discard(contents.get().attachments)
       },
@@ -143,7 +143,11 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
         contents.set(next)
         return held
       },
-      claim: () => claimAttachments(intake, contents, letGo),
+      claim() {
+        // The outbox sends what has failed here.
+        setError(null)
+        return claimAttachments(intake, contents, letGo)
+      },
     }
   }, [contents, intake, forgetAttachment])
 

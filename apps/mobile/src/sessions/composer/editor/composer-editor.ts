@@ -5,8 +5,10 @@ import {
   type ComposerDocument,
   type ComposerNode,
   composerDocumentProjectedText,
+  emptyComposerDocument,
   parseStoredComposerDocument,
 } from '../composer-document'
+import { hydrateComposerMessageReferenceBodies, type LoadReference } from '../document-editing'
 import {
   type CaretPosition,
   type ComposerSelection,
@@ -28,6 +30,8 @@ export interface ComposerEditorHandle {
   applyDocumentAndSetSelection(document: ComposerDocument, offset: number): void
   applyDocumentAndFocusSelection(document: ComposerDocument, offset: number): void
   applyDocumentAndSetSelectionToEnd(document: ComposerDocument): void
+  /** Empties the field of what `flushDocument` gave. The user may have gone on typing. */
+  clearFlushed(): void
   /** The same text a step further: the user can take the step back. */
   applyEdit(document: ComposerDocument): void
   insertNode(node: ComposerNode): void
@@ -50,6 +54,7 @@ export interface ComposerEditorOptions {
   onMessage(message: PassedOn): void
   onReady?(): void
   readClipboard(): Promise<string>
+  loadReference: LoadReference
   clock?: Clock
 }
 
@@ -71,6 +76,7 @@ export function createComposerEditor(options: ComposerEditorOptions) {
   let waitingNodes: ComposerNode[] = []
   let snapshots = 0
   let snapshot: PendingSnapshot | null = null
+  let isSubmitting = false
 
   function endSnapshot(document: ComposerDocument | null): void {
     const ended = snapshot
@@ -80,11 +86,17 @@ export function createComposerEditor(options: ComposerEditorOptions) {
     else ended?.reject(new CodedError('COMPOSER_SNAPSHOT_UNAVAILABLE'))
   }
 
-  function apply(document: ComposerDocument, focus: boolean, caret: CaretPosition | null, isEdit = false): void {
+  function apply(
+    document: ComposerDocument,
+    focus: boolean,
+    caret: CaretPosition | null,
+    how: { isEdit?: boolean; keepsTyped?: boolean } = {},
+  ): void {
     current = { document, draft: composerDocumentProjectedText(document), id: current.id + 1 }
     selection = null
-    if (isReady) post({ call: 'apply', nodes: document.nodes, documentId: current.id, focus, caret, isEdit })
-    else waiting = { focus, caret }
+    if (isReady) post({ call: 'apply', nodes: document.nodes, documentId: current.id, focus, caret, ...how })
+    // The field that somebody has asked for is still wanted when the stored draft arrives.
+    else waiting = { focus: focus || waiting.focus, caret }
   }
 
   function begin(): void {
@@ -140,7 +152,9 @@ export function createComposerEditor(options: ComposerEditorOptions) {
 
   async function insertPaste(requestId: string, given: string | undefined): Promise<void> {
     const text = given ?? (await options.readClipboard().catch(() => ''))
-    post({ call: 'insertPaste', requestId, nodes: composerNodesForBoundedPlainTextPaste(text) ?? [] })
+    const pasted = { version: 1, nodes: composerNodesForBoundedPlainTextPaste(text) ?? [] } as const
+    const { nodes } = await hydrateComposerMessageReferenceBodies(pasted, options.loadReference)
+    post({ call: 'insertPaste', requestId, nodes })
   }
 
   const handle: ComposerEditorHandle = {
@@ -150,7 +164,7 @@ export function createComposerEditor(options: ComposerEditorOptions) {
       const requestId = ++snapshots
       const timer = clock.setTimeout(() => endSnapshot(null), SNAPSHOT_TIMEOUT_MS)
       snapshot = { ...createDeferred<ComposerDocument>(), requestId, documentId: current.id, isCurrent, timer }
-      post({ call: 'snapshot', requestId })
+      post({ call: 'snapshot', requestId, atSubmit: isSubmitting })
       return snapshot.promise
     },
     getSelection: (draft) =>
@@ -162,7 +176,8 @@ export function createComposerEditor(options: ComposerEditorOptions) {
     applyDocumentAndFocusSelection: (document, offset) =>
       apply(document, true, composerCaretPosition(document, offset)),
     applyDocumentAndSetSelectionToEnd: (document) => apply(document, true, null),
-    applyEdit: (document) => apply(document, true, null, true),
+    applyEdit: (document) => apply(document, true, null, { isEdit: true }),
+    clearFlushed: () => apply(emptyComposerDocument(), false, null, { keepsTyped: true }),
     insertNode(node) {
       if (isReady) post({ call: 'insertNode', node })
       else waitingNodes.push(node)
@@ -183,8 +198,13 @@ export function createComposerEditor(options: ComposerEditorOptions) {
     take(text: string): void {
       const message = parseComposerWebMessage(text)
       if (!message) return
-      if (isOwn(message)) receive(message)
-      else options.onMessage(message)
+      if (isOwn(message)) {
+        receive(message)
+        return
+      }
+      isSubmitting = message.type === 'submit'
+      options.onMessage(message)
+      isSubmitting = false
     },
     configure(next: EditorConfig): void {
       config = next

@@ -8,7 +8,7 @@ html, body { height: 100%; margin: 0; background: transparent }
 body { overflow: hidden auto; cursor: text; scrollbar-width: none; font: var(--size)/var(--line) var(--family) }
 #editor {
   position: relative; box-sizing: border-box; padding: ${COMPOSER_TEXT_VERTICAL_PADDING}px ${COMPOSER_TEXT_HORIZONTAL_PADDING}px;
-  outline: none; white-space: pre-wrap; overflow-wrap: anywhere; color: var(--text); caret-color: var(--caret)
+  outline: none; unicode-bidi: plaintext; text-align: start; white-space: pre-wrap; overflow-wrap: anywhere; color: var(--text); caret-color: var(--caret)
 }
 #editor.blank::before {
   content: attr(data-placeholder); position: absolute; inset: ${COMPOSER_TEXT_VERTICAL_PADDING}px ${COMPOSER_TEXT_HORIZONTAL_PADDING}px auto;

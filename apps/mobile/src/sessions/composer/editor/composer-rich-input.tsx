@@ -7,6 +7,7 @@ import type { EmbeddedPageHandle } from '@/platform/embedded-page-types'
 import { loadPageFontFace, textFont } from '@/platform/fonts'
 import { useTheme } from '@/theme/theme-provider'
 import type { ComposerDocument } from '../composer-document'
+import type { LoadReference } from '../document-editing'
 import { type ComposerEditorHandle, createComposerEditor } from './composer-editor'
 import { buildComposerRichInputHtml } from './composer-page'
 import { COMPOSER_TEXT_FONT_SIZE, COMPOSER_TEXT_LINE_HEIGHT } from './composer-text-metrics'
@@ -28,6 +29,8 @@ export interface ComposerRichInputProps {
   onPasteImages?: (uris: string[]) => void
   onPasteImagesLoading?: (count: number) => void
   onPasteImagesLoadFailed?: () => void
+  /** What a message says whose link is pasted. */
+  loadReference?: LoadReference
   testID?: string
   ref?: Ref<ComposerEditorHandle>
 }
@@ -54,6 +57,7 @@ export function ComposerRichInput(props: ComposerRichInputProps) {
       onChangeDocument: (changed) => latest.current.onChangeDocument(changed),
       onReady: () => recovery.onReady(),
       readClipboard: clipboard.getText,
+      loadReference: async (href) => latest.current.loadReference?.(href) ?? null,
       onMessage(message) {
         switch (message.type) {
           case 'pong':

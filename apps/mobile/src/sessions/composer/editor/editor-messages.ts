@@ -37,8 +37,11 @@ export type EditorCall =
       caret: CaretPosition | null
       /** Another step of the same text, which can be taken back. */
       isEdit?: boolean
+      /** What was typed since the last snapshot stays, behind the new text. */
+      keepsTyped?: boolean
     }
-  | { call: 'snapshot'; requestId: number }
+  /** `atSubmit`: as the text stood when the user sent it from the keyboard. */
+  | { call: 'snapshot'; requestId: number; atSubmit: boolean }
   | { call: 'insertNode'; node: ComposerNode }
   | { call: 'insertPaste'; requestId: string; nodes: readonly ComposerNode[] }
   | { call: 'focus' }

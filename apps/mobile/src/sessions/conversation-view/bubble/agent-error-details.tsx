@@ -31,7 +31,7 @@ export function AgentErrorDetails({ message, actions, onDiagnose }: AgentErrorDe
         <Touchable
           accessibilityState={{ expanded }}
           onPress={() => setOpenFor(expanded ? null : message)}
-          style={styles.toggle}
+          style={[styles.toggle, !actions && styles.loneToggle]}
         >
           <Chevron direction={expanded ? 'down' : 'right'} size={iconSize.sm} color={colors.textSecondary} />
           <Text style={styles.label}>{t(`session.tail.${expanded ? 'hide' : 'show'}ErrorDetails`)}</Text>
@@ -66,6 +66,8 @@ const createStyles = (colors: Palette) =>
       paddingHorizontal: spacing.sm,
       borderRadius: radius.pill,
     },
+    /** Its face, not its target, stands in the line of the message. */
+    loneToggle: { marginLeft: -spacing.sm, marginVertical: -spacing.md },
     label: {
       flexShrink: 1,
       fontSize: typeScale.footnote,

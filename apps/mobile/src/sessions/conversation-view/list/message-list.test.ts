@@ -91,7 +91,18 @@ test('work that the reader opened stays open when older work joins it', () => {
   show([group(10), ...rowsFrom(20)])
   for (const part of ['', ':manual', ':segment:start']) expandedBlocks.setExpanded(`work-m10${part}`, true)
   const grown = [group(5), ...rowsFrom(20)]
-  list.regroup(grown)
+  list.prepare(grown)
   expect(['', ':manual', ':segment:start'].every((part) => expandedBlocks.isExpanded(`work-m5${part}`))).toBe(true)
   expect(list.drawnKey('work-m5')).toBe('work-m10')
+})
+
+test('the way to the end tells of an answer, also above inputs that wait, but not of an input that was taken up', () => {
+  const { list, scroll, show } = listOnScreen()
+  const waiting = (key: string) => ({ type: 'pending_send', key }) as MessageRenderItem
+  scroll(900, 'drag')
+  show([...rowsFrom(20, 50), waiting('m50'), waiting('next')])
+  show([...rowsFrom(20, 51), waiting('next')])
+  expect(list.jump.get().hasNew).toBe(false)
+  show([...rowsFrom(20, 52), waiting('next')])
+  expect(list.jump.get().hasNew).toBe(true)
 })

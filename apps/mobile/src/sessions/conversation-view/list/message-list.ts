@@ -11,7 +11,6 @@ import {
   type MobileHistoryAnchor,
   mobileMessageHistoryAnchorIdentity,
   mobileMessageHistoryOnlyExpandedFirstWorkGroup,
-  resolveMobileHistoryAnchorOffset,
 } from './history-anchor'
 import { messageListLayout } from './list-layout'
 import { distanceFromEnd, type MessageListMetrics, mobileMessageListEndOffset } from './list-metrics'
@@ -157,12 +156,13 @@ export class MessageList {
     return this.drawnKeys.get(key) ?? key
   }
 
-  /** Before the rows are drawn: true when the first of them goes on as another run of work. */
-  regroup(next: readonly MessageRenderItem[]): void {
+  /** Before the rows are drawn. */
+  prepare(next: readonly MessageRenderItem[]): void {
     const { rows } = this.places
     const [before] = rows
     const [after] = next
-    if (!before || !after || rows === next || !mobileMessageHistoryOnlyExpandedFirstWorkGroup(rows, next)) return
+    if (!before || !after || rows === next) return
+    if (!mobileMessageHistoryOnlyExpandedFirstWorkGroup(rows, next)) return
     this.drawnKeys.set(after.key, this.drawnKey(before.key))
     expandedBlocks.renameBlock(before.key, after.key)
   }
@@ -172,16 +172,10 @@ export class MessageList {
     const previous = this.places
     if (places === previous) return
     this.places = places
+    if (this.view) this.metrics = { ...this.metrics, offsetY: this.view.metrics().offsetY }
     this.layoutSettleAt = this.clock.now()
-    const lastKey = previous.rows.at(-1)?.key
-    const grew = lastKey !== undefined && places.rows.at(-1)?.key !== lastKey
-    if (grew && !this.nearBottom) this.jump.set((jump) => ({ ...jump, hasNew: true }))
-    // A browser holds the rows on screen in their place, except at the very start of the list.
-    if (this.placed && !this.nearBottom && this.metrics.offsetY <= 0 && previous.rows.length > 0) {
-      const anchor = captureMobileHistoryAnchor(this.layoutOf(previous), keyOf, mobileMessageHistoryAnchorIdentity)
-      const target = anchor && resolveMobileHistoryAnchorOffset(anchor, this.layoutOf(places))
-      if (target) this.scrollTo(target)
-    }
+    if (!this.nearBottom && hasNewMessage(previous.rows, places.rows))
+      this.jump.set((jump) => ({ ...jump, hasNew: true }))
     if (!this.placed && places.rows.length > 0) this.reveal()
     else this.updateWindow()
     this.older.itemsChanged()
@@ -378,7 +372,8 @@ export class MessageList {
     if (places.rows.length === 0 || viewportHeight <= 0) return
     // A list that follows its end draws that end, also before it has scrolled there.
     const top = this.nearBottom ? Math.max(offsetY, places.end - viewportHeight) : offsetY
-    if (!this.reopening.isActive) this.window.set((window) => nextWindow(places, window, top, viewportHeight))
+    if (!this.reopening.isActive)
+      this.window.set((window) => nextWindow(places, window, top, viewportHeight, !this.older.reading))
     const first = places.indexAt(offsetY)
     const last = places.indexAt(offsetY + viewportHeight)
     this.visibility.update(places.rows.slice(first, last + 1).map(({ key }) => ({ key, isViewable: true })))
@@ -395,3 +390,9 @@ export class MessageList {
 }
 
 const keyOf = ({ key }: { key: string }) => key
+
+/** Inputs on their way are no news, and neither is the message that takes the place of one. */
+function hasNewMessage(before: readonly MessageRenderItem[], now: readonly MessageRenderItem[]): boolean {
+  const last = now.findLast(({ type }) => type !== 'pending_send')?.key
+  return before.length > 0 && last !== undefined && !before.some(({ key }) => key === last)
+}

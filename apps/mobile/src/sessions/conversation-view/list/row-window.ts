@@ -6,8 +6,9 @@ interface Keyed {
 const ESTIMATED_HEIGHT = 120
 /** Rows drawn beyond each edge of the screen, in screens: far enough for a fling. */
 const DRAWN_AHEAD = 2
-/** A window is kept while this much stays drawn beyond the screen. */
+/** A window is kept while at least this much stays drawn beyond the screen, and no more than that. */
 const MUST_STAY_DRAWN = 1
+const MAY_STAY_DRAWN = 6
 
 /** The rows that are drawn, by key so that it survives changes of the list; null is an end of the list. */
 export interface RowWindow {
@@ -104,12 +105,20 @@ export function windowAround(places: RowPlaces, top: number, viewport: number): 
   }
 }
 
-/** The same window while it still reaches far enough, else the next one. */
-export function nextWindow(places: RowPlaces, window: RowWindow, top: number, viewport: number): RowWindow {
+/** The same window while it still reaches far enough, else the next one. Only a list that stands may lose rows. */
+export function nextWindow(
+  places: RowPlaces,
+  window: RowWindow,
+  top: number,
+  viewport: number,
+  mayShrink: boolean,
+): RowWindow {
   const [from, to] = edgesOf(places, window)
   if (from < 0 || to < 0) return windowAround(places, top, viewport)
-  const margin = MUST_STAY_DRAWN * viewport
-  const reachesUp = from === 0 || places.top(from) <= top - margin
-  const reachesDown = to >= places.rows.length - 1 || places.top(to + 1) >= top + viewport + margin
-  return reachesUp && reachesDown ? window : windowAround(places, top, viewport)
+  const above = (top - places.top(from)) / viewport
+  const below = (places.top(to + 1) - top) / viewport - 1
+  const reachesUp = from === 0 || above >= MUST_STAY_DRAWN
+  const reachesDown = to >= places.rows.length - 1 || below >= MUST_STAY_DRAWN
+  const isTooLong = mayShrink && (above > MAY_STAY_DRAWN || below > MAY_STAY_DRAWN)
+  return reachesUp && reachesDown && !isTooLong ? window : windowAround(places, top, viewport)
 }

@@ -1,5 +1,6 @@
 import { useContext, useEffect, useReducer, useRef } from 'react'
 import type { StyleProp, TextStyle } from 'react-native'
+import { textLongPress } from '@/platform/text-long-press'
 import { Text } from '@/ui/text'
 import { ChatFilePathContext, type ChatPathTarget } from '../../rich-text/chat-file-path-context'
 import { type ChatPathCandidate, canOpenChatPathChip } from '../../rich-text/chat-path-links'
@@ -66,7 +67,7 @@ export function ChatPathChipSpan(props: ChatPathChipSpanProps) {
   return (
     <Text
       accessibilityRole="link"
-      onLongPress={onLongPressPath && (() => void activate(onLongPressPath))}
+      {...textLongPress(onLongPressPath && (() => void activate(onLongPressPath)))}
       onPress={() => void activate(onOpenPath)}
       style={chipStyle}
       testID="message.markdownPathChip"

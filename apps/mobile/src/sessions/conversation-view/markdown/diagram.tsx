@@ -12,6 +12,9 @@ import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibi
 import { MarkdownContext } from './markdown-context'
 import { useDeferredRichContent } from './use-deferred-rich-content'
 
+// Beside this one, so that the browser loads the library for both with it and only then.
+export { DiagramPayloadBody } from '../payload/diagram-payload-body'
+
 const HEIGHT = 200
 
 /** A diagram as a picture; a touch shows it large. */

@@ -73,7 +73,7 @@ export function MarkdownPicture({ image, url }: MarkdownPictureProps) {
       ) : (
         <DeviceImage
           accessibilityLabel={title}
-          contentFit="contain"
+          contentFit={isSized ? 'contain' : 'cover'}
           onError={noteFailed}
           onLoad={({ source: { width, height } }) => {
             if (!(width > 0 && height > 0)) return

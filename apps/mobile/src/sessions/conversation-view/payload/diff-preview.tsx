@@ -46,15 +46,17 @@ export function DiffPreview({ diff, layout, onOpen }: DiffPreviewProps) {
         </Text>
         <Text style={styles.meta}>{`+${diff.insertions} −${diff.deletions}`}</Text>
       </View>
-      {sides.map(({ mark, text, tint }) =>
-        text ? (
-          <Text
-            key={mark}
-            numberOfLines={2}
-            style={[styles.code, tint, { paddingHorizontal: layout.diffCardPadding }]}
-          >{`${mark}${text}`}</Text>
-        ) : null,
-      )}
+      <View>
+        {sides.map(({ mark, text, tint }) =>
+          text ? (
+            <Text
+              key={mark}
+              numberOfLines={2}
+              style={[styles.code, tint, { paddingHorizontal: layout.diffCardPadding }]}
+            >{`${mark}${text}`}</Text>
+          ) : null,
+        )}
+      </View>
       {diff.segments.length > 1 ? (
         <Text style={[styles.meta, { paddingHorizontal: layout.diffCardPadding }]}>
           {t('message.renderer.diffEditCount', { n: diff.segments.length })}

@@ -1,9 +1,10 @@
 import { X } from 'lucide-react-native'
 import { lazy, Suspense, useEffect, useState } from 'react'
-import { Modal, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native'
+import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { deviceInfo } from '@/platform/device-info'
+import { Modal } from '@/platform/modal'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, monoFont, textStyles } from '@/theme/tokens'
@@ -28,7 +29,7 @@ import type { TextFileReader } from './use-remote-text-file-preview'
 
 /** Brings a library of megabytes. */
 const DiagramPayloadBody = lazy(async () => ({
-  default: (await import('./diagram-payload-body')).DiagramPayloadBody,
+  default: (await import('../markdown/diagram')).DiagramPayloadBody,
 }))
 
 interface MessagePayloadModalProps {

@@ -99,7 +99,7 @@ function PendingSendStatus({ item, pendingSend, isSelected }: PendingSendStatusP
     <View style={styles.status}>
       {pendingSendSpins(phase) ? <Spinner /> : null}
       <Text style={[styles.note, isFailed && styles.failed]} testID={`pendingSend.status.${phase}`}>
-        {errorText ?? t(`message.queue.phase.${item.waitingFor === 'connection' ? 'offline' : phase}`)}
+        {errorText ?? t(`message.queue.phase.${stateOf(item)}`)}
       </Text>
       {isFailed && pendingSend ? (
         <StatusAction
@@ -119,6 +119,9 @@ function PendingSendStatus({ item, pendingSend, isSelected }: PendingSendStatusP
     </View>
   )
 }
+
+const stateOf = ({ phase, waitingFor }: PendingSendItem) =>
+  waitingFor === 'connection' ? 'offline' : waitingFor === 'earlier input' ? 'queued' : phase
 
 /** Most inputs arrive within a blink: a state that came and went would only flicker. */
 function useIsPastQuietStart({ key, waitingFor, sentAt }: PendingSendItem): boolean {

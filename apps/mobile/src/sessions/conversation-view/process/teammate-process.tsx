@@ -10,6 +10,7 @@ import { easing, useMotionDuration } from '@/ui/motion'
 import { Spinner } from '@/ui/spinner'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
+import { Unfolding } from '@/ui/unfolding'
 import { expandedBlocks } from '../../rich-text/expanded-blocks'
 import { useFoldableExpandedState } from '../cards/expanded-blocks'
 import { useElapsedSince } from '../cards/thinking-card'
@@ -91,7 +92,7 @@ export function TeammateProcess(props: TeammateProcessProps) {
       <Layers size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
     ))
   return (
-    <View>
+    <View style={secondary ? null : styles.process}>
       <Touchable
         accessibilityLabel={title}
         accessibilityState={{ expanded }}
@@ -150,55 +151,6 @@ function TurningChevron({ open }: { open: boolean }) {
   )
 }
 
-interface UnfoldingProps {
-  open: boolean
-  children: ReactNode
-  onHeight: (height: number) => void
-}
-
-/** Content that makes room for itself and gives it back. Mounted only while any of it can be seen. */
-function Unfolding({ open, children, onHeight }: UnfoldingProps) {
-  const duration = useMotionDuration(listDisclosureMotion.duration)
-  const [mounted, setMounted] = useState(open)
-  const [moving, setMoving] = useState(false)
-  const [natural, setNatural] = useState(0)
-  const height = useSharedValue(0)
-  const wasOpen = useRef(open)
-  useLayoutEffect(() => {
-    if (wasOpen.current === open) return
-    wasOpen.current = open
-    if (open) setMounted(true)
-    setMoving(duration > 0)
-    if (duration === 0 && !open) setMounted(false)
-  }, [open, duration])
-  useEffect(() => {
-    if (!moving || (open && natural === 0)) return
-    height.value = withTiming(open ? natural : 0, { duration, easing: easing.move })
-    // The end is told by a timer: an animation that another one replaced never ends.
-    const end = setTimeout(() => {
-      setMoving(false)
-      if (!open) setMounted(false)
-    }, duration)
-    return () => clearTimeout(end)
-  }, [moving, open, natural, duration, height])
-  const clip = useAnimatedStyle(() => ({ height: height.value }))
-  if (!mounted) return null
-  const content = (
-    <View
-      aria-hidden={!open}
-      onLayout={({ nativeEvent }) => {
-        setNatural(nativeEvent.layout.height)
-        onHeight(nativeEvent.layout.height)
-        if (!moving) height.value = nativeEvent.layout.height
-      }}
-      style={moving ? { position: 'absolute', top: 0, left: 0, right: 0 } : null}
-    >
-      {children}
-    </View>
-  )
-  return <Animated.View style={moving ? [{ overflow: 'hidden' }, clip] : null}>{content}</Animated.View>
-}
-
 interface TeammateWorkSegmentProps {
   id: string
   title: string
@@ -244,6 +196,8 @@ export function TeammateWorkSegment({
 
 const createStyles = (colors: Palette) =>
   ({
+    // The line is less high than what can be touched.
+    process: { marginVertical: -spacing.sm },
     header: {
       flexDirection: 'row',
       alignItems: 'center',

@@ -34,7 +34,9 @@ const FD_VALUE_OPTIONS = new Set([
   ],
 ])
 const SCRIPT_RUNNERS = new Set(['bash', 'sh', 'zsh', 'tsx', 'ts-node', 'ruby', 'perl', 'php'])
-const SCRIPT_FILE = /[/\\].*\.(?:sh|bash|py|js|mjs|cjs|ts|rb|pl|ps1)$/i
+const SCRIPT_NAME = /\.(?:sh|bash|py|js|mjs|cjs|ts|rb|pl|ps1)$/i
+/** A script that is run by its path. */
+const isScriptPath = (word: string) => /[/\\]/.test(word) && SCRIPT_NAME.test(word)
 /** Commands that only look, whatever their arguments. */
 const INSPECTING = new Set(['wc', 'stat', 'du', 'diff', 'cmp', 'realpath', 'readlink', 'md5sum', 'sha256sum', 'shasum'])
 const INSPECTING_ENVIRONMENT = new Set([
@@ -122,7 +124,7 @@ function intentOfWords(words: readonly string[]): CommandIntent | null {
     case 'node':
       return args.includes('--test') ? commandIntent('test') : nodeIntent(args)
     default:
-      if (SCRIPT_FILE.test(words[0] as string)) return scriptIntent(words[0])
+      if (isScriptPath(words[0] as string)) return scriptIntent(words[0])
       return readIntent(words) ?? toolBinaryIntent(words[0], args) ?? toolchainIntent(name, args)
   }
 }

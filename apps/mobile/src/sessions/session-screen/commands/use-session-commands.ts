@@ -9,7 +9,6 @@ import {
   type ComposerDocument,
   composerDocumentHasContent,
   composerDocumentProjectedText,
-  emptyComposerDocument,
 } from '../../composer/composer-document'
 import { buildComposerPaletteCacheKey, readSlashCommandCache } from '../../composer/palette-cache'
 import {
@@ -53,7 +52,7 @@ export function useSessionCommands(screen: SessionScreenState, draft: SessionDra
   return async (document: ComposerDocument): Promise<boolean> => {
     const run = session && commandIn(document)
     if (!run) return false
-    draft.show(emptyComposerDocument())
+    draft.clearSent()
     errorLine.set(null)
     try {
       if (!(await run())) draft.putBack(document)

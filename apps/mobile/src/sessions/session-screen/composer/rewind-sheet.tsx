@@ -72,7 +72,7 @@ export function RewindSheet({ rewind }: { rewind: Rewind }) {
 
 const createStyles = (colors: Palette) =>
   ({
-    body: { gap: spacing.md, paddingTop: spacing.sm, paddingHorizontal: spacing.lg, paddingBottom: spacing.md },
+    body: { gap: spacing.md, paddingVertical: spacing.sm },
     line: { flexDirection: 'row', alignItems: 'baseline', gap: spacing.sm },
     note: { ...textStyles.bodySmall, color: colors.textSecondary, flexShrink: 1 },
     added: { ...textStyles.footnote, color: colors.statusDone },

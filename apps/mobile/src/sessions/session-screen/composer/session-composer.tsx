@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useWindowDimensions } from 'react-native'
+import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
@@ -8,9 +9,11 @@ import { ComposerCard } from '../../composer/composer-card'
 import { buildSessionNativeShellLayout } from '../../composer/composer-layout'
 import { slashCommandTextNode } from '../../composer/document-editing'
 import { atResourceNode } from '../../composer/palettes/at-resources'
-import { placeComposerPlugin } from '../../composer/palettes/composer-plugins'
+import { appendComposerPluginTrigger, placeComposerPlugin } from '../../composer/palettes/composer-plugins'
 import { completeTrigger } from '../../composer/palettes/composer-trigger'
+import { ContextSheetPlugins } from '../../composer/palettes/context-sheet-plugins'
 import { useSessionPendingInteractions, useSessionRunStatus } from '../../store/use-session-store'
+import { useLinkedMessage } from '../links/use-linked-message'
 import { SessionComposerPalette } from '../palettes/session-composer-palette'
 import { useSessionScreen } from '../session-screen-context'
 import { ComposerRuntimePills } from '../settings/composer-runtime-pills'
@@ -27,6 +30,7 @@ interface SessionComposerProps {
 export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   const { draft, attachments, queueEdit, messageEdit, rewind, send, isSending, isEditing } = composer
   const { place, session } = useSessionScreen()
+  const loadReference = useLinkedMessage({ place })
   const { t } = useTranslation()
   const { isRunning } = useSessionRunStatus(place.sessionId)
   const [interaction] = useSessionPendingInteractions(place.sessionId)
@@ -50,6 +54,7 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
       <ComposerCard
         draft={draft}
         attachments={attachments}
+        loadReference={loadReference}
         placeholder={t(
           isRevoked
             ? 'deviceLink.remoteError.accessRevoked'
@@ -65,6 +70,14 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
         strip={<EditStrip {...{ queueEdit, messageEdit, isSending }} />}
         isEditing={isEditing}
         tools={<ComposerRuntimePills />}
+        additions={
+          isSharedTaskPeer(place.deviceId) ? null : (
+            <ContextSheetPlugins
+              onOpen={() => draft.edit(appendComposerPluginTrigger(draft.current()))}
+              testID="session.plugins"
+            />
+          )
+        }
       />
       <RewindSheet rewind={rewind} />
     </>

@@ -4,6 +4,16 @@ import type { ComposerAttachments } from '../../composer/attachments/use-compose
 import type { ComposerDocument } from '../../composer/composer-document'
 import type { SessionDraft } from '../../composer/session-draft'
 import type { MobileAttachment } from '../../outbox/attachment-record'
+import { getSentAttachmentThumbUri } from '../../outbox/sent-attachment-thumbs'
+
+/** The phone keeps a small picture of each that it has sent. */
+const previewsOf = (sent: readonly MobileAttachment[]): Record<string, string> =>
+  Object.fromEntries(
+    sent.flatMap(({ id, url, path }) => {
+      const thumb = getSentAttachmentThumbUri(url || path)
+      return thumb ? [[id, thumb]] : []
+    }),
+  )
 
 /** Lets an older message stand in the composer for a while; what was being written comes back afterwards. */
 export function useComposerEdit(draft: SessionDraft, attachments: Pick<ComposerAttachments, 'clear' | 'swap'>) {
@@ -18,7 +28,7 @@ export function useComposerEdit(draft: SessionDraft, attachments: Pick<ComposerA
         // Of two messages in a row, the first one's place is given up.
         if (aside.current) files.current.clear()
         const borrowed = new Set(own.map(({ id }) => id))
-        const contents = files.current.swap({ attachments: own, previews: {}, borrowed })
+        const contents = files.current.swap({ attachments: own, previews: previewsOf(own), borrowed })
         aside.current ??= contents
         draft.lend(document)
       },

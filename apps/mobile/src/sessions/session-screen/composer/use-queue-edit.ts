@@ -82,7 +82,7 @@ export function useQueueEdit(
   }, [close, editing])
   useEffect(() => () => void close(), [close])
 
-  const begin = (message: QueuedRemoteMessage) => {
+  const beginNow = (message: QueuedRemoteMessage) => {
     const { clientId } = message
     const before = open.current
     if (before?.message.clientId === clientId) return
@@ -96,6 +96,10 @@ export function useQueueEdit(
     errorLine.set(null)
     editing.begin(text.document, files)
   }
+  // The rows of the conversation hold it: a new one would draw them again.
+  const latestBegin = useRef(beginNow)
+  latestBegin.current = beginNow
+  const begin = useCallback((message: QueuedRemoteMessage) => latestBegin.current(message), [])
 
   useEffect(() => {
     const current = open.current

@@ -1,4 +1,4 @@
-import { useFocusEffect } from 'expo-router'
+import { useFocusEffect, useLocalSearchParams } from 'expo-router'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
@@ -6,11 +6,7 @@ import { appState } from '@/platform/app-state'
 import { playHaptic } from '@/ui/play-haptic'
 import type { ClaimedAttachments } from '../../composer/attachments/claimed-attachments'
 import { useComposerAttachments } from '../../composer/attachments/use-composer-attachments'
-import {
-  type ComposerDocument,
-  composerDocumentHasContent,
-  emptyComposerDocument,
-} from '../../composer/composer-document'
+import { type ComposerDocument, composerDocumentHasContent } from '../../composer/composer-document'
 import { openSessionDraft } from '../../composer/session-draft'
 import { getCurrentMobileOutboxRecords } from '../../outbox/mobile-outbox'
 import { isDurableOutboxHandedOff } from '../../outbox/outbox-record'
@@ -43,6 +39,13 @@ export function useSessionComposer(screen: SessionScreenState) {
       return () => void draft.flush()
     }, [draft, errorLine]),
   )
+  // A screen that has put something into this composer leads the user there.
+  const { focusComposerRequestKey } = useLocalSearchParams<{ focusComposerRequestKey?: string }>()
+  useEffect(() => {
+    if (!focusComposerRequestKey) return
+    const frame = requestAnimationFrame(() => draft.field.current?.focus())
+    return () => cancelAnimationFrame(frame)
+  }, [focusComposerRequestKey, draft])
   useEffect(() => {
     // The system may end the app at any moment after it has left the screen.
     const unsubscribe = appState.subscribe(() => void draft.flush())
@@ -79,7 +82,7 @@ export function useSessionComposer(screen: SessionScreenState) {
     if (queueEdit.edit) return queueEdit.commit(document)
     if (messageEdit.edit) return messageEdit.submit(document)
     if (await runCommand(document)) return
-    draft.show(emptyComposerDocument())
+    draft.clearSent()
     if (!(await sendNew(document, attachments.claim()))) draft.putBack(document)
   }
   const send = async () => {

@@ -1,7 +1,7 @@
 import { useRouter } from 'expo-router'
 import { useCallback } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { parseSessionDeepLinkUrl } from '../../rich-text/session-links'
+import { parseSessionDeepLinkUrl, type SessionDeepLink } from '../../rich-text/session-links'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import type { SessionScreenState } from '../session-screen-context'
 
@@ -16,6 +16,13 @@ interface LinkPlace {
 /** Whose session a link means. A link that names no computer means one of the same computer. */
 export const resolveSessionLinkDeviceId = ({ listed, named, current }: LinkPlace): string | null =>
   listed || named || current || null
+
+/** The session that a link names, as the phone lists it, and the computer that has it. */
+export function findLinkedSession({ sessionId, deviceId: named }: SessionDeepLink, current: string) {
+  const session = store.getSessions().find(({ id }) => id === sessionId)
+  const listed = session?.canonicalDeviceId ?? session?.deviceLinkDeviceId ?? store.getSessionDeviceId(sessionId)
+  return { session, deviceId: resolveSessionLinkDeviceId({ listed, named, current }) }
+}
 
 /** Opens the task, or the message, that a link in the conversation names. */
 export function useSessionLinks({ place, errorLine }: Pick<SessionScreenState, 'place' | 'errorLine'>) {
@@ -33,12 +40,7 @@ export function useSessionLinks({ place, errorLine }: Pick<SessionScreenState, '
         if (messageClientId) router.setParams(focus)
         return
       }
-      const session = store.getSessions().find(({ id }) => id === sessionId)
-      const deviceId = resolveSessionLinkDeviceId({
-        listed: session?.canonicalDeviceId ?? session?.deviceLinkDeviceId ?? store.getSessionDeviceId(sessionId),
-        named: link.deviceId,
-        current,
-      })
+      const { session, deviceId } = findLinkedSession(link, current)
       if (!deviceId) {
         errorLine.set(t('session.screen.sessionDeviceNotFound'))
         return

@@ -2,6 +2,7 @@ import {
   Archive,
   ArchiveRestore,
   Cpu,
+  FolderInput,
   Info,
   type LucideIcon,
   MessagesSquare,
@@ -15,6 +16,7 @@ import {
 } from 'lucide-react-native'
 import { mobileSessionBulkPatch } from '@/home/data/session-bulk-patch'
 import { normalizeTaskTags } from '@/home/data/task-tags'
+import { sessionAllowsProjectMove } from '@/home/screens/session-actions/use-session-project-move-sheet'
 import { useTaskTagName } from '@/home/screens/tags/tag-face'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
@@ -190,6 +192,16 @@ function TaskGroup() {
         onPress={() => sheet.set({ kind: 'tags' })}
         testID="session.tagsAction"
       />
+      {sessionAllowsProjectMove(session) ? (
+        <ContextSheetRow
+          icon={<MenuIcon icon={FolderInput} />}
+          label={t('session.menu.moveProject')}
+          trailing="chevron"
+          dismissBeforePress
+          onPress={() => sheet.set({ kind: 'move' })}
+          testID="session.moveAction"
+        />
+      ) : null}
       <ContextSheetRow
         icon={<MenuIcon icon={Sparkles} />}
         label={t('session.menu.regenerateTitle')}

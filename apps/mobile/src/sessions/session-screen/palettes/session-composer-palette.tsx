@@ -1,9 +1,11 @@
-import { useMemo } from 'react'
+import { useIsFocused } from 'expo-router'
+import { useMemo, useState } from 'react'
 import { agentKindForSession } from 'tamber-shared/agent-kind'
 import type { ComposerPlugin } from 'tamber-shared/records'
 import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { type AtResourceEntry, filterAtResources } from '../../composer/palettes/at-resources'
 import { ComposerPluginPalette } from '../../composer/palettes/composer-plugin-palette'
 import {
@@ -47,7 +49,13 @@ export function SessionComposerPalette(props: PaletteProps) {
     [session, status, deviceId, sessionId, agentKind, workingDir, transport, openLink],
   )
   const trigger = detectComposerTrigger(draft)
-  const wantsPlugin = detectComposerPluginTrigger(draft) !== null
+  const plugin = detectComposerPluginTrigger(draft)
+  const begun = plugin ? `plugin:${plugin.from}` : trigger ? `${trigger.kind}:${trigger.from}` : null
+  const [dismissed, setDismissed] = useState<string | null>(null)
+  if (begun === null && dismissed !== null) setDismissed(null)
+  const isShown = begun !== null && begun !== dismissed
+  useBackCloses(useIsFocused() && isShown, () => setDismissed(begun))
+  const wantsPlugin = isShown && plugin !== null
   return (
     <>
       {isSharedTaskPeer(deviceId) ? null : (
@@ -59,10 +67,10 @@ export function SessionComposerPalette(props: PaletteProps) {
           testID="session.pluginPalette"
         />
       )}
-      {trigger?.kind === 'slash' ? (
+      {isShown && trigger?.kind === 'slash' ? (
         <SlashPalette {...{ source, trigger, maxHeight }} onSelect={(command) => onSelectCommand(command, trigger)} />
       ) : null}
-      {trigger?.kind === 'at' ? (
+      {isShown && trigger?.kind === 'at' ? (
         <AtPalette {...{ source, trigger, maxHeight }} onSelect={(resource) => onSelectResource(resource, trigger)} />
       ) : null}
     </>

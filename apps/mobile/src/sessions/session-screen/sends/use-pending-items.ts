@@ -69,14 +69,15 @@ export function usePendingItems(
         !removedClientIds.has(item.clientId),
     )
     const shown = own.map((record) => ({ record, item: durableOutboxDisplayItem(record) }))
+    const entries = shown.map(({ record, item }) => ({
+      ...outboxDisplayItem(item),
+      sentAt: record.createdAt,
+      canCancel: !record.cancelRequested,
+    }))
     return buildPendingSendItems({
       queue,
       settling,
-      outbox: shown.map(({ record, item }) => ({
-        ...outboxDisplayItem(item),
-        sentAt: record.createdAt,
-        canCancel: !record.cancelRequested,
-      })),
+      outbox: entries,
       hiddenClientIds,
       sendingClientIds: NOTHING,
       steeringClientIds: new Set(steeringQueueClientIds),
@@ -91,7 +92,8 @@ export function usePendingItems(
         shown.map(({ item }) => item),
         [...settling, ...queue],
       ),
-      outboxWaitingFor,
+      // What comes after an input that failed stays behind it until the user has decided about that one.
+      outboxWaitingFor: outboxWaitingFor ?? (entries.some(({ failed }) => failed) ? 'earlier input' : undefined),
     })
   }, [
     records,

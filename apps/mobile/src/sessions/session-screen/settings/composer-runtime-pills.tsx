@@ -1,4 +1,5 @@
 import { ChevronDown, Cpu, type LucideIcon } from 'lucide-react-native'
+import { useWindowDimensions } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
@@ -7,9 +8,13 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
+import { useComposerPressFallback } from '../../composer/use-composer-press-fallback'
 import { useSessionScreen } from '../session-screen-context'
 import { permissionModeOrAsk } from './permission-mode'
 import { useSessionCapabilities } from './use-session-capabilities'
+
+/** Below it the words need the room of the chevrons. */
+const ROOM_FOR_CHEVRONS = 380
 
 interface PillProps {
   label: string
@@ -26,6 +31,7 @@ interface PillProps {
 export function ComposerRuntimePill({ label, icon: Icon, tone, disabled = false, ...pill }: PillProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
+  const { width } = useWindowDimensions()
   const isFree = tone === 'bypassPermissions'
   const color = isFree ? colors.statusAccent : colors.textSecondary
   return (
@@ -33,7 +39,7 @@ export function ComposerRuntimePill({ label, icon: Icon, tone, disabled = false,
       accessibilityLabel={pill.accessibilityLabel ?? label}
       disabled={disabled}
       hitSlop={5}
-      onPress={pill.onPress}
+      {...useComposerPressFallback(pill.onPress)}
       style={styles.pill}
       testID={pill.testID}
     >
@@ -41,7 +47,9 @@ export function ComposerRuntimePill({ label, icon: Icon, tone, disabled = false,
       <Text numberOfLines={1} style={[styles.label, isFree && styles.freeLabel]}>
         {label}
       </Text>
-      <ChevronDown size={iconSize.sm} strokeWidth={iconStroke.regular} color={color} />
+      {width < ROOM_FOR_CHEVRONS ? null : (
+        <ChevronDown size={iconSize.sm} strokeWidth={iconStroke.regular} color={color} />
+      )}
     </Touchable>
   )
 }
@@ -85,10 +93,11 @@ const createStyles = (colors: Palette) =>
     pill: {
       minHeight: 34,
       maxWidth: 200,
+      flexShrink: 1,
       flexDirection: 'row',
       alignItems: 'center',
-      gap: 6,
-      paddingHorizontal: spacing.md,
+      gap: spacing.xs,
+      paddingHorizontal: 10,
       borderRadius: radius.pill,
       backgroundColor: colors.surfaceChip,
     },

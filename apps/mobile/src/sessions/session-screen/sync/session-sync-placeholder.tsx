@@ -38,7 +38,7 @@ export function SessionSyncPlaceholder({ loading, onSync }: { loading: boolean; 
 
 const createStyles = (colors: Palette) =>
   ({
-    row: { flex: 1, flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: spacing.sm },
+    row: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
     title: { ...textStyles.body, color: colors.textSecondary },
     button: { width: 30, height: 30, alignItems: 'center', justifyContent: 'center' },
   }) as const

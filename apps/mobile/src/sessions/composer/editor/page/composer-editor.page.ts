@@ -2,6 +2,7 @@ import type { HostPage } from '@/platform/embedded-page-types'
 import type { ComposerNode } from '../../composer-document'
 import type { CaretPosition, SelectionPrefix } from '../../document-selection'
 import type { ComposerWebMessage, EditorCall, EditorConfig } from '../editor-messages'
+import { addedNodes } from './added-nodes'
 import { EditHistory } from './edit-history'
 import { drawNodes, keepTail, nodeOfPiece, pieceBeside, placeCaret, prefixOf, readNodes } from './editor-dom'
 
@@ -12,6 +13,8 @@ declare global {
 }
 
 const MAX_IMAGES = 20
+const MAX_IMAGE = 40_000_000
+const TAKEN_IMAGES = /^image\/(gif|hei[cf]|jpeg|png|webp)$/
 const MAX_PASTE = 4_000_000
 const root = document.getElementById('editor') as HTMLElement
 const post = (message: ComposerWebMessage) => window.hostPage.post(JSON.stringify(message))
@@ -21,6 +24,10 @@ let history = new EditHistory({ nodes: [], caret: { textLength: 0, atomCount: 0 
 let isComposing = false
 let pastes = 0
 const pendingPastes = new Set<string>()
+/** What the app was last told when it asked. */
+let told: readonly ComposerNode[] = []
+/** The text when it was last sent from the keyboard. The user may type on before the app asks for it. */
+let submitted: readonly ComposerNode[] = []
 
 // What stands there
 
@@ -189,6 +196,7 @@ root.addEventListener('keydown', (event) => {
   const key = event.key.toLowerCase()
   if (key === 'enter') {
     event.preventDefault()
+    submitted = readNodes(root)
     post({ type: 'submit' })
   } else if (key === 'z' || key === 'y') {
     event.preventDefault()
@@ -217,7 +225,8 @@ async function takeImages(files: File[]): Promise<void> {
       reader.readAsDataURL(file)
     })
     const base64 = url?.slice(url.indexOf(',') + 1)
-    if (base64)
+    // Told at once: a picture that never arrives would keep its place in the message.
+    if (base64 && base64.length <= MAX_IMAGE && TAKEN_IMAGES.test(file.type))
       post({ type: 'paste-image', requestId, index, base64, mimeType: file.type, name: file.name.slice(0, 255) })
     else post({ type: 'paste-image-failed', requestId, index })
   }
@@ -328,19 +337,24 @@ function answer(call: EditorCall): void {
       if (isComposing) root.blur()
       documentId = call.documentId
       pendingPastes.clear()
-      const nodes = [...call.nodes]
+      const typed = call.keepsTyped ? addedNodes(told, readNodes(root)) : []
+      const nodes = mergeTexts([...call.nodes, ...typed])
       if (call.focus || hasFocus) root.focus({ preventScroll: true })
       redraw(nodes, call.caret)
       const moment = { nodes, caret: prefixLength(nodes) }
       if (call.isEdit) history.note(moment, false, performance.now())
       else history = new EditHistory(moment)
       if (call.focus) showCaret()
+      if (typed.length > 0) post({ type: 'change', documentId, document: { version: 1, nodes } })
       return
     }
     case 'snapshot': {
       const pendingPaste = pendingPastes.size > 0
-      const document_ = { version: 1, nodes: readNodes(root) }
-      post({ type: 'snapshot', requestId: call.requestId, documentId, pendingPaste, document: document_ })
+      const nodes = readNodes(root)
+      told = call.atSubmit ? submitted : nodes
+      const snapshot = { version: 1, nodes: told }
+      post({ type: 'snapshot', requestId: call.requestId, documentId, pendingPaste, document: snapshot })
+      if (call.atSubmit) post({ type: 'change', documentId, document: { version: 1, nodes } })
       return
     }
     case 'insertNode':

@@ -1,0 +1,52 @@
+import { View } from 'react-native'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
+import { isAutoRecoveringRemoteError } from '@/sessions/presentation/remote-error'
+import { describeRemoteError } from '@/sessions/presentation/remote-error-copy'
+import { spacing } from '@/theme/tokens'
+import { useTaskListPlace } from '@/ui/panes/task-list-place'
+import { Unfolding } from '@/ui/unfolding'
+import { resolveHomeConnectionFeedback, resolveHomeDeviceDisconnected } from '../../data/devices/connection-feedback'
+import { refreshHome } from '../../data/home-sync'
+import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
+import { useHomeSyncState } from '../../data/sync/home-sync-state'
+import { ConnectionRow, useConnectionRowShown } from './connection-banner'
+
+interface RowProps {
+  home: Pick<MobileHomePresentation, 'deviceFilters' | 'selectedDeviceId'>
+  /** What stands in the list's place tells of the connection itself. */
+  suppressed: boolean
+}
+
+/** Says above the list why it is old. It has room of its own: it may stay for long, and the first task lies below it. */
+export function HomeConnectionRow({ home, suppressed }: RowProps) {
+  const { sidebar } = useTaskListPlace()
+  const { deviceFilters, selectedDeviceId } = home
+  const { status, connectionIssue: issue, recoveringDeviceIds } = useDeviceLink(selectedDeviceId)
+  const { devices, failure, syncing, lastSyncedAt } = useHomeSyncState()
+  const unresponsive = useUnresponsiveDevices()
+  const feedback = resolveHomeConnectionFeedback(
+    failure,
+    recoveringDeviceIds,
+    (error) => describeRemoteError(error) ?? error,
+  )
+  const failures = typeof failure === 'string' ? [failure] : (failure ?? []).map(({ error }) => error)
+  const row = {
+    ...{ status, issue, lastSyncedAt },
+    cachedOnly: resolveHomeDeviceDisconnected(deviceFilters, selectedDeviceId, suppressed || devices === null),
+    deviceUnresponsive: selectedDeviceId !== null && unresponsive.has(selectedDeviceId),
+    error: feedback.error,
+    errorCopy: feedback.error,
+    requestErrorAutoRecovering:
+      feedback.deviceRecovery || failures.every((error) => isAutoRecoveringRemoteError(error)),
+  }
+  // Beside a conversation, that one tells of its own connection.
+  const isShown = useConnectionRowShown(row) && !suppressed && !sidebar
+  return (
+    <Unfolding open={isShown}>
+      <View style={{ paddingHorizontal: spacing.lg, paddingVertical: spacing.xs }}>
+        <ConnectionRow {...row} density="compact" loading={syncing} onSync={() => void refreshHome()} />
+      </View>
+    </Unfolding>
+  )
+}

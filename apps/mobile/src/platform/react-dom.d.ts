@@ -1,0 +1,5 @@
+/** The one part of it that the browser's layers need. */
+declare module 'react-dom' {
+  import type { ReactNode, ReactPortal } from 'react'
+  export function createPortal(children: ReactNode, container: Element): ReactPortal
+}

@@ -1,0 +1,10 @@
+/** A browser tells of a held finger as it tells of the other mouse button. */
+export const textLongPress = (open: (() => void) | undefined): object =>
+  open
+    ? {
+        onContextMenu(event: Event) {
+          event.preventDefault()
+          open()
+        },
+      }
+    : {}

@@ -1,0 +1,25 @@
+import { useState } from 'react'
+import { getMobileAuthOwner } from '@/auth/auth-owner'
+import { SessionProjectMoveSheet } from '@/home/screens/session-actions/session-project-move-sheet'
+import { useStore } from '@/lib/use-store'
+import { useSessionScreen } from '../session-screen-context'
+
+/** Moves the task into another folder. */
+export function SessionMoveSheet() {
+  const { sheet } = useSessionScreen()
+  return useStore(sheet, (open) => open?.kind === 'move') ? <MoveSheet /> : null
+}
+
+function MoveSheet() {
+  const { place, session, sheet } = useSessionScreen()
+  const [owner] = useState(getMobileAuthOwner)
+  if (!session) return null
+  return (
+    <SessionProjectMoveSheet
+      session={session}
+      preferredDeviceId={place.deviceId}
+      owner={owner}
+      onClosed={() => sheet.set((open) => (open?.kind === 'move' ? null : open))}
+    />
+  )
+}
