@@ -1,7 +1,8 @@
 import { defineConfig } from 'vitest/config'
+import { FigureTable } from './apps/mobile/testing/figure-table.ts'
 import { nodeResolution } from './vitest.config.ts'
 
-/** Measurements: one at a time, as long as they take. They print figures; none fails on a time. */
+/** Measurements: one at a time, as long as they take. They end in a table; none fails on a time. */
 export default defineConfig({
   resolve: nodeResolution,
   test: {
@@ -10,5 +11,6 @@ export default defineConfig({
     testTimeout: 600_000,
     disableConsoleIntercept: true,
     passWithNoTests: true,
+    reporters: ['default', new FigureTable()],
   },
 })

@@ -3,6 +3,6 @@ import { install, main, serve } from './toolchain.mjs'
 
 await main(async () => {
   await install()
-  const options = ['run', '--config', 'vitest.bench.config.ts', '--reporter', 'default', ...process.argv.slice(2)]
+  const options = ['run', '--config', 'vitest.bench.config.ts', ...process.argv.slice(2)]
   process.exitCode = await serve('vitest', options)
 })

@@ -1,3 +1,10 @@
-export function exportApp(platform: 'web' | 'android', folder: string): Promise<{ code: number; output: string }>
-/** The folder with the browser's app, built unless it stands there from the same sources. */
-export function buildWebApp(): Promise<string>
+export function exportApp(
+  platform: 'web' | 'android',
+  folder: string,
+  extraEnv?: Record<string, string>,
+): Promise<{ code: number; output: string }>
+/**
+ * The folder with the browser's app, built unless it stands there from the same sources. Another folder of routes than
+ * the app's own makes another app of the same stack.
+ */
+export function buildWebApp(routes?: string): Promise<string>

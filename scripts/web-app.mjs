@@ -14,34 +14,37 @@ const SOURCES = [
 ]
 const KEPT_BUILDS = 3
 
-function fingerprint() {
+function fingerprint(routes) {
   const hash = createHash('sha256')
   const visit = (path) => {
     const entry = statSync(join(root, path), { throwIfNoEntry: false })
     if (entry?.isDirectory()) for (const name of readdirSync(join(root, path)).sort()) visit(join(path, name))
     else if (entry && !/\.(test|bench)\.tsx?$/.test(path)) hash.update(path).update(readFileSync(join(root, path)))
   }
-  for (const source of SOURCES) visit(source)
+  for (const source of routes ? [...SOURCES, `apps/mobile/${routes}`] : SOURCES) visit(source)
   return hash.digest('hex').slice(0, 16)
 }
 
-export function exportApp(platform, folder) {
+export function exportApp(platform, folder, extraEnv = {}) {
   return run('expo', ['export', '--platform', platform, '--output-dir', folder], {
     cwd: join(root, 'apps/mobile'),
     // The browser's app talks to whoever serves it, whatever this shell was used for before.
-    extraEnv: platform === 'web' ? { EXPO_PUBLIC_SERVICE_ORIGIN: '' } : {},
+    extraEnv: platform === 'web' ? { EXPO_PUBLIC_SERVICE_ORIGIN: '', ...extraEnv } : extraEnv,
   })
 }
 
-/** The folder with the browser's app, built unless it stands there from the same sources. */
-export async function buildWebApp() {
+/**
+ * The folder with the browser's app, built unless it stands there from the same sources. Another folder of routes than
+ * the app's own makes another app of the same stack.
+ */
+export async function buildWebApp(routes = '') {
   const builds = join(root, '.sandbox', 'web')
-  const folder = join(builds, fingerprint())
+  const folder = join(builds, fingerprint(routes))
   if (existsSync(folder)) return folder
   console.log('Building the app …')
   mkdirSync(builds, { recursive: true })
   const unfinished = `${folder}.${process.pid}`
-  const { code, output } = await exportApp('web', unfinished)
+  const { code, output } = await exportApp('web', unfinished, routes ? { ZEPHYN_ROUTES: routes } : {})
   if (code !== 0) {
     rmSync(unfinished, { recursive: true, force: true })
     throw new Complaint(`The app could not be built.\n${output}`)

@@ -35,7 +35,8 @@ const config: ExpoConfig = {
   // Where the edition announces its packages; see src/theme/edition.ts.
   extra: { edition: { androidManifestUrl: process.env.EDITION_ANDROID_MANIFEST_URL ?? '' } },
   plugins: [
-    ['expo-router', { sitemap: false }],
+    // Another folder of routes makes another app of the same stack, to measure this one against.
+    ['expo-router', { sitemap: false, root: process.env.ZEPHYN_ROUTES ?? 'app' }],
     [
       'expo-font',
       {

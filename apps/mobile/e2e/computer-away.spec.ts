@@ -1,14 +1,21 @@
+import { composerInput } from './composer-input'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
-test('a task opens at its text while its computer is away', async ({ page, world }) => {
+test('a task opens at its text and pictures while its computer is away', async ({ page, world }) => {
   const answer = page.getByTestId('message.agentBubble').getByText('Plants it does not know get three days.')
+  const picture = page.getByTestId('message.markdownPicture').locator('img')
+  const isDrawn = () => picture.evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth > 0)
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(answer).toBeVisible()
+  await composerInput(page).fill('Draw me a chart')
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect.poll(isDrawn).toBe(true)
   for (const { deviceId } of await world.control.computers()) await world.control.stopComputer(deviceId)
   // The copy on disk is written once the conversation rests.
   await page.waitForTimeout(1_500)
   await page.reload()
   await expect(answer).toBeVisible()
+  await expect.poll(isDrawn).toBe(true)
 })

@@ -1,8 +1,10 @@
-import { chromium, type Locator, type Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
+import { reportFigure } from '../testing/figures'
 import { composerInput } from './composer-input'
 import { signInByEmail } from './sign-in'
+import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
 
 /*
@@ -10,7 +12,6 @@ import { startWorld } from './start-world'
  * while history comes in above it, how far a list strays from its end while it grows, and whether a fling shows gaps.
  */
 
-const SLOWER = 4
 const PREPENDS = 100
 const GROWTHS = 1_000
 const FLINGS = 12
@@ -28,13 +29,10 @@ async function openConversation(
   pace = '0.05',
 ): Promise<{ page: Page; list: Locator; openedIn: number; end: () => Promise<void> }> {
   const world = await startWorld({ SANDBOX_BEDS: String(turns), SANDBOX_AGENT_PACE: pace })
-  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium' })
+  const { browser, page, slowDown } = await openPhone(world)
   browsers.push(browser)
-  const phone = { viewport: { width: 412, height: 915 }, hasTouch: true, isMobile: true, baseURL: world.origin }
-  const page = await browser.newPage({ ...phone, locale: 'en-US' })
   await signInByEmail(page, world)
-  const session = await page.context().newCDPSession(page)
-  await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
+  await slowDown()
   const list = page.getByTestId('session.messages').filter({ visible: true })
   const task = page.getByRole('button', { name: /^Walk through all beds/ })
   await task.waitFor()
@@ -79,9 +77,9 @@ it('keeps the row being read in its place while history comes in above it', asyn
     }
     return { seen, farthest, frames }
   }, PREPENDS)
-  console.log(
-    `${result.seen} pages of history, ${result.frames} frames: moved by ${result.farthest.toFixed(2)} px at most (goal 1)`,
-  )
+  console.log(`${result.seen} pages of history in ${result.frames} frames`)
+  const name = 'conversation: the row being read moves while history comes in above it'
+  reportFigure({ name, value: result.farthest, unit: 'px', goal: '≤ 1' })
   expect(result.seen).toBeGreaterThan(0)
   await end()
 })
@@ -121,7 +119,9 @@ it('never strays from its end while an answer streams in', async () => {
     await page.waitForTimeout(3_500)
   }
   const { growths, farthest, frames } = await watched
-  console.log(`${growths} growths, ${frames} frames: at most ${farthest.toFixed(2)} px from the end (goal 1)`)
+  console.log(`${growths} growths in ${frames} frames`)
+  const name = 'conversation: the list strays from its end while an answer streams in'
+  reportFigure({ name, value: farthest, unit: 'px', goal: '≤ 1' })
   await end()
 })
 
@@ -146,7 +146,8 @@ it('shows no gaps in a fling', async () => {
     await session.send('Input.synthesizeScrollGesture', { x: 200, y: 400, yDistance, speed: 8_000 })
   }
   const { frames, gaps } = await watched
-  console.log(`${FLINGS} flings, ${frames} frames: ${gaps} with a gap (goal 0)`)
+  console.log(`${FLINGS} flings in ${frames} frames`)
+  reportFigure({ name: 'conversation: frames of a fling with a gap', value: gaps, unit: 'frames', goal: '≤ 0' })
   await end()
 })
 
@@ -163,8 +164,11 @@ it('opens ten thousand messages like a hundred', async () => {
     }
   }
   const best = (values: number[]) => Math.min(...values)
-  const ratio = best(times.long) / best(times.short)
-  console.log(
-    `100 messages ${best(times.short).toFixed(0)} ms, 10,000 ${best(times.long).toFixed(0)} ms: ${ratio.toFixed(2)} times (goal 1.1)`,
-  )
+  console.log(`100 messages ${best(times.short).toFixed(0)} ms, 10,000 ${best(times.long).toFixed(0)} ms`)
+  reportFigure({
+    name: 'conversation: opening 10,000 messages against 100',
+    value: best(times.long) / best(times.short),
+    unit: '×',
+    goal: '≤ 1.1',
+  })
 })

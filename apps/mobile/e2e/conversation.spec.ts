@@ -163,7 +163,9 @@ test('history comes in above without moving what is being read, also at its very
     const frame = () => new Promise(requestAnimationFrame)
     const topRow = () => {
       const edge = area.getBoundingClientRect().top
-      return [...(area.firstElementChild?.children ?? [])].find((row) => row.getBoundingClientRect().bottom > edge + 1)
+      // The first stands for the rows that are not drawn.
+      const rows = [...(area.firstElementChild?.children ?? [])].slice(1)
+      return rows.find((row) => row.getBoundingClientRect().bottom > edge + 1)
     }
     let moved = 0
     for (let page = 0; page < 2; page++) {

@@ -23,7 +23,7 @@ export async function startWorld(settings: Record<string, string> = {}): Promise
     '--port',
     '0',
     '--web',
-    process.env.ZEPHYN_WEB ?? '',
+    settings.ZEPHYN_WEB ?? process.env.ZEPHYN_WEB ?? '',
     ...files,
   ]
   const child = spawn('node', options, { env: { ...process.env, SANDBOX_AGENT_PACE: '0.3', ...settings } })

@@ -5,6 +5,8 @@ import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
 import { clearSessionScheduleIndexCache } from '@/device-link/provider/session-schedule-index'
 import { resetTaskTagCatalogCache } from '@/device-link/provider/task-tag-catalog'
 import { resetDeviceResponsivenessTracking } from '@/device-link/provider/unresponsive-devices'
+import { clearAccountMediaCache } from '@/files/account-media-cache'
+import { clearPeerFileCaches } from '@/files/peer-file-cache'
 import { resetHomeViewedPriorityHold } from '@/home/data/list/priority-context'
 import { clearHomeSessionPrCache } from '@/home/data/pull-requests/home-session-pr-cache'
 import { clearCachedHomeListSnapshot } from '@/home/data/sync/home-list-snapshot'
@@ -69,6 +71,8 @@ const stores: ((accountKey: string) => unknown)[] = [
   () => clearCachedHomeListSnapshot(),
   () => clearHomeSessionPrCache(),
   () => clearRemoteResourceCache(),
+  clearAccountMediaCache,
+  () => clearPeerFileCaches(),
 ]
 
 /** Never fails: one store that cannot be cleared must not keep the others. */

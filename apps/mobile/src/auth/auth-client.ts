@@ -4,7 +4,6 @@ import type { AuthRealm } from './account-key'
 import { ZephynAuthClient } from './auth-api'
 import { BUILD_AUTH_REGION } from './build-config'
 import { getAuthLocale } from './login-language'
-import { resolveLoginScenarioFetch } from './login-scenario'
 import { getMobileEndpointForRealm } from './session-realm'
 
 /** A client for one operation; the realm's addresses must be loaded. */
@@ -15,7 +14,7 @@ export function authClientFor(deviceId: string, realm: AuthRealm = BUILD_AUTH_RE
     deviceId,
     clientType: 'mobile',
     locale: getAuthLocale(),
-    fetch: resolveLoginScenarioFetch({ devModeActive: false, scenario: null, region: realm }) ?? httpRequest,
+    fetch: httpRequest,
     onRequestError: (path, status, error) =>
       log('warn', 'auth', 'request failed', { path, region: realm, status, error }),
   })

@@ -1,14 +1,13 @@
 import { authReturnUrl, serviceOrigin } from '@/platform/app-address'
 import { deviceInfo } from '@/platform/device-info'
 import type { AuthRealm } from './account-key'
-import type { ZephynRegion } from './brand-identity'
 
 /** What is fixed when the app is built. Every `EXPO_PUBLIC_…` variable is named in full, since the bundler puts its value in place. */
 
 /** The realm whose auth service this build signs in to by default. */
 export const BUILD_AUTH_REGION: AuthRealm = 'cn'
 /** The deployment: chooses push variants, legal pages and where diagnostics go. */
-export const AUTH_REGION: ZephynRegion = 'cn'
+export const AUTH_REGION: 'cn' | 'global' | 'dev' = 'cn'
 
 export const APP_BINARY_VERSION: string = deviceInfo.appVersion
 export const APP_SCHEME: 'zephyn' | 'zirarivo' | 'rorazazev' = 'zephyn'

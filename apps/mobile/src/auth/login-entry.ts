@@ -8,7 +8,7 @@ import type { SessionCore } from './session-core'
  * Loads the first step of the login screen: the ways to sign in, or the wait for a browser in which a sign-in was under
  * way when the app ended. True when a step was set.
  */
-export async function loadLoginEntry(core: SessionCore): Promise<boolean> {
+async function loadLoginEntry(core: SessionCore): Promise<boolean> {
   const flow = core.captureFlow()
   const entry = Symbol('login entry')
   core.loginEntry = entry

@@ -72,7 +72,7 @@ async function signInWithWechat(): Promise<{ code: string }> {
 }
 
 /** Rejects with "REQUEST_TIMEOUT" after `budgetMs` in this app; the time that the user spends in another one is free. */
-export function foregroundTimeout(
+function foregroundTimeout(
   budgetMs: number,
   app: Pick<typeof appState, 'get' | 'subscribe'> = appState,
   clock: Clock = systemClock,

@@ -28,7 +28,7 @@ export function serializeSsoOrgHistory(entries: readonly string[]): string {
 }
 
 /** The list with the identifier first, as typed now; one that is empty or too long changes nothing. */
-export function addSsoOrgIdentifier(entries: readonly string[], identifier: string): string[] {
+function addSsoOrgIdentifier(entries: readonly string[], identifier: string): string[] {
   return normalize(identifier.trim().length > MAX_SSO_ORG_IDENTIFIER_LENGTH ? entries : [identifier, ...entries])
 }
 

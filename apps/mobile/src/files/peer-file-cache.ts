@@ -35,6 +35,7 @@ function readEntry(value: unknown): Entry | null {
   return { key, version: record.version, mimeType, size }
 }
 
+const keptFolder = `${files.cacheDirectory}peer-files/`
 const stagedFolder = `${files.cacheDirectory}peer-staged/`
 let leftovers: Promise<void> | null = null
 
@@ -64,7 +65,7 @@ export class PeerFileCache {
   })
 
   constructor(scope: string) {
-    this.folder = `${files.cacheDirectory}peer-files/${nameOf(scope)}/`
+    this.folder = `${keptFolder}${nameOf(scope)}/`
   }
 
   /** A copy of exactly this version. */
@@ -197,4 +198,10 @@ export function createPeerFileCache(scope: string): Promise<PeerFileCache> {
     opened.set(scope, cache)
     return cache
   })
+}
+
+/** Nothing that computers have sent stays behind when somebody signs out. */
+export async function clearPeerFileCaches(): Promise<void> {
+  opened.clear()
+  await files.remove(keptFolder)
 }

@@ -1,25 +1,18 @@
 import { decodeBase64 } from 'tamber-shared/base64'
-import type { ApiFetchOptions } from '@/auth/api-fetch'
-import { deviceLinkMediaApiBaseUrl } from '@/device-link/client/self-hosted-relay'
 import { asRecord, readName } from '@/lib/read-record'
 import { files } from '@/platform/files'
-import { httpRequest } from '@/platform/http'
+import type { MediaObjects } from './media-objects'
+import { readMediaSource } from './media-source'
 import { peerMediaUri, releasePeerMedia } from './peer-media'
 import type { RemoteMediaResult } from './remote-media'
 
-const DOWNLOAD_MS = 600_000
-
 /** Gives the bytes of a computer's file, whichever way they came, and leaves no copy behind. */
-export function createRemoteMediaBytes(apiFetch: (path: string, options: ApiFetchOptions) => Promise<unknown>) {
+export function createRemoteMediaBytes(objects: MediaObjects) {
   async function download(key: string): Promise<Uint8Array> {
-    const request = { baseUrl: deviceLinkMediaApiBaseUrl(key), body: { key } }
     try {
-      const answer = await apiFetch('/api/device-link/media/presign-get', { ...request, method: 'POST' })
-      const response = await httpRequest(readName(asRecord(answer)?.getUrl) ?? '', { timeoutMs: DOWNLOAD_MS })
-      if (!response.ok) throw new Error(`The file's copy could not be read (${response.status})`)
-      return new Uint8Array(await response.arrayBuffer())
+      return await readMediaSource(readName(asRecord(await objects.presignGet(key))?.getUrl) ?? '')
     } finally {
-      apiFetch('/api/device-link/media', { ...request, method: 'DELETE' }).catch(() => undefined)
+      objects.remove(key)
     }
   }
 

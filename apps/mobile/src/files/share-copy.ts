@@ -2,7 +2,7 @@ import { files } from '@/platform/files'
 import { shareFile } from '@/platform/share-sheet'
 
 /** Names come from agents and computers: no part of one may lead out of the folder for shared copies. */
-export function shareFileName(title: string): string {
+function shareFileName(title: string): string {
   const name = title.replace(/[/\\\0]/g, '_').trim()
   return name === '' || name === '.' || name === '..' ? 'file' : name
 }

@@ -3,14 +3,5 @@ import { catalogues } from './catalogues'
 import { detectSystemLocale } from './locales'
 import { Translator } from './translator'
 
-export {
-  DEFAULT_LOCALE,
-  detectSystemLocale,
-  isLocalePreference,
-  isSupportedLocale,
-  resolveSystemLocale,
-  SUPPORTED_LOCALES,
-} from './locales'
-
 /** The one translation instance. Screens use `useTranslation`, which draws them again when the language changes. */
 export const i18n = new Translator(catalogues, detectSystemLocale(), { appName: DISPLAY_BRAND_NAME })

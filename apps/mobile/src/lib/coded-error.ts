@@ -20,11 +20,6 @@ export function bracketed(code: string, text: string): string {
   return `[${code}] ${text}`
 }
 
-export function splitBracketed(message: string): { code: string | null; text: string } {
-  const match = /^\[([A-Z][A-Z0-9_]*)\]\s?([\s\S]*)$/.exec(message)
-  return match ? { code: match[1] as string, text: match[2] as string } : { code: null, text: message }
-}
-
 export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }

@@ -38,7 +38,7 @@ export function addLogSink(sink: (entry: LogEntry) => void): () => void {
   return sinks.add(sink)
 }
 
-export function redactText(text: string): string {
+function redactText(text: string): string {
   return text.replace(SECRET_TEXT, (_match, scheme?: string) => (scheme ? `${scheme} ***` : '***'))
 }
 

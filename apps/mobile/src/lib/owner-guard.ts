@@ -9,7 +9,7 @@ export interface OwnerToken {
   readonly guard: <Result>(work: Promise<Result>) => Promise<Result>
 }
 
-export function captureOwner(
+function captureOwner(
   isCurrent: () => boolean,
   superseded: () => Error = () => new CodedError('SUPERSEDED'),
 ): OwnerToken {

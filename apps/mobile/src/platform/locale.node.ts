@@ -1,7 +1,3 @@
 export function getPreferredLocales(): string[] {
   return ['en']
 }
-
-export function getTimeZone(): string {
-  return 'UTC'
-}

@@ -1,10 +1,6 @@
-import { getCalendars, getLocales } from 'expo-localization'
+import { getLocales } from 'expo-localization'
 
 /** The user's languages as BCP 47 tags, the preferred one first. */
 export function getPreferredLocales(): string[] {
   return getLocales().map((locale) => locale.languageTag)
-}
-
-export function getTimeZone(): string {
-  return getCalendars()[0]?.timeZone ?? Intl.DateTimeFormat().resolvedOptions().timeZone
 }

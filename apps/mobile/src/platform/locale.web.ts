@@ -2,7 +2,3 @@
 export function getPreferredLocales(): string[] {
   return [...navigator.languages]
 }
-
-export function getTimeZone(): string {
-  return Intl.DateTimeFormat().resolvedOptions().timeZone
-}

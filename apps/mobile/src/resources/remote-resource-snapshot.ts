@@ -23,7 +23,7 @@ const MAX_TEXT = 1_000_000
 const MAX_COLLECTIONS = 32
 const MAX_ROWS = 200
 const MAX_NAME = 160
-export const EMPTY_REMOTE_RESOURCE_SNAPSHOT: RemoteResourceSnapshot = { home: [], items: {} }
+const EMPTY_REMOTE_RESOURCE_SNAPSHOT: RemoteResourceSnapshot = { home: [], items: {} }
 
 const snapshots = new Map<string, RemoteResourceSnapshot>()
 const changes = new Listeners()

@@ -17,7 +17,7 @@ const MAX_CHAT_LINK_CHARACTERS = 8_192
 const APP_LINK = /^(?:zephyn|zirarivo|rorazazev):\/\/([^/?#]*)([^?#]*)\?([^#]*)$/i
 
 /** The service address in one form, or null when it is neither https nor on this machine. */
-export function normalizeSharingServer(text: string): string | null {
+function normalizeSharingServer(text: string): string | null {
   const url = parseUrl(text)
   if (!url || url.username || url.password || url.search || url.hash) return null
   if (url.protocol !== 'https:' && !isLoopbackUrl(text)) return null

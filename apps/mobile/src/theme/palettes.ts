@@ -18,6 +18,8 @@ const COLORS = {
   sheetActionBorder: ['#E5E3E7', '#3D3A40'],
   sheetGrabber: ['#C9C5CE', '#5A565F'],
   overlay: ['rgba(32,28,38,0.4)', 'rgba(0,0,0,0.52)'],
+  /** What floats above a conversation. */
+  floatingShadow: ['rgba(0,0,0,0.08)', 'rgba(0,0,0,0.36)'],
   brandSplashBackground: ['#F5F1F8', '#272430'],
   chatHeaderSurface: ['rgba(255,255,255,0.94)', 'rgba(32,32,32,0.94)'],
   chatHeaderDivider: ['#E5E3E7', '#3D3A40'],

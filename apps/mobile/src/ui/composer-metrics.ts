@@ -1,9 +1,10 @@
 import { spacing } from '@/theme/tokens'
-
 /** Side of a round composer control, height of its pills. */
 export const MOBILE_COMPOSER_CONTROL_SIZE = 34
 export const MOBILE_COMPOSER_TOOL_GAP = 6
+
 export const MOBILE_COMPOSER_VOICE_ANCHOR_RIGHT = spacing.md
+
 export const MOBILE_COMPOSER_VOICE_ANCHOR_CARD_BOTTOM = spacing.sm
 
 /** Beside a send or stop button the voice button floats, one place further in. */

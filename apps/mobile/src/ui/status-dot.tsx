@@ -42,7 +42,7 @@ export function StatusDot({ tone, pulsing = false }: { tone?: StatusDotTone; pul
     busy: colors.statusAccent,
     attention: colors.statusAwaiting,
     muted: colors.textTertiary,
-    off: colors.border,
+    off: colors.textTertiary,
   }[tone ?? 'muted']
   return (
     <Animated.View

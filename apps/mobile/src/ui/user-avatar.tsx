@@ -7,7 +7,7 @@ import { Text } from './text'
 
 const DIAMETER = { large: 56, regular: 44 }
 
-export function avatarInitial(name: string | null | undefined): string {
+function avatarInitial(name: string | null | undefined): string {
   const [first] = (name ?? '').trim()
   return first ? first.toUpperCase() : '?'
 }

@@ -19,9 +19,10 @@ async function readGate(): Promise<void> {
     gate.set((state) => (state === 'pending' ? 'passthrough' : state))
   }
 }
-void readGate()
 
 export const getLoginFirstLaunchGateState = gate.get
+void readGate()
+
 export const useLoginFirstLaunchLight = (): LoginFirstLaunchGateState => useStore(gate)
 
 export interface StartupSplashHandoff {

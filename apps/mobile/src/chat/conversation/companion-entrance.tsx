@@ -41,7 +41,7 @@ const MAX_REMEMBERED = 200
 const entered = new Set<string>()
 
 /** True once for something that has just been written; what is opened again does not come in again. */
-export function noteCompanionEntrance(id: string, createdAt: unknown, now: number = Date.now()): boolean {
+function noteCompanionEntrance(id: string, createdAt: unknown, now: number = Date.now()): boolean {
   const time =
     typeof createdAt === 'number' ? createdAt : typeof createdAt === 'string' ? Date.parse(createdAt) : Number.NaN
   if (entered.has(id) || !(now - time < FRESH_MS)) return false

@@ -2,6 +2,7 @@ import { KEY_PATTERN } from 'tamber-shared/identifiers'
 import { asRecord, readInteger } from '@/lib/read-record'
 
 export const DEVICE_IDENTITY_PATH = '/api/device-link/identities'
+
 const CHALLENGE_MS = 120_000
 const UUID_V4 = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
 const MESSAGE = /^[A-Za-z0-9_-]{1,4096}$/

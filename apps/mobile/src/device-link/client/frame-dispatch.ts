@@ -11,9 +11,9 @@ import {
   type RelayErrorPayload,
 } from 'tamber-shared/envelope'
 import { isRecord } from 'tamber-shared/is-record'
+import { decodeModelSpeedPayload } from 'tamber-shared/model-speed'
 import type { ClientParts } from './client-parts'
 import { DeviceLinkError } from './device-link-error'
-import { decodeModelSpeedPayload } from './payload-codecs'
 import { isScopedPeer } from './scoped-peers'
 
 /** Brings each checked frame to the one who waits for it. The answer is whether it counts as delivered. */

@@ -6,18 +6,14 @@ import {
   type PushPayload,
 } from 'tamber-shared/envelope'
 import { invokePriority, UNSCHEDULED_INVOKES } from 'tamber-shared/invoke-policy'
+import { decodeModelSpeedPayload, encodeModelSpeedPayload } from 'tamber-shared/model-speed'
 import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import { byteLength, DEVICE_LINK_TRANSPORT_ACK_CHANNEL } from 'tamber-shared/reliable-frames'
+import { decodeSessionTagCatalog, requestSessionTagCatalog } from 'tamber-shared/session-tag-catalog'
 import { errorCode } from '@/lib/coded-error'
 import type { ClientParts } from './client-parts'
 import type { InvokeOptions, InvokeRequest, InvokeResult } from './client-types'
 import { DeviceLinkError } from './device-link-error'
-import {
-  decodeModelSpeedPayload,
-  decodeSessionTagCatalog,
-  encodeModelSpeedPayload,
-  requestSessionTagCatalog,
-} from './payload-codecs'
 import { isScopedPeer } from './scoped-peers'
 import { diagnosticChannel, diagnosticOperation, diagnosticRef } from './stall-diagnostics'
 

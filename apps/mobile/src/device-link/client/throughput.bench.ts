@@ -5,10 +5,11 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { createRequestId, type DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import { makeTransportAck, parseTransportPayload } from 'tamber-shared/reliable-frames'
-import { expect, it } from 'vitest'
+import { it } from 'vitest'
 import WebSocket, { WebSocketServer } from 'ws'
 import { openSocket } from '@/platform/sockets'
 import { WriteGroups } from '@/platform/write-groups'
+import { reportFigure } from '../../../testing/figures'
 import { DeviceLinkClient } from './client'
 import type { DeviceLinkSocket } from './client-types'
 import { HOST_ID, PHONE_ID } from './testing/fake-relay'
@@ -191,8 +192,14 @@ it.each([
     const middle = (of: keyof (typeof figures)[number]) => median(figures.slice(1).map((round) => round[of]))
     const [reliable, bare, grouped] = [middle('reliable'), middle('bare'), middle('grouped')]
     console.log(
-      `${name} ${direction}: ${Math.round(reliable)}/s, ${(reliable / bare).toFixed(2)} of a bare loop (${Math.round(bare)}/s; ${Math.round(grouped)}/s with its writes grouped)`,
+      `${name} ${direction}: ${Math.round(reliable)}/s, a bare loop ${Math.round(bare)}/s (${Math.round(grouped)}/s with its writes grouped)`,
     )
+    reportFigure({
+      name: `device link: ${name} messages ${direction}, against a bare loop`,
+      value: reliable / bare,
+      unit: '×',
+      goal: '≥ 0.9',
+    })
   }
 })
 
@@ -211,5 +218,10 @@ it('keeps its memory over a million messages', async () => {
   }
   stop()
   console.log(`heap after each 200,000 messages: ${megabytes.join(', ')} MB`)
-  expect(megabytes.length).toBeGreaterThan(0)
+  reportFigure({
+    name: 'device link: heap gained from message 200,000 to 1,000,000',
+    value: (megabytes.at(-1) ?? Number.NaN) - (megabytes[0] ?? Number.NaN),
+    unit: 'MB',
+    goal: '≤ 5',
+  })
 })

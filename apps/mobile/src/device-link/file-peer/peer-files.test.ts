@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
+import { createMediaObjects } from '@/files/media-objects'
 import { createPeerFileCache } from '@/files/peer-file-cache'
 import { canMobilePeerUpload, tryMobilePeerFile, tryMobilePeerInvoke, tryMobilePeerUpload } from '@/files/peer-hooks'
 import { peerMediaUri } from '@/files/peer-media'
@@ -80,7 +81,9 @@ test('a file comes whole, a second time from the phone, and one that shrinks on 
   const first = await read()
   expect(first).toMatchObject({ ...description, ossKey: '' })
   const uri = first && peerMediaUri(first)
-  const bytesOf = createRemoteMediaBytes(() => Promise.reject(new Error('nothing lies in the cloud')))
+  const bytesOf = createRemoteMediaBytes(
+    createMediaObjects(() => Promise.reject(new Error('nothing lies in the cloud'))),
+  )
   expect(hashOf(await bytesOf(first as RemoteMediaResult))).toBe(description.version)
   expect(progress).toHaveBeenLastCalledWith(content.length, content.length)
   await vi.waitFor(async () => expect(await files.info(uri as string)).toBeNull())

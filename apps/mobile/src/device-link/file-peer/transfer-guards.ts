@@ -28,7 +28,6 @@ export function createPeerTransferCooldown(now: () => number = Date.now) {
     clear: () => entries.clear(),
   }
 }
-export type PeerTransferCooldown = ReturnType<typeof createPeerTransferCooldown>
 
 /** Says "stalled" when a transfer has not moved for a while. */
 export function createFileTransferWatchdog(now: () => number = Date.now) {

@@ -139,7 +139,7 @@ export class DeviceDirectory {
 }
 
 /** Faults that pass by themselves; a refusal also takes the copy that was kept. */
-export function isRetryableDirectoryFailure(error: unknown): boolean {
+function isRetryableDirectoryFailure(error: unknown): boolean {
   if (isProviderAccessDeniedError(error)) return false
   const record = asRecord(error) ?? {}
   const status = record.statusCode ?? record.status

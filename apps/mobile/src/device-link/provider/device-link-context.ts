@@ -1,8 +1,6 @@
 import { createContext, useContext, useMemo } from 'react'
 import type { DeviceLinkContextValue } from './device-link-types'
 
-export type { DeviceLinkContextValue } from './device-link-types'
-
 export const DeviceLinkContext = createContext<DeviceLinkContextValue | null>(null)
 
 /**

@@ -32,7 +32,7 @@ import { clearDeviceResponsivenessTrackingFor } from './unresponsive-devices'
 /** A computer that leaves keeps its place on screen this long: most are back within seconds. */
 export const PRESENCE_WIPE_DELAY_MS = 10_000
 /** Presence of all devices arrives within this time after a connection came up. */
-export const RECONNECT_WIPE_FLOOR_MS = 8_000
+const RECONNECT_WIPE_FLOOR_MS = 8_000
 
 export interface PresenceEffects {
   /** The computer is back: catch up with it. */

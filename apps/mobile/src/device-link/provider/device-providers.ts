@@ -1,10 +1,11 @@
 import type { ProviderDirectory } from 'tamber-shared/records'
 import { remoteErrorCode } from 'tamber-shared/remote-errors'
-import { type Clock, sleep, systemClock } from '@/lib/clock'
+import { type Clock, systemClock } from '@/lib/clock'
 import { CodedError } from '@/lib/coded-error'
 import { DeviceStore } from '@/lib/device-store'
 import { KeyedListeners } from '@/lib/keyed-listeners'
 import { readFitting } from '@/lib/read-record'
+import { retry } from '@/lib/retry'
 import { MetadataSnapshotExpiry, momentOf } from '@/sharing/metadata-snapshot-expiry'
 import { isProviderAccessDeniedError } from '@/sharing/provider-metadata-continuity'
 import { readProviderRecord } from './provider-records'
@@ -27,16 +28,12 @@ export function createDeviceProviders(clock: Clock = systemClock) {
   const fetchEpochs = new Map<string, unknown>()
 
   async function readWithRetry(read: ReadDeviceProviders, isCurrent: () => boolean): Promise<ProviderDirectory> {
-    for (let attempt = 0; ; attempt++) {
-      try {
-        return orderDeviceProviders(await read())
-      } catch (error) {
-        const mayRetry = isDeviceProvidersVisibilityNotReadyError(error) && attempt + 1 < READ_ATTEMPTS
-        if (!mayRetry || !isCurrent()) throw error
-        await sleep(RETRY_DELAY_MS * 2 ** attempt, clock)
-        if (!isCurrent()) throw error
-      }
-    }
+    return retry(async () => orderDeviceProviders(await read()), {
+      attempts: READ_ATTEMPTS,
+      delayMs: (attempt) => RETRY_DELAY_MS * 2 ** attempt,
+      shouldRetry: (error) => isDeviceProvidersVisibilityNotReadyError(error) && isCurrent(),
+      clock,
+    })
   }
 
   function startRead(deviceId: string, read: ReadDeviceProviders): Promise<DeviceProviderDirectory> {

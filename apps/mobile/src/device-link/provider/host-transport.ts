@@ -22,6 +22,7 @@ import { bindHostCalls, type HostInvoke } from './host-calls'
 import { createRemoteFileReads, type RemoteFileAnswer } from './remote-file-reads'
 
 export const MOBILE_TAMBER_CHANNELS: readonly string[] = [...REMOTE_INVOKE_ALLOWLIST]
+
 export const SUBSCRIPTION_USAGE_CHANNELS = {
   claude: 'tamber:usage:claude-subscription',
   xai: 'tamber:usage:xai-subscription',

@@ -136,6 +136,7 @@ export function createDeviceResponsivenessBreaker(options: BreakerOptions = {}) 
 
 /** Nobody has said yet counts as reachable: only a known "no" keeps requests back. */
 export const isPresenceValueEligible = (available: boolean | null | undefined): boolean => available !== false
+
 export const isPresenceEligibleForRemoteRequest = (
   availability: ReadonlyMap<string, boolean | undefined>,
   deviceId: string,

@@ -12,6 +12,7 @@ import type { DeviceInvoke } from './device-link-types'
 import { isTransientRemoteError } from './transient-retry'
 
 const RUN_PAGE_SIZE = 50
+
 const SIDEBAR_INDEX_CHANNEL = 'tamber:schedule:list-sidebar-index-runs'
 
 /** The part of a computer's transport that the index is read with. */

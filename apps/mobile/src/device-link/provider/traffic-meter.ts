@@ -1,3 +1,4 @@
+import { byteLength } from 'tamber-shared/reliable-frames'
 import type { InvokeOptions, InvokeRequest, InvokeResult } from '../client/client-types'
 
 interface ChannelTraffic {
@@ -28,7 +29,7 @@ export function setDeviceLinkTrafficMeterEnabled(on: boolean): void {
 export function recordDeviceLinkWireFrame(direction: 'in' | 'out', data: unknown): void {
   if (!enabled) return
   try {
-    const bytes = utf8Length(String(data))
+    const bytes = byteLength(String(data))
     wire[`${direction}Bytes`] += bytes
     wire[`${direction}Frames`] += 1
   } catch {
@@ -115,7 +116,7 @@ function trafficOf(channel: string): ChannelTraffic {
 
 function sizeOf(value: unknown): number {
   try {
-    return value == null ? 0 : utf8Length(JSON.stringify(value) ?? '')
+    return value == null ? 0 : byteLength(JSON.stringify(value) ?? '')
   } catch {
     return 0
   }

@@ -5,6 +5,7 @@ import {
   transientRetryDelayMs,
 } from 'tamber-shared/remote-errors'
 import { errorCode, errorMessage } from '@/lib/coded-error'
+import { retry } from '@/lib/retry'
 
 /** A failure that passes by itself: worth asking again. */
 export function isTransientRemoteError(error: unknown): boolean {
@@ -15,23 +16,13 @@ export function isTransientRemoteError(error: unknown): boolean {
   return TRANSIENT_REMOTE_MARKERS.some((marker) => text.includes(marker))
 }
 
-export interface TransientRetryOptions {
-  maxAttempts?: number
-  sleep?: (ms: number) => Promise<void>
-}
-
-const wait = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms))
-
-export async function withTransientRemoteRetry<Result>(
+export function withTransientRemoteRetry<Result>(
   operation: () => Promise<Result>,
-  { maxAttempts = TRANSIENT_RETRY_ATTEMPTS, sleep = wait }: TransientRetryOptions = {},
+  { maxAttempts = TRANSIENT_RETRY_ATTEMPTS }: { maxAttempts?: number } = {},
 ): Promise<Result> {
-  for (let attempt = 0; ; attempt++) {
-    try {
-      return await operation()
-    } catch (error) {
-      if (attempt >= maxAttempts - 1 || !isTransientRemoteError(error)) throw error
-      await sleep(transientRetryDelayMs(attempt))
-    }
-  }
+  return retry(() => operation(), {
+    attempts: maxAttempts,
+    delayMs: transientRetryDelayMs,
+    shouldRetry: isTransientRemoteError,
+  })
 }

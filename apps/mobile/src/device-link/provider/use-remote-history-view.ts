@@ -3,22 +3,29 @@ import { useStore } from '@/lib/use-store'
 import { type HistoryView, type HistoryViewReader, historyViews } from './session-mirror'
 
 /** The session's history as all screens share it, kept up to date while this one shows it. */
-export function useRemoteHistoryView(
+export function useSharedHistoryView(
   deviceId: string | null | undefined,
   sessionId: string,
   reader: HistoryViewReader,
   isActive: () => boolean,
   networkAvailable = true,
-): { view: HistoryView; snapshot: ReturnType<HistoryView['getSnapshot']> } {
+): HistoryView {
   const entry = useMemo(() => historyViews().get(deviceId ?? '', sessionId, reader), [deviceId, sessionId, reader])
   const { view } = entry
-  const store = useMemo(() => ({ get: () => view.getSnapshot(), subscribe: view.subscribe.bind(view) }), [view])
-  const snapshot = useStore(store)
-
   useEffect(() => view.setNetworkAvailable(networkAvailable), [view, networkAvailable])
   // biome-ignore lint/correctness/useExhaustiveDependencies: whether it is active counts at the moment of mounting
   useEffect(() => {
     if (deviceId) return historyViews().mount(entry, reader, isActive())
   }, [deviceId, entry, reader])
-  return { view, snapshot }
+  return view
+}
+
+/** The same with what it holds now: whoever asks for that draws again with every piece of an answer. */
+export function useRemoteHistoryView(...place: Parameters<typeof useSharedHistoryView>): {
+  view: HistoryView
+  snapshot: ReturnType<HistoryView['getSnapshot']>
+} {
+  const view = useSharedHistoryView(...place)
+  const store = useMemo(() => ({ get: () => view.getSnapshot(), subscribe: view.subscribe.bind(view) }), [view])
+  return { view, snapshot: useStore(store) }
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { prepareVisualMockDeviceLinkContext } from '@/dev/visual-mock-device-link'
-import { DeviceLinkContext, type DeviceLinkContextValue } from './device-link-context'
+import { DeviceLinkContext } from './device-link-context'
+import type { DeviceLinkContextValue } from './device-link-types'
 
 /** Stands in for `DeviceLinkProvider` where nothing may be reached. */
 export function VisualMockDeviceLinkProvider({ children }: { children: ReactNode }) {

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useMemo } from 'react'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import type { SessionListDrawerMotion } from '@/ui/panes/drawer/drawer-motion'
@@ -56,7 +56,7 @@ const createStyles = (colors: Palette) =>
       position: 'absolute',
       top: 0,
       bottom: 0,
-      borderRightWidth: 1,
+      borderRightWidth: StyleSheet.hairlineWidth,
       borderRightColor: colors.border,
       backgroundColor: colors.surface,
     },

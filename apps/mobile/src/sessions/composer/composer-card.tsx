@@ -1,6 +1,6 @@
 import { ArrowUp, Plus, Square } from 'lucide-react-native'
 import { type ReactNode, useState } from 'react'
-import { View, type ViewStyle } from 'react-native'
+import { StyleSheet, View, type ViewStyle } from 'react-native'
 import Animated from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
@@ -170,10 +170,10 @@ const createStyles = (colors: Palette) =>
       paddingHorizontal: 10,
       paddingVertical: 10,
       borderRadius: 27,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surfaceElevated,
-      boxShadow: '0 8px 24px rgba(0,0,0,0.08)',
+      boxShadow: `0 8px 24px ${colors.floatingShadow}`,
     },
     open: { paddingHorizontal: spacing.xs, paddingBottom: TOOLS_HEIGHT },
     closed: { paddingHorizontal: BESIDE, minHeight: MOBILE_COMPOSER_CONTROL_SIZE, justifyContent: 'center' },

@@ -38,4 +38,3 @@ export function createComposerDraftSource(document: ComposerDocument) {
     },
   }
 }
-export type ComposerDraftSource = ReturnType<typeof createComposerDraftSource>

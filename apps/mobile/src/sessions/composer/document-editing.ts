@@ -17,8 +17,10 @@ const documentOf = (...parts: Nodes[]): ComposerDocument =>
 
 export const appendComposerNode = ({ nodes }: ComposerDocument, node: ComposerNode): ComposerDocument =>
   documentOf(nodes, [node])
+
 export const prependComposerNodes = ({ nodes }: ComposerDocument, before: Nodes): ComposerDocument =>
   documentOf(before, nodes)
+
 export function removeComposerNode(document: ComposerDocument, index: number): ComposerDocument {
   if (!Number.isInteger(index) || index < 0 || index >= document.nodes.length) return document
   return documentOf(document.nodes.filter((_, at) => at !== index))

@@ -32,6 +32,8 @@ interface MessageRendererProps extends Omit<MessageListFacts, 'focusKey' | 'acti
   actions: MessageRowActions
   hasOlderMessages: boolean
   loadingOlder: boolean
+  /** What lies over the top of the list: the first message begins below it. */
+  topOverlayHeight?: number
   /** Where the user was reading. */
   position?: ReadingPosition
   /** A message to bring into view. */
@@ -46,13 +48,16 @@ interface MessageRendererProps extends Omit<MessageListFacts, 'focusKey' | 'acti
 /** So far beyond the last row its buttons can be touched; without this room the list grew whenever it got some. */
 const TOUCH_BEYOND_ROW = 2
 
+/** With the row's own half of the distance between messages, the first one stands as far from the top as from the next. */
+const TOP_GAP = spacing.sm
+
 /** A conversation as it scrolls. */
 export function MessageRenderer(props: MessageRendererProps) {
   return <Conversation key={props.scrollResetKey} {...props} />
 }
 
 function Conversation(props: MessageRendererProps) {
-  const { items, actions, scrollResetKey, position, focusClientId, shownItemKey, ref } = props
+  const { items, actions, scrollResetKey, position, focusClientId, shownItemKey, topOverlayHeight = 0, ref } = props
   const { t } = useTranslation()
   const [list] = useState(
     () =>
@@ -70,7 +75,7 @@ function Conversation(props: MessageRendererProps) {
   const focusKey = shownItemKey ?? messageKey
 
   list.prepare(items)
-  const places = useMemo(() => list.placesOf(items), [list, items])
+  const places = useMemo(() => list.placesOf(items, TOP_GAP + topOverlayHeight), [list, items, topOverlayHeight])
   const { rows, above, below } = drawnRows(places, window)
   useLayoutEffect(() => {
     const { onLoadEarlier, progressKey, remoteDeviceId, bottomOverlayHeight, hasOlderMessages, loadingOlder } = props

@@ -38,7 +38,10 @@ export function drawAnnotationStrokes(
   pass(ANNOTATION_STROKE_COLOR, strokeWidth)
 }
 
-/** The same for a page of its own, which cannot import. Written out: a compiled function has no readable source. */
+/**
+ * Draws marks on a picture, for a page of its own, which cannot import. All outlines first: where strokes cross, none
+ * covers the colour of another.
+ */
 export const ANNOTATION_CANVAS_SCRIPT = `
 function zephynAnnotationStrokeWidth(width, height) {
   var short = Math.min(width, height)

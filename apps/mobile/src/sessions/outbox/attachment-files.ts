@@ -48,11 +48,23 @@ async function digest(
   return hex(hash.digest())
 }
 
-export const sha256MobileAttachmentFile = (
+export async function sha256MobileAttachmentFile(
   path: string,
   size: number,
   { readChunk = readFileChunk, signal }: { readChunk?: ReadChunk; signal?: AbortSignal } = {},
-): Promise<string> => digest(size, (position, length) => readChunk(path, position, length), signal)
+): Promise<string> {
+  if (!Number.isSafeInteger(size) || size <= 0) throw new Error(i18n.t('composer.upload.invalidSize'))
+  const hash = sha256.create()
+  for (let position = 0; position < size; position += CHUNK_BYTES) {
+    if (signal?.aborted) throw new Error(i18n.t('composer.upload.cancelled'))
+    const expected = Math.min(CHUNK_BYTES, size - position)
+    const bytes = await readChunk(path, position, expected)
+    if (bytes.length !== expected)
+      throw new Error(i18n.t('composer.upload.incompleteRead', { expected, actual: bytes.length }))
+    hash.update(bytes)
+  }
+  return hex(hash.digest())
+}
 
 export type AttachmentBody = Blob | ArrayBuffer | ArrayBufferView | string
 

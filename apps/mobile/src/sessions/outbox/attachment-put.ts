@@ -7,7 +7,7 @@ import { httpRequest } from '@/platform/http'
 import type { AttachmentBody } from './attachment-files'
 import { effectiveUploadMimeType } from './attachment-kinds'
 
-export const PUT_ATTEMPTS = 2
+const PUT_ATTEMPTS = 2
 const PAUSE_MS = 800
 const BODY_LIMIT_MS = 120_000
 const FILE_IDLE_LIMIT_MS = 60_000

@@ -41,6 +41,7 @@ export interface AttachmentUploadDeps {
   readChunk?: ReadChunk
   keepThumb?: typeof registerSentAttachmentThumb
 }
+
 export interface BodyUploadOptions {
   token: string
   /** The computer that gets the message. */
@@ -49,7 +50,13 @@ export interface BodyUploadOptions {
   id?: string
   deps?: AttachmentUploadDeps
 }
-export interface FileUploadOptions extends BodyUploadOptions {
+export interface FileUploadOptions {
+  token: string
+  /** The computer that gets the message. */
+  deviceId?: string
+  sharedTaskId?: string
+  id?: string
+  deps?: AttachmentUploadDeps
   signal?: AbortSignal
   /** False once nobody wants the upload any more. */
   isActive?: () => boolean

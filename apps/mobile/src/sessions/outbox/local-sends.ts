@@ -3,6 +3,7 @@ import { pendingSendItemKey } from './pending-send-items'
 
 /** Most inputs arrive sooner: their rows never show a state. */
 export const LOCAL_SEND_STATUS_DELAY_MS = 600
+
 export const LOCAL_SEND_FRESH_MS = 15_000
 const REMEMBERED_SENDS = 50
 

@@ -5,8 +5,8 @@ import { sleep as wait } from '@/lib/clock'
 import { errorCode } from '@/lib/coded-error'
 import { asRecord, readFitting, readNumber, readText } from '@/lib/read-record'
 import type { ChatQuote } from '../composer/chat-quotes'
+import type { ComposerDocument } from '../composer/composer-document'
 import {
-  type ComposerDocument,
   composerDocumentHasContent,
   composerDocumentsEqual,
   normalizeComposerDocument,

@@ -141,18 +141,22 @@ export const outboxItemRetrying = (item: OutboxItem): OutboxItem => ({
   enqueueError: null,
   phase: 'uploading',
 })
+
 export const outboxItemWaitingForConnection = (item: OutboxItem): OutboxItem => ({
   ...item,
   enqueueError: null,
   phase: 'uploading',
 })
+
 export const outboxItemWithEnqueueFailure = (item: OutboxItem, error: string): OutboxItem => ({
   ...item,
   enqueueError: error,
   phase: 'failed',
 })
+
 export const outboxItemReady = ({ phase, waitingIds, failedIds }: OutboxItem): boolean =>
   phase === 'uploading' && waitingIds.length === 0 && failedIds.length === 0
+
 export const outboxItemAttachments = ({ attachmentSlots }: Pick<OutboxItem, 'attachmentSlots'>): MobileAttachment[] =>
   attachmentSlots.filter((attachment) => attachment !== null)
 
@@ -163,6 +167,7 @@ export function replaceOutboxItem(items: readonly OutboxItem[], item: OutboxItem
 
 const ownerOf = (items: readonly OutboxItem[], localId: string) =>
   items.find(({ slotByLocalId }) => slotByLocalId[localId] !== undefined)
+
 export const outboxOwnsUpload = (items: readonly OutboxItem[], localId: string): boolean =>
   ownerOf(items, localId) !== undefined
 

@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { mapWithWorkers } from '@/lib/worker-pool'
 import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
 import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
 import { type Sandbox, startSandbox } from '../../../../../packages/sandbox/src/sandbox.ts'
+import { mapWithWorkers } from '../../../testing/map-with-workers'
 import type { PhoneProgramTask } from './testing/phone-program'
 
 const CLIENT_IDS = ['first', 'second']

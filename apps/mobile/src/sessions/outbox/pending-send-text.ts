@@ -27,7 +27,7 @@ import { queueItemVisibleText } from './queue-presentation'
 
 type Queued = Partial<QueuedRemoteMessage>
 
-export function pendingSendDisplayText(item: Queued): string {
+function pendingSendDisplayText(item: Queued): string {
   const origin = asRecord(item.origin)
   if (origin?.kind === 'brume') {
     const shown = readText(origin.displayText) ?? parseBrumePersistedMessage(item.persistedContent)?.body

@@ -12,6 +12,7 @@ export interface QueuePanelSummary {
   visibleCount: number
   hiddenCount: number
 }
+
 type PanelText = readonly [key: string, fallback: string]
 
 const PANELS = {

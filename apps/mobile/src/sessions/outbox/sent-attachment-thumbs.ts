@@ -125,5 +125,7 @@ export function applySentAttachmentThumbOverlay(attachment: MessageAttachment): 
 }
 
 export const subscribeSentAttachmentThumbs = version.subscribe
+
 export const getSentAttachmentThumbsVersion = version.get
+
 export const useSentAttachmentThumbsVersion = (): number => useStore(version)

@@ -25,7 +25,7 @@ const referenceOf = (reference: string) =>
   isPeerAttachmentRef(reference) ? parsePeerAttachmentRef(reference) : parseAttachmentOssRef(reference)
 
 /** The same picture may come back under another address; its content names it. */
-export const digestOfReference = (reference: string): string | null =>
+const digestOfReference = (reference: string): string | null =>
   /^zephyn-media:\/\/blobs\/([0-9a-f]{64})\.[a-z0-9]+$/.exec(reference)?.[1] ?? referenceOf(reference)?.sha256 ?? null
 
 export const imageMimeOfReference = (reference: string): string | null =>

@@ -55,6 +55,7 @@ const planDrafts = new Drafts<PlanReviewDraft>(({ feedback, feedbackOpen, planTe
 const issueDrafts = new Drafts<IssueConfirmDraft>((draft) => ({ ...draft }))
 
 export const readAskUserDraft = (requestId: string) => askDrafts.read(requestId)
+
 export const saveAskUserDraft = (requestId: string, draft: AskUserDraft) => askDrafts.save(requestId, draft)
 export const clearAskUserDraft = (requestId: string) => askDrafts.clear(requestId)
 

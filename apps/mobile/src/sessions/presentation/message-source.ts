@@ -182,5 +182,6 @@ export function parseSourceSessionTarget(text: string | null | undefined): Sourc
   if (at < 0) return { sessionId: text }
   return at === 0 || at + 2 === text.length ? null : { deviceId: text.slice(0, at), sessionId: text.slice(at + 2) }
 }
+
 export const isCrossDeviceSourceSessionId = (text: string | null | undefined) =>
   parseSourceSessionTarget(text)?.deviceId !== undefined

@@ -15,6 +15,7 @@ const MAX_NESTING = 200
 export function messageContentToPreview(content: unknown): string {
   return preview(content, 0)
 }
+
 export const contentToPreview = messageContentToPreview
 
 function preview(content: unknown, depth: number): string {

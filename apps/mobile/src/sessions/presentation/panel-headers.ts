@@ -28,6 +28,7 @@ export interface TodoCardPresentation {
   title: string
   total: number
 }
+
 export interface WorkGroupPresentation {
   header: PanelHeaderPresentation
   subtitle: string

@@ -49,6 +49,7 @@ export const prStatusKey = ({ provider = 'github', host = PUBLIC_CODE_HOST, owne
   `${provider}:${host.toLowerCase()}/${owner.toLowerCase()}/${repo.toLowerCase()}#${prNumber}`
 
 export const prNumberLabel = (pr: PrReference): string => `${isMergeRequest(pr) ? '!' : '#'}${pr.prNumber}`
+
 export const prKindLabel = (pr: PrReference): string => (isMergeRequest(pr) ? 'MR' : 'PR')
 
 export type PrStatusCall = (channel: string, args: unknown[]) => Promise<unknown>

@@ -8,11 +8,14 @@ export type ProcessMediaItem =
 
 const MEDIA_FIELD = 'zephyn_process_media'
 const OMITTED_FIELD = 'zephyn_process_media_omitted'
+
 const MAX_RESULT_BYTES = 8_192
 const PROCESS_MEDIA_BLOB = /^zephyn-media:\/\/blobs\/[0-9a-f]{64}\.(?:png|jpg|jpeg|gif|webp|mp4|webm|mov)$/
 
 const encoder = new TextEncoder()
+
 const byteLength = (text: string) => encoder.encode(text).length
+
 const withoutMediaFields = ({ [MEDIA_FIELD]: _media, [OMITTED_FIELD]: _omitted, ...rest }: UnknownRecord) => rest
 
 export function isProcessMediaUrl(url: unknown): url is string {

@@ -22,6 +22,7 @@ export function isDeviceUnresponsiveRemoteError(error: unknown): boolean {
 export function isPreconditionFailedRemoteError(error: unknown): boolean {
   return foldedText(error).includes('PRECONDITION_FAILED')
 }
+
 export function isSessionRunningRemoteError(error: unknown): boolean {
   return foldedText(error).includes('SESSION_RUNNING')
 }

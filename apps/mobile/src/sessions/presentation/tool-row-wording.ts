@@ -27,4 +27,5 @@ export const mobileToolRowWording: ToolRowWording = {
   intentVerb: (action) => memoizedTranslation(`message.toolRow.intent.${action}`),
   updateFilesLabel: (count) => memoizedTranslation('message.toolRow.updatedFiles', { count }),
 }
+
 export const createMobileToolRowWording = (): ToolRowWording => ({ ...mobileToolRowWording })

@@ -10,6 +10,7 @@ const collapsed = createStore<ReadonlyMap<string, readonly string[]>>(new Map())
 /** The requests that the user has folded away, by the task that they belong to. */
 export const getCollapsedPendingRequestIds = (key: string | null | undefined): readonly string[] =>
   (key && collapsed.get().get(key)) || NONE
+
 export const subscribeCollapsedPendingRequestIds = collapsed.subscribe
 export const useCollapsedPendingRequestIds = (key: string | null | undefined): readonly string[] =>
   useStore(collapsed, () => getCollapsedPendingRequestIds(key))
@@ -34,6 +35,7 @@ export function prunePendingInteractionCollapse(
   const ids = getCollapsedPendingRequestIds(key)
   if (key && ids.length > 0) keep(key, prunePendingInteractionCollapsed(ids, pending, options))
 }
+
 export function clearAllPendingInteractionCollapse(): void {
   if (collapsed.get().size > 0) collapsed.set(new Map())
 }

@@ -1,6 +1,6 @@
 import { ChevronUp, CircleHelp } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
-import { useWindowDimensions, View } from 'react-native'
+import { StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -108,10 +108,10 @@ const createStyles = (colors: Palette) =>
       paddingHorizontal: spacing.lg,
       paddingTop: spacing.xs,
       borderRadius: radius.container,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surfaceElevated,
-      boxShadow: '0 8px 24px rgba(0,0,0,0.08)',
+      boxShadow: `0 8px 24px ${colors.floatingShadow}`,
     },
     collapsed: {
       flexDirection: 'row',

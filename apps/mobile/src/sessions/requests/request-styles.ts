@@ -17,14 +17,14 @@ type RequestStyles = Record<Boxes, ViewStyle> & Record<Texts, TextStyle>
 const COMPANION_BUTTON_HEIGHT = 36
 
 /** What all cards of the panel are made of. */
-export function makeRequestStyles(colors: Palette): RequestStyles {
+function makeRequestStyles(colors: Palette): RequestStyles {
   const field: TextStyle = {
     ...textStyles.bodySmall,
     minHeight: 44,
     paddingHorizontal: spacing.lg,
     paddingVertical: 10,
     borderRadius: radius.container,
-    borderWidth: 1,
+    borderWidth: StyleSheet.hairlineWidth,
     borderColor: colors.border,
     color: colors.textPrimary,
   }
@@ -45,7 +45,7 @@ export function makeRequestStyles(colors: Palette): RequestStyles {
       gap: spacing.xs,
       padding: spacing.md,
       borderRadius: radius.control,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.chatCodeBorder,
       backgroundColor: colors.chatCodeSurface,
     },
@@ -78,7 +78,7 @@ export function makeRequestStyles(colors: Palette): RequestStyles {
       alignItems: 'center',
       paddingVertical: spacing.sm,
       borderRadius: radius.control,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
     },
     chosenOption: { borderColor: colors.cta, backgroundColor: colors.surfaceListRow },
@@ -102,7 +102,7 @@ export function makeRequestStyles(colors: Palette): RequestStyles {
       gap: spacing.xs,
       padding: spacing.md,
       borderRadius: radius.control,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
     },
     outlineItem: {
@@ -110,7 +110,7 @@ export function makeRequestStyles(colors: Palette): RequestStyles {
       justifyContent: 'center',
       paddingHorizontal: spacing.md,
       borderRadius: radius.pill,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
     },
     error: { ...textStyles.footnote, color: colors.errorText },

@@ -1,5 +1,6 @@
 import { marked } from 'marked'
 import { expect, it } from 'vitest'
+import { reportFigure } from '../../../testing/figures'
 import { appendMobileMarkdown, parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
 import type { MobileMarkdownDocument } from './markdown-model'
 import { MARKDOWN_SAMPLE } from './markdown-samples'
@@ -67,9 +68,13 @@ for (const [name, textOf] of Object.entries(texts)) {
         })
       }
       const [small, large] = times.map(median) as [number, number]
-      console.log(
-        `append, ${name}, ${way}: ${small.toFixed(1)} µs after 5 KB, ${large.toFixed(1)} µs after 100 KB, ratio ${(large / small).toFixed(2)}`,
-      )
+      console.log(`append, ${name}, ${way}: ${small.toFixed(1)} µs after 5 KB, ${large.toFixed(1)} µs after 100 KB`)
+      reportFigure({
+        name: `markdown, ${name}: an append after 100 KB against one after 5 KB, ${way}`,
+        value: large / small,
+        unit: '×',
+        goal: '≤ 2',
+      })
       const streamed = documents[1] as MobileMarkdownDocument
       expect(streamed.blocks).toEqual(parseMobileMarkdownDocument(streamed.source, { sourceIsNormalized: true }).blocks)
     })
@@ -88,8 +93,12 @@ for (const [name, textOf] of Object.entries(texts)) {
       }
     }
     const [own, other] = [median(ours), median(theirs)]
-    console.log(
-      `100 KB at once, ${name}: ${(own / 1000).toFixed(2)} ms, marked ${(other / 1000).toFixed(2)} ms, ratio ${(own / other).toFixed(2)}`,
-    )
+    console.log(`100 KB at once, ${name}: ${(own / 1000).toFixed(2)} ms, marked ${(other / 1000).toFixed(2)} ms`)
+    reportFigure({
+      name: `markdown, ${name}: 100 KB at once against marked`,
+      value: own / other,
+      unit: '×',
+      goal: '≤ 2',
+    })
   })
 }

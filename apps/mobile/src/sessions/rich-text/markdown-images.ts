@@ -7,8 +7,6 @@ import { parseMobileMarkdown } from './markdown-document'
 import type { MobileMarkdownImage } from './markdown-model'
 import { resolveChatAbsPath, toWorkdirRel } from './workdir-paths'
 
-export type { MobileMarkdownImage } from './markdown-model'
-
 /** The images of a text in their order. */
 export function collectMobileMarkdownImages(text: string): MobileMarkdownImage[] {
   if (!text.includes('![') && !/<img/i.test(text)) return []

@@ -1,6 +1,6 @@
 import { Ellipsis, type LucideIcon, PanelLeft, Search } from 'lucide-react-native'
 import { useRef } from 'react'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
 import { projectDraftSessionTitle } from '@/home/data/draft-session-title'
 import { useOpenTaskList } from '@/home/panes/conversation-pane-layout'
@@ -125,6 +125,6 @@ function Action({ icon: Icon, accessibilityLabel, onPress, testID }: ActionProps
 
 const createStyles = (colors: Palette) =>
   ({
-    header: { borderBottomWidth: 1, borderBottomColor: colors.chatHeaderDivider },
+    header: { borderBottomWidth: StyleSheet.hairlineWidth, borderBottomColor: colors.chatHeaderDivider },
     actions: { flexDirection: 'row', alignItems: 'center', marginRight: -11 },
   }) as const

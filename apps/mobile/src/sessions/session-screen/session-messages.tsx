@@ -24,6 +24,7 @@ import { useCopyMessageLink } from './links/use-copy-message-link'
 import { useMessageOrigins } from './links/use-message-origins'
 import { useSessionLinks } from './links/use-session-links'
 import type { SessionScreenState } from './session-screen-context'
+import { useConnectionBannerHeight } from './sync/session-connection-banner'
 import { useMessageFocus } from './sync/use-message-focus'
 import { useErrorDiagnosis } from './tail/use-error-diagnosis'
 import { useConversationFiles } from './use-conversation-files'
@@ -122,6 +123,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
             scrollResetKey={`${deviceId}:${sessionId}`}
             position={position}
             remoteDeviceId={deviceId}
+            topOverlayHeight={useConnectionBannerHeight(screen)}
             bottomOverlayHeight={0}
             focusClientId={focusClientId}
             shownItemKey={shownItemKey}

@@ -1,15 +1,19 @@
-import { useCallback, useMemo } from 'react'
-import { encodeBase64 } from 'tamber-shared/base64'
+import { useCallback, useEffect, useMemo } from 'react'
 import { useAuth } from '@/auth/auth-context'
+import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import { accountMediaCache } from '@/files/account-media-cache'
+import { createMediaObjects } from '@/files/media-objects'
 import { createRemoteMediaBytes } from '@/files/remote-media-bytes'
 import { shareFileCopy } from '@/files/share-copy'
 import type { MessageRowActions } from '../conversation-view/row-actions'
+import { resolveSentAttachmentThumb } from '../outbox/sent-attachment-thumbs'
 import { buildFilePayload, buildTextPayload, type MessagePayload } from '../presentation/message-payload'
 import { fetchMobileToolInputDetail } from '../presentation/tool-input-projection'
 import type { ChatFilePaths } from '../rich-text/chat-file-path-context'
 import { pathDisplayName } from '../rich-text/chat-path-links'
 import { toWorkdirRel } from '../rich-text/workdir-paths'
+import { createSessionMedia } from './files/session-media'
 
 /** The path that an address of a file names, or the path itself. */
 const pathOf = (source: string): string =>
@@ -24,7 +28,20 @@ export function useConversationFiles(
   const { deviceId, sessionId, workdir } = place
   const transport = useMobileTamberTransport(deviceId)
   const { apiFetch } = useAuth()
-  const bytesOf = useMemo(() => createRemoteMediaBytes(apiFetch), [apiFetch])
+  const objects = useMemo(() => createMediaObjects(apiFetch), [apiFetch])
+  const bytesOf = useMemo(() => createRemoteMediaBytes(objects), [objects])
+  const media = useMemo(
+    () =>
+      createSessionMedia({
+        deviceId,
+        objects,
+        fetchRemoteMedia: transport.fetchRemoteMedia,
+        findLocalImage: resolveSentAttachmentThumb,
+        openCache: () => accountMediaCache(getMobileAuthOwner().accountKey),
+      }),
+    [deviceId, objects, transport],
+  )
+  useEffect(() => media.release, [media])
   const paths = useMemo<ChatFilePaths | null>(
     () =>
       workdir
@@ -45,22 +62,13 @@ export function useConversationFiles(
         : null,
     [deviceId, sessionId, workdir, transport, open, onLongPressPath],
   )
-  const reads = useMemo(
-    () => ({
-      onLoadToolInput: (projection) =>
-        fetchMobileToolInputDetail(projection, (messageId, range) =>
-          transport.aroundMessagesByClientId(sessionId, messageId, range),
-        ),
-      async onResolveRemoteMedia({ url }, { signal } = {}) {
-        const relPath = /^zqt-file:/.test(url) ? toWorkdirRel(workdir, pathOf(url)) : null
-        if (!relPath) throw new Error('The computer does not hand out this file')
-        const result = await transport.fileBrowser.readBytes(workdir, relPath, signal)
-        const { mimeType = 'application/octet-stream' } = result
-        return { url: `data:${mimeType};base64,${encodeBase64(await bytesOf(result))}` }
-      },
-    }),
-    [sessionId, workdir, transport, bytesOf],
-  ) satisfies Pick<MessageRowActions, 'onLoadToolInput' | 'onResolveRemoteMedia'>
+  const onLoadToolInput = useCallback<NonNullable<MessageRowActions['onLoadToolInput']>>(
+    (projection) =>
+      fetchMobileToolInputDetail(projection, (messageId, range) =>
+        transport.aroundMessagesByClientId(sessionId, messageId, range),
+      ),
+    [sessionId, transport],
+  )
   const share = useCallback(
     async (source: string, title: string) => {
       const path = pathOf(source)
@@ -71,5 +79,11 @@ export function useConversationFiles(
     },
     [workdir, transport, bytesOf],
   )
-  return { paths, ...reads, share, readText: transport.fs.readTextFilePreview }
+  return {
+    paths,
+    onLoadToolInput,
+    onResolveRemoteMedia: media.resolve,
+    share,
+    readText: transport.fs.readTextFilePreview,
+  }
 }

@@ -17,7 +17,7 @@ import {
   useAgentTaskUpdates,
   useSessionInputProjection,
   useSessionPendingInteractions,
-  useSessionRunStatus,
+  useSessionRunning,
 } from '../store/use-session-store'
 import type { SessionScreenState } from './session-screen-context'
 import { findErrorTailClientId } from './tail/tail-state'
@@ -38,7 +38,7 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
   const active = useMessageHistoryActive()
   const messages = useSessionMessages(sessionId, deviceId)
   const { view, snapshot } = useRemoteHistoryView(deviceId, sessionId, transport, () => active, status === 'online')
-  const { isRunning } = useSessionRunStatus(sessionId)
+  const isRunning = useSessionRunning(sessionId)
   const { autoResumePending } = useSessionInputProjection(sessionId)
   const interactions = useSessionPendingInteractions(sessionId)
   const taskUpdates = useAgentTaskUpdates(sessionId)

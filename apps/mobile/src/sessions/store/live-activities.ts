@@ -17,6 +17,7 @@ export interface SessionLiveActivity {
 }
 
 export const readLiveActivityPhase = (value: unknown): LiveActivityPhase | null => readOneOf(value, PHASES)
+
 export const isRemoteSessionLiveActivityPhase = (value: unknown): value is LiveActivityPhase =>
   readLiveActivityPhase(value) !== null
 export const isWorking = (phase: LiveActivityPhase): boolean => phase === 'running' || phase === 'needs-interaction'

@@ -167,7 +167,7 @@ export class LiveRows {
 }
 
 /** The row as what was said, with `patch` laid under what is known of it. */
-export function withoutStreamingMarks(row: RemoteMessage, patch?: object): RemoteMessage {
+function withoutStreamingMarks(row: RemoteMessage, patch?: object): RemoteMessage {
   const { isStreaming: _, streaming: __, ...agentMeta } = { ...patch, ...row.agentMeta } as Record<string, unknown>
   return { ...row, agentMeta: Object.keys(agentMeta).length > 0 ? agentMeta : null }
 }

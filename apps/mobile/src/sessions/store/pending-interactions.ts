@@ -140,7 +140,7 @@ export class PendingInteractions {
 }
 
 export const requestIdOf = ({ request }: PendingInteraction): string | null => readName(request.requestId)
-export const revisionOf = ({ request }: PendingInteraction): number | null => readInteger(request.revision, 0)
+const revisionOf = ({ request }: PendingInteraction): number | null => readInteger(request.revision, 0)
 
 function readInteraction(value: unknown): PendingInteraction | null {
   const request = asRecord(asRecord(value)?.request)

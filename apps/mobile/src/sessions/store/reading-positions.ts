@@ -5,7 +5,7 @@ import { keyValueStore } from '@/platform/key-value-store'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 
 /** Conversations of which the place is known, those that were opened last. */
-export const MAX_READING_POSITIONS = 8
+const MAX_READING_POSITIONS = 8
 
 interface Place {
   device: string

@@ -4,7 +4,6 @@ import type { NamedDevice } from '@/home/data/device-identity'
 import type { InputProjection } from '@/sessions/composer/input-projection'
 import type { AgentTaskUpdates } from '../conversation/agent-task-updates'
 import type { ConversationSearchDeviceModel } from './device-directory'
-import type { SessionLiveActivity } from './live-activities'
 import type { RemoteMessage } from './message-identity'
 import { deepValueEqual } from './record-equality'
 import type { RemoteSession } from './remote-session'
@@ -55,8 +54,6 @@ export const useSessionRunStatus = (sessionId: string): SessionRunStatus =>
   useGatedStoreSnapshot(() => store.getSessionRunStatus(sessionId), sessionId)
 export const useSessionRunning = (sessionId: string): boolean =>
   useGatedStoreSnapshot(() => store.isSessionRunning(sessionId), sessionId, store.subscribeHomeStatus)
-export const useSessionLiveActivity = (sessionId: string): SessionLiveActivity | null =>
-  useGatedStoreSnapshot(() => store.getSessionLiveActivity(sessionId), sessionId, store.subscribeHomeStatus)
 export const useSessionInputProjection = (sessionId: string): InputProjection =>
   useGatedStoreSnapshot(() => store.getInputProjection(sessionId), sessionId)
 export const useSessionPendingInteractions = (sessionId: string): readonly PendingInteraction[] =>
@@ -87,10 +84,12 @@ export function useRemoteSessionUsage(sessionId: string, enabled = true): Sessio
   return useGatedStoreSnapshot(read, `${enabled}\n${sessionId}`)
 }
 
-// Counters, for what only needs to know that something of a kind has changed
-
 export const useRemoteMessageVersion = (enabled = true): number =>
   useGatedStoreSnapshot(() => (enabled ? store.getMessageVersion() : 0), enabled)
+
+// Counters, for what only needs to know that something of a kind has changed
+
 export const useRemoteHomeStatusVersion = (): number =>
   useGatedStoreSnapshot(store.getHomeStatusVersion, ALWAYS, store.subscribeHomeStatus)
+
 export const useRemoteSessionStoreVersion = (): number => useGatedStoreSnapshot(store.getStoreVersion, ALWAYS)

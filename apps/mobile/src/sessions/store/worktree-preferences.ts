@@ -52,7 +52,7 @@ export class WorktreePreferences {
   }
 }
 
-export function readWorktreeBranchPreference(value: unknown): WorktreeBranchPref | null {
+function readWorktreeBranchPreference(value: unknown): WorktreeBranchPref | null {
   const record = asRecord(value)
   const baseRepo = readText(record?.baseRepo)?.trim()
   const sourceBranch = readText(record?.sourceBranch)?.trim()

@@ -11,7 +11,7 @@ import { isRelayJoinPath, RELAY_JOIN_ROUTE, receiveRelayJoinIntent } from './rel
 import { clearSharedTaskInvitationIntent, receiveSharedTaskInvitationIntent } from './shared-task-invitation'
 import { isWechatSdkCallback } from './wechat-callback'
 
-export const SHARED_SESSION_ROUTE = '/shared-session'
+const SHARED_SESSION_ROUTE = '/shared-session'
 const SHARED_TASK_PATHS = ['/shared-session', '/shared-task/join']
 
 interface IncomingLink {

@@ -98,7 +98,7 @@ function ResidentLayer({ entry, panes, place }: LayerProps) {
       pointerEvents={visible ? 'box-none' : 'none'}
       style={[
         styles.layer,
-        beside && { borderRightWidth: 1, borderRightColor: colors.border },
+        beside && { borderRightWidth: StyleSheet.hairlineWidth, borderRightColor: colors.border },
         style,
         !visible && hiddenContentStyle,
       ]}

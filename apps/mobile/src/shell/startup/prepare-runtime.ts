@@ -1,5 +1,7 @@
+import { drawFineHairlines } from '@/platform/hairlines'
 import { installScriptErrorGuard } from './script-error-guard'
 
 // Libraries ask whether a value is one of these; where the engine has none, no value is.
 globalThis.SharedArrayBuffer ??= ArrayBuffer as unknown as SharedArrayBufferConstructor
 installScriptErrorGuard()
+drawFineHairlines()

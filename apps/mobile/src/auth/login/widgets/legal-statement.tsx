@@ -4,8 +4,8 @@ import { fontWeight } from '@/theme/tokens'
 import { Text } from '@/ui/text'
 import { LEGAL_LINKS, parseLegalSegments } from '../../legal-links'
 
-export const openTerms = () => void openUrl(LEGAL_LINKS.termsOfService)
-export const openPrivacyPolicy = () => void openUrl(LEGAL_LINKS.privacyPolicy)
+const openTerms = () => void openUrl(LEGAL_LINKS.termsOfService)
+const openPrivacyPolicy = () => void openUrl(LEGAL_LINKS.privacyPolicy)
 
 /** A sentence whose links lead to the terms and the privacy policy. */
 export function LegalStatementText({

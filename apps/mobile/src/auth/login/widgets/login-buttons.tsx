@@ -1,6 +1,6 @@
 import { Building2, ChevronLeft, ChevronRight, ExternalLink, Mail, Phone, User } from 'lucide-react-native'
 import { Children, isValidElement, type ReactNode, useEffect, useState } from 'react'
-import { Pressable, View } from 'react-native'
+import { Pressable, StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
@@ -254,7 +254,7 @@ const createStyles = ({ login }: Palette) =>
     },
     method: { minHeight: 56, flexDirection: 'row', alignItems: 'center', gap: spacing.md },
     methodList: { marginBottom: -spacing.md },
-    methodLine: { borderTopWidth: 1, borderTopColor: login.panelBorder },
+    methodLine: { borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: login.panelBorder },
     methodTexts: { flex: 1, minWidth: 0 },
     methodTitle: { ...textStyles.bodySmall, fontWeight: fontWeight.medium, color: login.controlText },
     methodSubtitle: { ...textStyles.caption, color: login.secondaryText },
@@ -265,7 +265,7 @@ const createStyles = ({ login }: Palette) =>
       alignItems: 'center',
       justifyContent: 'center',
       borderRadius: radius.pill,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: login.controlBorder,
     },
     apple: { backgroundColor: login.appleCircleBg, borderWidth: 0 },

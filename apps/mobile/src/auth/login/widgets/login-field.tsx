@@ -1,5 +1,5 @@
 import { type ComponentProps, useState } from 'react'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
@@ -81,7 +81,7 @@ const createStyles = ({ login }: Palette) =>
     active: { borderColor: login.controlBorderActive },
     error: { borderColor: login.loginError },
     prefix: {
-      borderRightWidth: 1,
+      borderRightWidth: StyleSheet.hairlineWidth,
       borderRightColor: login.controlBorder,
       paddingRight: spacing.md,
       marginRight: spacing.md,

@@ -1,4 +1,4 @@
-import { Pressable, ScrollView } from 'react-native'
+import { Pressable, ScrollView, StyleSheet } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
@@ -47,7 +47,7 @@ const createStyles = ({ login }: Palette) =>
       maxHeight: 200,
       padding: spacing.xs,
       borderRadius: radius.container,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: login.controlBorder,
       backgroundColor: login.panelBg,
     },

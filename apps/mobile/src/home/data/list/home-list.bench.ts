@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { createRemoteSessionStore } from '@/sessions/store/remote-session-store'
+import { reportFigure } from '../../../../testing/figures'
 import { normalizeHomeViewPreferences } from '../preferences/home-view-preferences'
 import { buildHomeList, createHomeListMemory, type HomeListInput } from './home-list'
 import type { HomeRow } from './home-rows'
@@ -68,7 +69,9 @@ test('one push among 2,000 tasks of eight computers', () => {
   expect([folders, tasks]).toEqual([PUSHES, PUSHES])
   const [update, build] = [median(kept), median(anew)]
   console.log(
-    `home list, ${TASKS} tasks, ${before.length} folders: a push draws ${folders / PUSHES} folder and ${tasks / PUSHES} ` +
-      `task anew; ${update.toFixed(2)} ms against ${build.toFixed(2)} ms for the whole list (${(build / update).toFixed(1)} times)`,
+    `home list, ${TASKS} tasks: ${update.toFixed(2)} ms for a push, ${build.toFixed(2)} ms for the whole list`,
   )
+  const name = `home, ${TASKS} tasks of ${COMPUTERS} computers:`
+  reportFigure({ name: `${name} rows that one push draws again`, value: tasks / PUSHES, unit: 'rows', goal: '≤ 1' })
+  reportFigure({ name: `${name} a push against the whole list`, value: update / build, unit: '×', goal: '≤ 0.5' })
 })

@@ -76,6 +76,7 @@ const rowItems = (row: HomeRow): readonly RemoteSessionListItem[] =>
   row.kind === 'session' ? [row.item] : row.project.sessions
 const homeRowActivity = (row: HomeRow): string =>
   row.kind === 'session' ? row.item.lastActivityAt : row.project.latestActivityAt
+
 export const homeRowPriorityRank = (row: HomeRow, context: HomePriorityContext): number =>
   lowestRank(rowItems(row), context)
 

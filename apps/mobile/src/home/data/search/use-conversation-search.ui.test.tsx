@@ -1,7 +1,8 @@
 import { act, renderHook } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DeviceLinkContext, type DeviceLinkContextValue } from '@/device-link/provider/device-link-context'
+import { DeviceLinkContext } from '@/device-link/provider/device-link-context'
+import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
 import { HomeViewSession } from '../home-view-session'
 import { useConversationSearch } from './use-conversation-search'
 

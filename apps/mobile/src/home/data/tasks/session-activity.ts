@@ -87,6 +87,7 @@ function phaseOf({ terminal, livePhase, waitingForUser, running }: SessionActivi
 }
 
 export const isSessionActivityRunning = ({ phase }: SessionActivity): boolean => phase === 'running'
+
 export const isSessionActivityWaitingForUser = ({ phase }: SessionActivity): boolean => phase === 'needs-interaction'
 
 /** The mark at the right of a row; "time" stands for none. */

@@ -14,6 +14,7 @@ export function sessionCollaborationLabel(session: OpenRecord, localizer: TextSo
   const other = role?.trim()
   return other ? text('labelRole', `协作 ${other}`, { role: other }) : null
 }
+
 export const isCollaborationSession = (session: OpenRecord | null | undefined): boolean =>
   Boolean(readName(session?.brumeRole)?.trim())
 

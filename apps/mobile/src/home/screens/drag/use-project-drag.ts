@@ -9,7 +9,7 @@ import type { ViewRef } from '@/ui/view-ref'
 import { projectDropIndexFromY } from '../../data/projects/manual-project-order'
 
 /** How long a finger rests on a project before it can carry it. */
-export const PROJECT_DRAG_DELAY_MS = 600
+const PROJECT_DRAG_DELAY_MS = 600
 
 interface HeaderLayout {
   key: string

@@ -1,6 +1,8 @@
 import { useMemo, useState } from 'react'
 import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
+import type { ConversationSearchDeviceModel } from '@/sessions/store/device-directory'
+import type { RemoteSession } from '@/sessions/store/remote-session'
 import { useRemoteConversationSearchDeviceModels, useRemoteHomeSessions } from '@/sessions/store/use-session-store'
 import { type HomeViewSession, useRetainedHomeState } from '../../data/home-view-session'
 import { sessionMatchesProjectDir } from '../../data/list/home-projects'
@@ -24,7 +26,8 @@ export function useHomeSearch(session: HomeViewSession, selectedDeviceId: string
     )
   }, [isOpen, sessions, selectedDeviceId, projectAliases])
   const unresponsiveDeviceIds = useUnresponsiveDevices()
-  const origins = conversationSearchOriginsFromDeviceModels(devices, { selectedDeviceId, unresponsiveDeviceIds })
+  const computers = devices.length > 0 ? devices : rememberedComputers(sessions)
+  const origins = conversationSearchOriginsFromDeviceModels(computers, { selectedDeviceId, unresponsiveDeviceIds })
   const search = useConversationSearch({
     origins,
     enabled: isOpen,
@@ -68,6 +71,19 @@ export function useHomeSearch(session: HomeViewSession, selectedDeviceId: string
       setOpen(true)
     },
   }
+}
+
+/** Without a network the account's computers are not known; their tasks of the last time can be searched all the same. */
+function rememberedComputers(sessions: readonly RemoteSession[]): ConversationSearchDeviceModel[] {
+  const names = new Map(
+    sessions.map((session) => [
+      session.canonicalDeviceId || session.deviceLinkDeviceId,
+      session.deviceLinkDeviceName ?? '',
+    ]),
+  )
+  return [...names].flatMap(([deviceId, name]) =>
+    deviceId ? [{ deviceId, name, canOpen: false, state: 'offline' }] : [],
+  )
 }
 
 /** The same search begins anew when a computer comes or goes. Its hits stay meanwhile: somebody may be about to open one. */

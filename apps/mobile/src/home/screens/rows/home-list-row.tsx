@@ -188,7 +188,13 @@ function SharedTaskRow({ entry: { task, divided }, onOpen }: SharedTaskProps) {
       <View style={[styles.sessionIconCell, styles.sessionIconCellSingleLine]}>
         <FileText size={iconSize.lg} {...icon} />
       </View>
-      <View style={[styles.sessionListContent, !divided && styles.sessionListContentNoDivider]}>
+      <View
+        style={[
+          styles.sessionListContent,
+          styles.sessionListContentSingleLine,
+          !divided && styles.sessionListContentNoDivider,
+        ]}
+      >
         <View style={styles.sessionTitleCluster}>
           <View testID={`home.sharedRoleSlot.owned.${task.sessionId}`}>
             <Crown size={iconSize.sm} {...icon} />

@@ -27,12 +27,12 @@ export const homeListStyles = (colors: Palette) =>
     sessionListContent: {
       flex: 1,
       minWidth: 0,
-      justifyContent: 'center',
       paddingVertical: spacing.sm,
       paddingRight: spacing.lg,
       borderBottomWidth: StyleSheet.hairlineWidth,
       borderBottomColor: colors.border,
     },
+    sessionListContentSingleLine: { justifyContent: 'center' },
     sessionListContentNoDivider: { borderBottomColor: 'transparent' },
     sessionTitleRow: { height: 30, flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
     sessionStatusMark: { width: 24, height: 24, alignItems: 'center', justifyContent: 'center' },
@@ -70,7 +70,7 @@ export const homeListStyles = (colors: Palette) =>
       alignItems: 'center',
       gap: spacing.sm,
       // Nearer to its tasks than to those above.
-      paddingTop: spacing.lg,
+      paddingTop: spacing.sm,
       paddingRight: spacing.lg,
       backgroundColor: colors.surface,
     },

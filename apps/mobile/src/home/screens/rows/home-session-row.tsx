@@ -79,7 +79,13 @@ export function HomeSessionRow({ entry, current, selected, onPress, onLongPress,
           <SelectionMark selected={selected} />
         )}
       </View>
-      <View style={[styles.sessionListContent, (!divided || isChosen) && styles.sessionListContentNoDivider]}>
+      <View
+        style={[
+          styles.sessionListContent,
+          isSingleLine && styles.sessionListContentSingleLine,
+          (!divided || isChosen) && styles.sessionListContentNoDivider,
+        ]}
+      >
         <View style={styles.sessionTitleRow}>
           <View style={styles.sessionTitleCluster}>
             <SharedRoleMark role={entry.sharedRole} />

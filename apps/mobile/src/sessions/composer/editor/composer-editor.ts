@@ -217,7 +217,6 @@ export function createComposerEditor(options: ComposerEditorOptions) {
     },
   }
 }
-export type ComposerEditor = ReturnType<typeof createComposerEditor>
 
 const OWN: readonly string[] = ['ready', 'snapshot', 'change', 'selection', 'paste-text-request']
 const isOwn = (message: ComposerWebMessage): message is OwnMessage => OWN.includes(message.type)

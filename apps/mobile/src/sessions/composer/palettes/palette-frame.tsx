@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { ScrollView, View } from 'react-native'
+import { ScrollView, StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -75,7 +75,7 @@ const createStyles = (colors: Palette) =>
       marginHorizontal: spacing.lg,
       marginBottom: spacing.sm,
       paddingVertical: spacing.xs,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       borderRadius: radius.container,
       backgroundColor: colors.surfaceElevated,

@@ -1,5 +1,5 @@
 import { useContext } from 'react'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -41,7 +41,7 @@ export function AttachmentStrip({ attachments, messageKey, align, layout, onOpen
   const side = align === 'right' ? 'flex-end' : 'flex-start'
   const open = (attachment: MessageAttachment) => onOpen && (() => onOpen(buildAttachmentPayload(attachment)))
   return (
-    <View style={{ gap: layout.attachmentGap, alignSelf: side }}>
+    <View style={{ gap: layout.attachmentGap, alignSelf: side, alignItems: side }}>
       {images.length > 0 ? (
         <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: layout.attachmentGap, justifyContent: side }}>
           {withKeys(images, ({ uri, name }) => uri ?? name).map(({ key, item: image }) => (
@@ -105,7 +105,7 @@ const createStyles = (colors: Palette) =>
       alignItems: 'center',
       paddingRight: spacing.md,
       borderRadius: radius.control,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
     },
     icon: { alignItems: 'center' },

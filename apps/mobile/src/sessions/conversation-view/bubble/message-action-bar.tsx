@@ -61,9 +61,16 @@ export function MessageActionBar({ message, actions }: MessageActionBarProps) {
         return null
     }
   }
+  // The outer glyph, not its button, stands at the margin.
+  const beyond = (bar.iconSize - bar.buttonSize) / 2
   return (
     <View
-      style={[styles.bar, { alignSelf: bar.align === 'right' ? 'flex-end' : 'flex-start' }]}
+      style={[
+        styles.bar,
+        bar.align === 'right'
+          ? { alignSelf: 'flex-end', marginRight: beyond }
+          : { alignSelf: 'flex-start', marginLeft: beyond },
+      ]}
       testID="message.actionBar"
     >
       {bar.items.map(draw)}

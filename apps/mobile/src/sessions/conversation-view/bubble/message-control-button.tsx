@@ -64,10 +64,11 @@ interface CopyButtonProps extends Omit<SquareButtonProps, 'disabled'> {
   state: CopyState
   /** What is copied, when it is not the message. */
   idleLabel?: string
+  color?: string
   testID: string
 }
 
-export function CopyButton({ state, idleLabel, ...button }: CopyButtonProps) {
+export function CopyButton({ state, idleLabel, color, ...button }: CopyButtonProps) {
   const { colors } = useTheme()
   const { t } = useTranslation()
   const [label, icon] = COPY[state]
@@ -78,7 +79,7 @@ export function CopyButton({ state, idleLabel, ...button }: CopyButtonProps) {
       disabled={state === 'copying'}
       label={state === 'idle' && idleLabel ? idleLabel : t(`message.renderer.${label}`)}
     >
-      <Glyph icon={icon} size={button.iconSize} color={state === 'failed' ? colors.statusError : undefined} />
+      <Glyph icon={icon} size={button.iconSize} color={state === 'failed' ? colors.statusError : color} />
     </SquareButton>
   )
 }

@@ -61,11 +61,15 @@ function findLastInItem(item: MessageRenderItem, counts: UserMessageTest): strin
 
 const isWrittenByUser: UserMessageTest = ({ isSyntheticTrigger, systemCardType }) =>
   !isSyntheticTrigger && !systemCardType
+
 const startsTurn: UserMessageTest = ({ source }) =>
   (source.agentMeta as { delivery?: unknown } | null | undefined)?.delivery !== 'steer'
 
 export const findLastUserMessageClientIdInItem = (item: MessageRenderItem) => findLastInItem(item, isWrittenByUser)
+
 export const findLastUserMessageClientId = (items: readonly MessageRenderItem[]) => findLast(items, isWrittenByUser)
+
 export const findLastUserInputClientIdInItem = (item: MessageRenderItem) => findLastInItem(item, startsTurn)
+
 /** The input that the agent's running or last turn answers. */
 export const findLastUserInputClientId = (items: readonly MessageRenderItem[]) => findLast(items, startsTurn)

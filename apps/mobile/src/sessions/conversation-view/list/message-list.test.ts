@@ -17,7 +17,8 @@ function listOnScreen() {
   const list = new MessageList('c', { clock, frames, ownsAnchor: true })
   let rows: MessageRenderItem[] = []
   let offsetY = 0
-  const metrics = () => ({ contentHeight: rows.length * ROW, offsetY, viewportHeight: 500 })
+  let start = 0
+  const metrics = () => ({ contentHeight: start + rows.length * ROW, offsetY, viewportHeight: 500 })
   const scroll = (to: number, hand: ScrollHand = 'rest') => {
     if (hand !== 'rest') list.handMoved(hand)
     offsetY = to
@@ -32,8 +33,9 @@ function listOnScreen() {
       offsetY = to
     },
   }
-  const show = (next: MessageRenderItem[]) => {
+  const show = (next: MessageRenderItem[], room = 0) => {
     rows = next
+    start = room
     list.tell({
       ...{ remoteDeviceId: 'd', bottomOverlayHeight: 0, mayPosition: true, isActive: true },
       action: { visible: true, disabled: false },
@@ -41,14 +43,15 @@ function listOnScreen() {
       onLoadEarlier: () => new Promise(() => {}),
     })
     for (const { key } of rows) list.heightChanged(key, ROW)
-    list.itemsChanged(list.placesOf(rows))
+    list.itemsChanged(list.placesOf(rows, start))
     list.resized(metrics())
   }
   list.attach(view)
   show(rowsFrom(20))
   frames.draw(4)
+  const rowTop = (at: number) => start + at * ROW - offsetY
   const rowOnTop = () => rows[Math.floor(offsetY / ROW)]?.key
-  return { list, frames, scroll, show, rowOnTop, draw: () => frames.draw(8) }
+  return { list, frames, scroll, show, rowTop, rowOnTop, draw: () => frames.draw(8) }
 }
 
 beforeEach(() => expandedBlocks.reset())
@@ -105,4 +108,16 @@ test('the way to the end tells of an answer, also above inputs that wait, but no
   expect(list.jump.get().hasNew).toBe(false)
   show([...rowsFrom(20, 52), waiting('next')])
   expect(list.jump.get().hasNew).toBe(true)
+})
+
+test('room for a banner above the first row moves nobody but who reads there', () => {
+  const { scroll, show, rowTop } = listOnScreen()
+  scroll(900, 'drag')
+  for (const room of [44, 0]) {
+    show(rowsFrom(20), room)
+    expect(rowTop(9)).toBe(0)
+  }
+  scroll(0, 'drag')
+  show(rowsFrom(20), 44)
+  expect(rowTop(0)).toBe(44)
 })

@@ -6,6 +6,7 @@ import { expandedBlocks } from '../../rich-text/expanded-blocks'
 import { RichContentRuntime } from '../../rich-text/rich-content-runtime'
 import type { ReadingPosition } from '../../store/reading-positions'
 import { type Frames, screenFrames } from './frames'
+import { hasNewMessage } from './has-new-message'
 import {
   captureMobileHistoryAnchor,
   type MobileHistoryAnchor,
@@ -144,8 +145,9 @@ export class MessageList {
   }
 
   /** The places of the rows as they are about to be drawn; asked again with the same rows it answers the same. */
-  placesOf(rows: readonly MessageRenderItem[]): RowPlaces<MessageRenderItem> {
-    return rows === this.places.rows ? this.places : new RowPlaces(rows, this.heights)
+  placesOf(rows: readonly MessageRenderItem[], start = 0): RowPlaces<MessageRenderItem> {
+    const { places } = this
+    return rows === places.rows && start === places.start ? places : new RowPlaces(rows, this.heights, start)
   }
 
   /**
@@ -172,7 +174,10 @@ export class MessageList {
     const previous = this.places
     if (places === previous) return
     this.places = places
+    const { offsetY } = this.metrics
     if (this.view) this.metrics = { ...this.metrics, offsetY: this.view.metrics().offsetY }
+    // Room that is made or taken away above the first row moves only who reads at the very top.
+    if (places.start !== previous.start && offsetY > 0) this.scrollTo(offsetY + places.start - previous.start)
     this.layoutSettleAt = this.clock.now()
     if (!this.nearBottom && hasNewMessage(previous.rows, places.rows))
       this.jump.set((jump) => ({ ...jump, hasNew: true }))
@@ -390,9 +395,3 @@ export class MessageList {
 }
 
 const keyOf = ({ key }: { key: string }) => key
-
-/** Inputs on their way are no news, and neither is the message that takes the place of one. */
-function hasNewMessage(before: readonly MessageRenderItem[], now: readonly MessageRenderItem[]): boolean {
-  const last = now.findLast(({ type }) => type !== 'pending_send')?.key
-  return before.length > 0 && last !== undefined && !before.some(({ key }) => key === last)
-}

@@ -25,12 +25,15 @@ export interface DrawnRows<Row> {
 /** Where the rows of one list stand, measured where they have been drawn and estimated elsewhere. */
 export class RowPlaces<Row extends Keyed = Keyed> {
   readonly rows: readonly Row[]
+  /** Where the first row begins. */
+  readonly start: number
   private readonly heights: ReadonlyMap<string, number>
   private tops: Float64Array | null = null
   private indexes: Map<string, number> | null = null
 
-  constructor(rows: readonly Row[], heights: ReadonlyMap<string, number>) {
+  constructor(rows: readonly Row[], heights: ReadonlyMap<string, number>, start = 0) {
     this.rows = rows
+    this.start = start
     this.heights = heights
   }
 
@@ -49,10 +52,11 @@ export class RowPlaces<Row extends Keyed = Keyed> {
     return (row && this.heights.get(row.key)) ?? Number.NaN
   }
 
-  /** The top of a row; one past the last gives the height of them all. */
+  /** The top of a row; one past the last gives the end of them all. */
   top(index: number): number {
     if (!this.tops) {
       const tops = new Float64Array(this.rows.length + 1)
+      tops[0] = this.start
       for (const [at, row] of this.rows.entries()) {
         tops[at + 1] = (tops[at] as number) + (this.heights.get(row.key) ?? ESTIMATED_HEIGHT)
       }

@@ -7,7 +7,8 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import { type MessageListVisibility, ScrollViewMessageVisibility } from './message-list-visibility'
+import type { MessageListVisibility } from './message-list-visibility'
+import { ScrollViewMessageVisibility } from './message-list-visibility'
 
 export const MessageListVisibilityContext = createContext<MessageListVisibility | null>(null)
 /** Whether the row around the reader is on screen. */

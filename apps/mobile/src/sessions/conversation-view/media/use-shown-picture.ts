@@ -3,9 +3,10 @@ import type { PayloadMedia } from '../../presentation/payload-media'
 
 /** Fetches a medium from the computer that holds it, as something that can be shown. */
 export type ResolveRemoteMedia = (
-  media: Pick<PayloadMedia, 'kind' | 'url' | 'previewable'>,
-  options?: { signal?: AbortSignal },
-) => Promise<{ url: string }>
+  media: Pick<PayloadMedia, 'kind' | 'url' | 'previewable'> & { thumbnail?: boolean },
+  options?: { signal?: AbortSignal; skipCache?: boolean },
+  listener?: { onLocalCopy?: (copy: { url: string }) => void },
+) => Promise<{ url: string; previewable: boolean }>
 
 /** Of the conversation around; without it only media from the web and from this phone are shown. */
 export const RemoteMediaContext = createContext<ResolveRemoteMedia | undefined>(undefined)
@@ -20,17 +21,30 @@ export function useShownPicture(
   const resolve = useContext(RemoteMediaContext)
   const direct = localUri ?? (previewable || /^(https?|data|file|blob):/i.test(url) ? url : null)
   const [shown, setShown] = useState<ShownPicture>(direct ? { uri: direct } : 'loading')
+  /** The picture that could not be drawn as it came, and is asked for once more. */
+  const [asksAnew, setAsksAnew] = useState<string | null>(null)
+  const skipCache = asksAnew === url
   const isPicture = kind === 'image'
   useEffect(() => {
     if (direct) return setShown({ uri: direct })
     if (!wanted || !isPicture) return
     if (!resolve) return setShown('failed')
     const request = new AbortController()
-    resolve({ kind, url, previewable }, { signal: request.signal }).then(
-      (resolved) => request.signal.aborted || setShown({ uri: resolved.url }),
-      () => request.signal.aborted || setShown('failed'),
+    const show = (next: ShownPicture) => request.signal.aborted || setShown(next)
+    resolve(
+      { kind, url, previewable },
+      { signal: request.signal, skipCache },
+      { onLocalCopy: (copy) => show({ uri: copy.url }) },
+    ).then(
+      (resolved) => show(resolved.previewable ? { uri: resolved.url } : 'failed'),
+      () => show('failed'),
     )
     return () => request.abort()
-  }, [direct, wanted, isPicture, kind, url, previewable, resolve])
-  return [shown, () => setShown('failed')]
+  }, [direct, wanted, isPicture, kind, url, previewable, resolve, skipCache])
+  const noteFailed = () => {
+    const mayAskAnew = !direct && resolve && !skipCache
+    setShown(mayAskAnew ? 'loading' : 'failed')
+    if (mayAskAnew) setAsksAnew(url)
+  }
+  return [shown, noteFailed]
 }

@@ -108,6 +108,7 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
             buttonSize={header.closeButtonMinWidth}
             iconSize={iconSize.lg}
             idleLabel={t('message.renderer.copyPayload')}
+            color={colors.textPrimary}
             onPress={copy}
             state={copyState}
             testID="message.payloadCopyButton"

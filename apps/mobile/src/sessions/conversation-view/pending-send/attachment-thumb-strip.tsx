@@ -98,7 +98,7 @@ function useThumbAddress(thumb: PendingSendThumb, resolve: ThumbHandlers['resolv
   useEffect(() => {
     if (!remote || !resolve) return
     const request = new AbortController()
-    resolve({ kind: 'image', url: remote, previewable: false }, { signal: request.signal })
+    resolve({ kind: 'image', url: remote, previewable: false, thumbnail: true }, { signal: request.signal })
       .then(({ url }) => {
         if (!request.signal.aborted) setResolved({ identity, url })
       })

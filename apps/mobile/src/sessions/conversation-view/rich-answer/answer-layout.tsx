@@ -10,7 +10,7 @@ const ASIDE_WEIGHTS = [0.7, 1.8]
 const numberOr = (value: unknown, otherwise: number) => (typeof value === 'number' ? value : otherwise)
 
 /** How wide each child stands, in turn. */
-export function columnWidths(node: RichNode, style: ViewStyle, measured: number): { widths: number[]; gap: number } {
+function columnWidths(node: RichNode, style: ViewStyle, measured: number): { widths: number[]; gap: number } {
   const isAside = richString(node, 'layout') === 'aside'
   const isNarrow = !isAside && measured <= NARROW
   const listed = Array.isArray(node.props.weights) ? node.props.weights : []

@@ -167,7 +167,7 @@ function WithCaption({ node, children }: { node: RichNode; children: ReactNode }
   )
 }
 
-export const createStyles = (colors: Palette) =>
+const createStyles = (colors: Palette) =>
   ({
     stack: { gap: spacing.lg },
     row: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: spacing.sm },

@@ -1,5 +1,5 @@
 /** What a shell command can be for. Each has a verb in every language. */
-export const COMMAND_INTENT_ACTIONS = [
+const COMMAND_INTENT_ACTIONS = [
   'read',
   'list',
   'search',

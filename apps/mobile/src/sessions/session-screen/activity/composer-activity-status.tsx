@@ -1,6 +1,7 @@
 import { Sparkles } from 'lucide-react-native'
 import { type ReactNode, useEffect, useState } from 'react'
 import { View } from 'react-native'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -8,7 +9,7 @@ import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/t
 import { Text } from '@/ui/text'
 import { formatLocalizedSeconds } from '../../conversation-view/localized-duration'
 import { readTokenSpeedSnapshot } from '../../presentation/token-rate'
-import { useSessionRunStatus } from '../../store/use-session-store'
+import { useSessionPendingInteractions, useSessionRunStatus } from '../../store/use-session-store'
 import { activityLabel, formatTokenCount, formatTokenRate } from './activity-texts'
 import { RunningTokenRatePopover } from './running-token-rate-popover'
 import { useRunningTokenRateHistory } from './use-token-rate-history'
@@ -29,7 +30,12 @@ export function ComposerActivityStatus(props: StatusProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const run = useSessionRunStatus(sessionId)
-  const { isRunning: visible, startedAt, sideTaskRunning, reconnectAttempt } = run
+  const { startedAt, sideTaskRunning, reconnectAttempt } = run
+  // While the agent waits for an answer, the request says so.
+  const isAsking = useSessionPendingInteractions(sessionId).length > 0
+  const visible = run.isRunning && !isAsking
+  // Nobody knows what it does then; the row only keeps its place.
+  const isAway = useDeviceLink(deviceId).status !== 'online'
   const elapsed = formatLocalizedSeconds(useElapsedSeconds(visible ? startedAt : null), { alwaysShowSeconds: true })
   const tokenSpeed = readTokenSpeedSnapshot(run.tokenSpeed)
   const isSuppressed = sideTaskRunning || reconnectAttempt !== null
@@ -49,7 +55,7 @@ export function ComposerActivityStatus(props: StatusProps) {
     const progress = attempt !== undefined && maxAttempts !== undefined ? ` ${attempt}/${maxAttempts}` : ''
     return <StatusRow label={label + progress} live />
   }
-  if (!visible) return isAwaited ? <View style={styles.row} /> : null
+  if (!visible || isAway) return visible || isAwaited ? <View style={styles.row} /> : null
   const rate = isSuppressed ? null : formatTokenRate(history.latestRate)
   const speed = rate !== null ? t('session.screen.tokenRate', { rate }) : null
   const tokens = !isSuppressed && measure.outputTokens > 0 ? formatTokenCount(measure.outputTokens) : null

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -81,7 +81,7 @@ const createStyles = (colors: Palette) =>
       gap: spacing.xs,
       padding: spacing.md,
       borderRadius: radius.control,
-      borderWidth: 1,
+      borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surfaceElevated,
     },

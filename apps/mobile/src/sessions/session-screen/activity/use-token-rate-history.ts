@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react'
-import { LruCache } from '@/lib/lru-cache'
 import {
   emptyRateHistory,
   RATE_SAMPLE_FRESH_MS,
@@ -8,9 +7,7 @@ import {
   recordTokenSpeed,
   type TokenSpeedSnapshot,
 } from '../../presentation/token-rate'
-
-const REMEMBERED_SESSIONS = 20
-const histories = new LruCache<string, RateHistory>({ maxEntries: REMEMBERED_SESSIONS })
+import { loadCachedRateHistory, saveCachedRateHistory } from '../../presentation/token-rate-cache'
 
 interface RateMeasure {
   sessionKey: string
@@ -33,7 +30,7 @@ const settled = (history: RateHistory, startedAt: number | null) =>
   startedAt === null ? withoutRate(history) : history
 
 const recall = (sessionKey: string, startedAt: number | null): RateHistory =>
-  settled(histories.get(sessionKey) ?? emptyRateHistory(startedAt), startedAt)
+  settled(loadCachedRateHistory(sessionKey) ?? emptyRateHistory(startedAt), startedAt)
 
 /** How fast a session's agent writes, remembered while the user looks elsewhere. */
 export function useRunningTokenRateHistory(measure: RateMeasure): RateHistory {
@@ -53,7 +50,7 @@ export function useRunningTokenRateHistory(measure: RateMeasure): RateHistory {
           ? recordTokenSpeed(base, { startedAt, speed: tokenSpeed })
           : recordRunningTokenRate(base, { startedAt, outputTokens, generationDurationMs, generationReliable })
       const kept = streaming && startedAt === null ? withoutRate(next) : next
-      if (kept.samples.length > 0) histories.set(sessionKey, kept)
+      saveCachedRateHistory(sessionKey, kept)
       return kept
     })
   }, [sessionKey, startedAt, outputTokens, generationDurationMs, generationReliable, tokenSpeed, streaming])

@@ -12,7 +12,7 @@ import { atResourceNode } from '../../composer/palettes/at-resources'
 import { appendComposerPluginTrigger, placeComposerPlugin } from '../../composer/palettes/composer-plugins'
 import { completeTrigger } from '../../composer/palettes/composer-trigger'
 import { ContextSheetPlugins } from '../../composer/palettes/context-sheet-plugins'
-import { useSessionPendingInteractions, useSessionRunStatus } from '../../store/use-session-store'
+import { useSessionPendingInteractions, useSessionRunning } from '../../store/use-session-store'
 import { useLinkedMessage } from '../links/use-linked-message'
 import { SessionComposerPalette } from '../palettes/session-composer-palette'
 import { useSessionScreen } from '../session-screen-context'
@@ -32,7 +32,7 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   const { place, session } = useSessionScreen()
   const loadReference = useLinkedMessage({ place })
   const { t } = useTranslation()
-  const { isRunning } = useSessionRunStatus(place.sessionId)
+  const isRunning = useSessionRunning(place.sessionId)
   const [interaction] = useSessionPendingInteractions(place.sessionId)
   const canSend = useHasDraft(composer)
   const isRevoked = useRevokedDevices().has(place.deviceId)

@@ -43,6 +43,7 @@ export const GOAL_LIMIT_PRESETS: Record<keyof GoalLimits, readonly number[]> = {
   budgetTokens: [500_000, 1_000_000, 2_000_000, 5_000_000],
   noProgressLimit: [2, 3, 5],
 }
+
 const LIMITS = Object.keys(GOAL_LIMIT_PRESETS) as (keyof GoalLimits)[]
 
 export function formatTokenPreset(tokens: number): string {

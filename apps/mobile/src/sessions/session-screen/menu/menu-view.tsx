@@ -24,7 +24,7 @@ import { permissionPresentation } from '@/models/pickers/permission-presentation
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 import { showConfirm } from '@/ui/confirm'
-import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-pills'
+import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-choice-row'
 import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { NativeSwitch } from '@/ui/native-switch'
 import { SessionOverviewNote } from '../overview/session-overview-note'

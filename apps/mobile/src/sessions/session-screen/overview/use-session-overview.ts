@@ -15,7 +15,8 @@ export function useSessionOverview(session: RemoteSession): SessionOverview {
   const { queuePaused, pendingQueue } = useSessionInputProjection(place.sessionId)
   const pendingCount = useSessionPendingInteractions(place.sessionId).length
   const searchOpen = useStore(sheet, (open) => open?.kind === 'search')
-  const shownCount = useStore(conversation, (shown) => shown?.items.length ?? 0)
+  // One says as much as many: the header need not draw again with every message.
+  const shownCount = useStore(conversation, (shown) => Math.min(1, shown?.items.length ?? 0))
   return summarizeSessionOverview({
     session,
     remoteUnavailableReason: isAway ? t('session.presentation.overview.offline') : null,

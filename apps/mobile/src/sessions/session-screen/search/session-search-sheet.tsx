@@ -1,4 +1,5 @@
 import { ChevronDown, ChevronUp, type LucideIcon, Search, X } from 'lucide-react-native'
+import { type ReactNode, useContext } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
@@ -11,6 +12,7 @@ import { SheetGrabber } from '@/ui/sheets/sheet-surface'
 import { Text } from '@/ui/text'
 import { TextInput } from '@/ui/text-input'
 import { Touchable } from '@/ui/touchable'
+import { FloatingSheetContext } from '@/ui/window/pane-viewport'
 import { buildSearchLoadEarlierAction } from '../../history-view/older-messages'
 
 export interface SessionSearchSheetProps {
@@ -33,8 +35,6 @@ export function SessionSearchSheet(props: SessionSearchSheetProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
-  const { bottom } = useSafeAreaInsets()
-  const { height } = useWindowDimensions()
   const earlier = buildSearchLoadEarlierAction({
     ...{ query, hasHits: hitCount > 0 },
     ...{ hasOlderMessages: props.hasOlderMessages, loading: props.loadingEarlier },
@@ -51,10 +51,7 @@ export function SessionSearchSheet(props: SessionSearchSheetProps) {
       onRequestClose={onClose}
       backdropTestID="search.backdrop"
     >
-      <View
-        style={[styles.sheet, { maxHeight: height * 0.6, paddingBottom: bottom + spacing.md }]}
-        testID="search.sheet"
-      >
+      <Surface>
         <SheetGrabber variant="tasksheet" />
         <Text accessibilityRole="header" style={styles.title}>
           {t('session.screen.searchTitle')}
@@ -113,8 +110,27 @@ export function SessionSearchSheet(props: SessionSearchSheetProps) {
             />
           ) : null}
         </View>
-      </View>
+      </Surface>
     </SheetModal>
+  )
+}
+
+function Surface({ children }: { children: ReactNode }) {
+  const styles = useThemedStyles(createStyles)
+  const { bottom } = useSafeAreaInsets()
+  const { height } = useWindowDimensions()
+  const floating = useContext(FloatingSheetContext)
+  return (
+    <View
+      style={[
+        styles.sheet,
+        { maxHeight: height * 0.6, paddingBottom: (floating ? 0 : bottom) + spacing.md },
+        floating && { borderRadius: radius.container },
+      ]}
+      testID="search.sheet"
+    >
+      {children}
+    </View>
   )
 }
 

@@ -41,7 +41,7 @@ export interface ModelChoice {
 }
 
 /** A model keeps the present effort when it knows it. */
-export const effortFor = (model: Pick<MobileModelOption, 'efforts' | 'defaultEffort'>, current: string): string =>
+const effortFor = (model: Pick<MobileModelOption, 'efforts' | 'defaultEffort'>, current: string): string =>
   model.efforts.includes(current) ? current : (model.defaultEffort ?? model.efforts[0] ?? '')
 
 /** Which agent and model work on the task, and how hard the model thinks. */

@@ -30,6 +30,7 @@ const REFUSALS: [marks: string[], key: string][] = [
 export function useCreateSideChat({ place, session, transport, errorLine }: SessionScreenState) {
   const { deviceId, deviceName } = place
   const { t } = useTranslation()
+  const main = mainTaskId(session)
   const creating = useRef(false)
   const isShown = useRef(true)
   useEffect(() => {
@@ -40,7 +41,6 @@ export function useCreateSideChat({ place, session, transport, errorLine }: Sess
   }, [])
   return useCallback(
     async ({ quote, document }: Beginning = {}): Promise<SessionRecord | null> => {
-      const main = mainTaskId(session)
       if (!main || creating.current) return null
       const owner = getMobileAuthOwner()
       // Nobody is led away from where they have gone meanwhile.
@@ -63,6 +63,6 @@ export function useCreateSideChat({ place, session, transport, errorLine }: Sess
         creating.current = false
       }
     },
-    [session, transport, errorLine, deviceId, deviceName, t],
+    [main, transport, errorLine, deviceId, deviceName, t],
   )
 }

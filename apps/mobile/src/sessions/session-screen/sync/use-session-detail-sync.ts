@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
-import { useRemoteHistoryView } from '@/device-link/provider/use-remote-history-view'
+import { useSharedHistoryView } from '@/device-link/provider/use-remote-history-view'
 import { createRemoteReadRecovery } from '@/home/data/remote-sync/read-recovery'
 import { isSupersededError } from '@/home/data/remote-sync/superseded'
 import { useRemoteSyncCoordinator } from '@/home/data/remote-sync/sync-coordinator'
@@ -43,7 +43,7 @@ export function useSessionDetailSync(place: SessionPlace): SessionDetailSync {
   const { status, connectionEpoch } = link
   const { user } = useAuth()
   const transport = useMobileTamberTransport(deviceId)
-  const { view } = useRemoteHistoryView(deviceId, sessionId, transport, () => true, status === 'online')
+  const view = useSharedHistoryView(deviceId, sessionId, transport, () => true, status === 'online')
   const [isSyncing, setSyncing] = useState(false)
   const [syncedEpoch, setSyncedEpoch] = useState<number | null>(null)
   const [history, setHistory] = useState({ isLoaded: false, hasOlder: false })
@@ -102,6 +102,12 @@ export function useSessionDetailSync(place: SessionPlace): SessionDetailSync {
     setSyncing(false)
     if (status === 'online') void request({ reason: 'connected' })
   }, [context, request])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a computer that could not be asked may have come back
+  useEffect(() => {
+    if (outcome.error && status === 'online' && link.getPresenceAvailability(deviceId))
+      void request({ reason: 'computer-back' })
+  }, [link.presenceVersion])
 
   useHistoryInvalidation(sessionId, () => void request({ reason: 'history-changed' }))
   const recoveryState = isSyncing ? 'syncing' : outcome.error ? 'failed' : 'idle'

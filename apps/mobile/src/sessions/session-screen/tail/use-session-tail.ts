@@ -1,15 +1,14 @@
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { CONTINUE_AFTER_APP_EXIT_PROMPT, CONTINUE_AFTER_ERROR_PROMPT } from '../../conversation/continuation-messages'
 import { formatRemoteError } from '../../presentation/remote-error'
-import { useSessionInputProjection, useSessionRunStatus } from '../../store/use-session-store'
+import { deepValueEqual } from '../../store/record-equality'
+import { useSessionInputProjection, useSessionRunning } from '../../store/use-session-store'
 import { useSessionScreen } from '../session-screen-context'
 import { continueSession } from './continue-session'
 import { isInterruption } from './session-tail-banner'
 import { resolveSessionTailBanner } from './tail-state'
-
-const NO_MESSAGES: never[] = []
 
 /** Why the conversation stopped, and the ways on from there. */
 export function useSessionTail() {
@@ -17,37 +16,27 @@ export function useSessionTail() {
   const { sessionId } = place
   const { t } = useTranslation()
   const projection = useSessionInputProjection(sessionId)
-  const { isRunning } = useSessionRunStatus(sessionId)
-  const messages = useStore(conversation, (shown) => shown?.messages ?? NO_MESSAGES)
-  const isFollowed = useStore(conversation, (shown) => shown?.isFollowed === true)
+  const isRunning = useSessionRunning(sessionId)
   const [continuing, setContinuing] = useState(false)
   const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set())
   /** The turn whose interruption the user has dealt with. */
   const [ackedTurn, setAckedTurn] = useState<unknown>(null)
   const turn = session?.activeTurnStartedAt ?? null
 
-  const state = useMemo(
-    () =>
+  const state = useStore(
+    conversation,
+    (shown) =>
       resolveSessionTailBanner({
-        ...{ projection, messages, session, isFollowed },
+        ...{ projection, session },
+        messages: shown?.messages ?? [],
+        isFollowed: shown?.isFollowed === true,
         isSessionStreaming: isRunning,
         continuationInFlight: continuing,
         hiddenErrorClientIds: hidden,
         sessionMetadataSyncedForConnection: sync.isSyncedForConnection,
         interruptAcked: turn !== null && ackedTurn === turn,
       }),
-    [
-      projection,
-      messages,
-      session,
-      isFollowed,
-      isRunning,
-      continuing,
-      hidden,
-      sync.isSyncedForConnection,
-      ackedTurn,
-      turn,
-    ],
+    deepValueEqual,
   )
 
   const dismiss = useCallback(() => {

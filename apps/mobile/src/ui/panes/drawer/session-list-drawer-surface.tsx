@@ -195,7 +195,7 @@ const createStyles = (colors: Palette) =>
       bottom: 0,
       left: 0,
       overflow: 'hidden',
-      borderRightWidth: 1,
+      borderRightWidth: StyleSheet.hairlineWidth,
       borderRightColor: colors.border,
       backgroundColor: colors.surface,
     },

@@ -1,0 +1,18 @@
+import { type Browser, chromium, type Page } from '@playwright/test'
+import { findChromium } from '../../../scripts/chromium.mjs'
+import type { World } from './world'
+
+/** How much slower than this machine the phone is that measurements are made for. */
+const SLOWER = 4
+
+/** A page of this world as on a phone; `slowDown` once what comes before the measurement is done. */
+export async function openPhone(
+  world: Pick<World, 'origin'>,
+): Promise<{ browser: Browser; page: Page; slowDown: () => Promise<void> }> {
+  const browser = await chromium.launch({ executablePath: findChromium() })
+  const phone = { viewport: { width: 412, height: 915 }, hasTouch: true, isMobile: true, baseURL: world.origin }
+  const page = await browser.newPage({ ...phone, locale: 'en-US' })
+  const devTools = await page.context().newCDPSession(page)
+  const slowDown = async () => void (await devTools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER }))
+  return { browser, page, slowDown }
+}

@@ -1,6 +1,0 @@
-export { decodeModelSpeedPayload, encodeModelSpeedPayload } from 'tamber-shared/model-speed'
-export {
-  decodeSessionTagCatalog,
-  encodeSessionTagCatalog,
-  requestSessionTagCatalog,
-} from 'tamber-shared/session-tag-catalog'
