@@ -8,6 +8,7 @@ import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/action-button'
+import { ErrorNotice, ErrorNoticeAction } from '@/ui/error-notice'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { SimpleStackHeader } from '@/ui/simple-stack-header'
 import { Spinner } from '@/ui/spinner'
@@ -58,7 +59,13 @@ export function AccountDeletionScreen() {
             <Confirmation deletion={deletion} />
           </>
         ) : null}
-        {availability ? null : <DeletionError text={deletion.error} />}
+        {availability || !deletion.error ? null : (
+          <ErrorNotice
+            message={deletion.error}
+            actions={<ErrorNoticeAction label={t('session.screen.retry')} onPress={deletion.askAgain} />}
+            testID="accountDeletion.error"
+          />
+        )}
       </ScrollView>
     </SafeAreaView>
   )

@@ -5,14 +5,19 @@ import { accountDeletionErrorText } from './account-deletion-error'
 
 /** Asks whether the account can be deleted, has a code sent, and deletes the account with it. */
 export function useAccountDeletion() {
-  const { getAccountDeletionAvailability, requestAccountDeletionChallenge, confirmAccountDeletion } = useAuth()
+  const { initialized, getAccountDeletionAvailability, requestAccountDeletionChallenge, confirmAccountDeletion } =
+    useAuth()
+  const [attempt, setAttempt] = useState(0)
   const [loading, setLoading] = useState(true)
   const [availability, setAvailability] = useState<DeletionAvailability | null>(null)
   const [challenge, setChallenge] = useState<DeletionChallenge | null>(null)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks again
   useEffect(() => {
+    // Opened by its address, the screen is there before the account.
+    if (!initialized) return
     let left = false
     getAccountDeletionAvailability()
       .then(
@@ -23,7 +28,7 @@ export function useAccountDeletion() {
     return () => {
       left = true
     }
-  }, [getAccountDeletionAvailability])
+  }, [initialized, getAccountDeletionAvailability, attempt])
 
   const run = async (step: () => Promise<void>) => {
     if (busy) return
@@ -43,6 +48,11 @@ export function useAccountDeletion() {
     challenge,
     busy,
     error,
+    askAgain() {
+      setError(null)
+      setLoading(true)
+      setAttempt(attempt + 1)
+    },
     sendCode: () => run(async () => setChallenge(await requestAccountDeletionChallenge())),
     confirm: (code: string) =>
       run(async () => {
