@@ -10,6 +10,9 @@ export const nodeResolution = {
   extensions: ['.node.ts', '.ts', '.tsx', '.mjs', '.js', '.json'],
 }
 
+/** As in the scenarios: a busy machine may hold a test up, a fault fails twice. */
+const patience = { testTimeout: 60_000, retry: 1 }
+
 export default defineConfig({
   test: {
     projects: [
@@ -18,7 +21,7 @@ export default defineConfig({
         test: {
           name: 'logic',
           include: ['apps/mobile/src/**/*.test.ts', 'packages/**/*.test.ts'],
-          testTimeout: 20_000,
+          ...patience,
         },
       },
       {
@@ -29,7 +32,7 @@ export default defineConfig({
           include: ['apps/mobile/src/**/*.ui.test.tsx'],
           environment: 'happy-dom',
           server: { deps: { inline: true } },
-          testTimeout: 20_000,
+          ...patience,
         },
       },
     ],

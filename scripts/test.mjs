@@ -41,18 +41,16 @@ await main(async () => {
     })
 
   console.log('Checking the code, running the logic tests, building for browser and Android, walking through the app …')
-  await Promise.all([
+  const [, , , isBuilt] = await Promise.all([
     step('types', () => run('tsc', ['-p', '.'])),
     step('format, lint and imports', () => run('biome', ['ci', '--error-on-warnings', '.'])),
     step('layers and twins', () => run('node', [join(root, 'scripts/check-layers.mjs')])),
-    // One after the other in each row: two builds at once would starve the tests that run beside them.
-    step('logic tests', () => run('vitest', ['run']), /^\s*(Test Files|Tests)\s/).then(() =>
-      step('Android build', () => exportApp('android', join(temporary, 'android'))),
-    ),
-    step('browser build', () => exportApp('web', web)).then(
-      (built) => built && step('browser scenarios', scenarios, /^\s*\d+ (passed|failed|flaky|skipped|did not run)/),
-    ),
+    step('browser build', () => exportApp('web', web)),
   ])
+  // From here one after the other: what is timed would suffer from whatever runs beside it.
+  await step('logic tests', () => run('vitest', ['run']), /^\s*(Test Files|Tests)\s/)
+  await step('Android build', () => exportApp('android', join(temporary, 'android')))
+  if (isBuilt) await step('browser scenarios', scenarios, /^\s*\d+ (passed|failed|flaky|skipped|did not run)/)
   for (const line of counts) console.log(line)
   if (failed.length > 0) throw new Complaint(`Failed: ${failed.join(', ')}.`)
   console.log('All good.')

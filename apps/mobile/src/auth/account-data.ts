@@ -2,7 +2,7 @@ import { clearAllDeviceModelMeta } from '@/device-link/provider/device-model-met
 import { clearAllDeviceProviders } from '@/device-link/provider/device-providers'
 import { clearAllProviderShareCatalogs } from '@/device-link/provider/provider-share-cache'
 import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
-import { clearSessionScheduleIndexCache } from '@/device-link/provider/session-schedule-index'
+import { clearSessionScheduleIndexCache } from '@/device-link/provider/schedule-index-cache'
 import { resetTaskTagCatalogCache } from '@/device-link/provider/task-tag-catalog'
 import { resetDeviceResponsivenessTracking } from '@/device-link/provider/unresponsive-devices'
 import { clearAccountMediaCache } from '@/files/account-media-cache'

@@ -7,6 +7,8 @@ import type { EmbeddedPageHandle } from '@/platform/embedded-page-types'
 
 /** A page whose process ended twice would end again. */
 const MAX_CRASHES = 2
+/** Until then the app's first screen has the processor to itself: a page takes a good part of what that needs. */
+const FIRST_SCREEN_MS = 1_000
 const POLICY = "default-src 'none'; script-src 'unsafe-inline'; connect-src 'none';"
 const pageOf = (program: string) =>
   `<!doctype html><html><head><meta http-equiv="Content-Security-Policy" content="${POLICY}"></head><body><script>${program}</script></body></html>`
@@ -29,6 +31,11 @@ export function HiddenRuntimePage(props: HiddenRuntimePageProps) {
   const [isActive, setActive] = useState(() => appState.get() === 'active')
   const [departures, setDepartures] = useState(0)
   const [crashes, setCrashes] = useState(0)
+  const [isDue, setDue] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setDue(true), FIRST_SCREEN_MS)
+    return () => clearTimeout(timer)
+  }, [])
   useEffect(
     () =>
       appState.subscribe(() => {
@@ -42,7 +49,7 @@ export function HiddenRuntimePage(props: HiddenRuntimePageProps) {
     log('warn', 'device-link', props.crashMessage)
     setCrashes((count) => Math.min(MAX_CRASHES, count + 1))
   }
-  if (!enabled || !isActive || crashes >= MAX_CRASHES) return null
+  if (!isDue || !enabled || !isActive || crashes >= MAX_CRASHES) return null
   const key = [owner, crashes, departures].join(':')
   return <RuntimePage key={key} {...props} html={pageOf(program)} onCrash={handleCrash} />
 }

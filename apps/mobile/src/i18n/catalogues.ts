@@ -1,3 +1,4 @@
+import type { Locale } from './locales'
 import { de } from './locales/de'
 import { en } from './locales/en'
 import { es } from './locales/es'
@@ -26,3 +27,7 @@ export const catalogues: Catalogues = {
   'zh-Hant-x-lzh': zhHantXLzh,
   'zh-Hans-x-lzh': zhHansXLzh,
 }
+export const hasAllCatalogues: boolean = true
+
+/** To be awaited before the language is shown. */
+export async function readCatalogue(_locale: Locale): Promise<void> {}

@@ -42,7 +42,7 @@ export interface RemoteHomeCollection {
   readonly targets: readonly RemoteResourceTarget[]
 }
 
-const describeClient = (locale: string, primitives: readonly string[] = MOBILE_REMOTE_RESOURCE_PRIMITIVES) => ({
+export const describeClient = (locale: string, primitives: readonly string[] = MOBILE_REMOTE_RESOURCE_PRIMITIVES) => ({
   protocolVersion: PROTOCOL_VERSION,
   primitives,
   ...(locale && { locale }),

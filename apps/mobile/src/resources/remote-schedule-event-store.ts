@@ -1,4 +1,4 @@
-import { noteScheduleEventInIndexCache } from '@/device-link/provider/session-schedule-index'
+import { noteScheduleEventInIndexCache } from '@/device-link/provider/schedule-index-cache'
 import { Listeners } from '@/lib/listeners'
 import { asRecord } from '@/lib/read-record'
 

@@ -1,7 +1,8 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { ClassicalReplyStyle } from 'tamber-shared/composer'
 import { setManualLocaleOverride } from '@/auth/login-language'
-import { clearSessionListCollator } from '@/home/data/session-list-collator'
+import { clearSessionListCollator } from '@/home/data/tasks/session-list-collator'
+import { hasAllCatalogues, readCatalogue } from '@/i18n/catalogues'
 import { i18n } from '@/i18n/i18n'
 import { readLanguagePreference, saveLanguagePreference } from '@/i18n/language-preference'
 import { LocaleContext } from '@/i18n/locale-context'
@@ -23,9 +24,15 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   // A choice made before the stored one has been read wins over it.
   const languageChosen = useRef(false)
   const styleChosen = useRef(false)
+  const wanted = useRef<LocalePreference>('system')
+  // Where the texts must be read first, nothing is shown in another language meanwhile.
+  const [isReady, setReady] = useState(hasAllCatalogues)
 
-  const apply = useCallback((preference: LocalePreference) => {
+  const apply = useCallback(async (preference: LocalePreference) => {
     const language = preference === 'system' ? detectSystemLocale() : preference
+    wanted.current = preference
+    await readCatalogue(language).catch(() => undefined)
+    if (wanted.current !== preference) return
     showLocale(preference)
     i18n.changeLanguage(language)
     setManualLocaleOverride(preference === 'system' ? null : preference)
@@ -42,8 +49,9 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     readClassicalStyle().then((style) => {
       if (mounted && !styleChosen.current) showClassicalStyle(style)
     })
-    readLanguagePreference().then((preference) => {
-      if (mounted && !languageChosen.current && preference !== 'system') apply(preference)
+    readLanguagePreference().then(async (preference) => {
+      if (mounted && !languageChosen.current) await apply(preference)
+      setReady(true)
     })
     return () => {
       mounted = false
@@ -57,7 +65,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     (preference: LocalePreference) => {
       languageChosen.current = true
       void saveLanguagePreference(preference)
-      apply(preference)
+      void apply(preference)
     },
     [apply],
   )
@@ -71,5 +79,5 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     () => ({ locale, effectiveLocale, setLocale, classicalStyle, setClassicalStyle }),
     [locale, effectiveLocale, setLocale, classicalStyle, setClassicalStyle],
   )
-  return <LocaleContext.Provider value={value}>{children}</LocaleContext.Provider>
+  return <LocaleContext.Provider value={value}>{isReady ? children : null}</LocaleContext.Provider>
 }

@@ -35,7 +35,7 @@ export class Acknowledgements {
         return true
       } catch (error) {
         log.debug(`reliable transport direct ACK send failed dst=${peer.slice(0, 8)}`, error)
-        direct.detach(peer, 'send-failed')
+        direct.detachDirectPath(peer, 'send-failed')
       }
     }
     const confirmation = record?.outboundLinkConfirmationAck

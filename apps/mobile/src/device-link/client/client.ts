@@ -212,11 +212,11 @@ export class DeviceLinkClient {
   }
   /** Whether the computer can be reached although the relay cannot; ends a right whose time is up. */
   hasOfflineDirectPath(peerId: string): boolean {
-    return !this.parts.direct.hasExpiredGrace(peerId) && this.parts.direct.hasOfflinePath(peerId)
+    return !this.parts.direct.hasExpiredGrace(peerId) && this.parts.direct.hasRetainedDirectPathReadOnly(peerId)
   }
   /** The same without changing anything. */
   peekOfflineDirectPath(peerId: string): boolean {
-    return this.parts.direct.hasOfflinePath(peerId)
+    return this.parts.direct.hasRetainedDirectPathReadOnly(peerId)
   }
   getPeerLinkSnapshots(): PeerLinkSnapshot[] {
     return this.parts.diagnostics.snapshots()

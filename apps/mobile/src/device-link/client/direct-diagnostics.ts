@@ -19,7 +19,10 @@ export class DirectDiagnostics {
     this.clock = clock
   }
 
-  record(peer: string, { reason, kind, active, limit, queued, device, share, reserved }: DirectLinkDiagnostic): void {
+  logDirectDiagnostic(
+    peer: string,
+    { reason, kind, active, limit, queued, device, share, reserved }: DirectLinkDiagnostic,
+  ): void {
     let known = this.peers.get(peer)
     const now = this.clock.now()
     const last = known?.loggedAt.get(reason)

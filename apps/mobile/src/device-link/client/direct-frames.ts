@@ -13,7 +13,7 @@ export class DirectFrames {
     this.parts = parts
   }
 
-  take(peer: string, text: string): void {
+  handleDirectFrame(peer: string, text: string): void {
     const { acks, connection, log, options, receives, shares } = this.parts
     if (options.transportAllowed?.() === false || connection.isStopped) return
     if (this.parts.direct.hasExpiredGrace(peer)) return

@@ -25,8 +25,8 @@ export class DirectNegotiation {
           streams: (peer) => this.streams(peer),
           id: createRequestId,
           signal: (peer, signal) => this.signal(peer, signal),
-          attach: (peer, channel) => parts.direct.attach(peer, channel),
-          diagnostic: (peer, diagnostic) => parts.directDiagnostics.record(peer, diagnostic),
+          attach: (peer, channel) => parts.direct.attachDirectPath(peer, channel),
+          diagnostic: (peer, diagnostic) => parts.directDiagnostics.logDirectDiagnostic(peer, diagnostic),
         })) ||
       null
   }
@@ -45,7 +45,7 @@ export class DirectNegotiation {
   }
 
   receiveSignal(peer: string, signal: unknown): void {
-    if (isScopedPeer(peer) && !this.parts.shares.hasLease(peer)) return
+    if (isScopedPeer(peer) && !this.parts.shares.hasProviderShareDirectLease(peer)) return
     this.negotiator?.receive(peer, signal)
   }
 
@@ -69,7 +69,7 @@ export class DirectNegotiation {
       (record?.pending.size ?? 0) > 0 ||
       requests.to(peer).length > 0 ||
       isReceiving ||
-      direct.hasOfflinePath(peer)
+      direct.hasRetainedDirectPathReadOnly(peer)
     )
   }
 
@@ -83,7 +83,7 @@ export class DirectNegotiation {
     const { connection, direct, options, peers, shares } = this.parts
     const record = peers.find(peer)
     if (options.directRuntimeEnabled?.() === false || connection.isStopped) return null
-    if (isScopedPeer(peer) && !shares.hasLease(peer)) return null
+    if (isScopedPeer(peer) && !shares.hasProviderShareDirectLease(peer)) return null
     if (!direct.isSupported(peer) || !isSendReady(record) || !record.receiveReady || !record.remoteStreamId) return null
     return { local: record.streamId, remote: record.remoteStreamId }
   }

@@ -40,44 +40,44 @@ export class DirectPaths {
   usableChannel(peer: string): DirectPath | undefined {
     const channel = this.paths.get(peer)
     if (!channel || !this.isEligible(peer) || !isSendReady(this.parts.peers.find(peer))) return undefined
-    return this.parts.connection.isOnline || this.hasOfflinePath(peer) ? channel : undefined
+    return this.parts.connection.isOnline || this.hasRetainedDirectPathReadOnly(peer) ? channel : undefined
   }
 
   /** Whether the peer can be reached although the relay connection is down. Changes nothing. */
-  hasOfflinePath(peer: string): boolean {
+  hasRetainedDirectPathReadOnly(peer: string): boolean {
     const { clock, connection, peers, shares } = this.parts
     if (connection.isStopped || !this.paths.has(peer) || !isLinkUp(peers.find(peer))) return false
     return isProviderSharePeer(peer) ? shares.hasLeaseReadOnly(peer) : isAhead(this.graces.get(peer), clock)
   }
 
-  attach(peer: string, channel: DirectPath): DirectPathHandle {
+  attachDirectPath(peer: string, channel: DirectPath): DirectPathHandle {
     const isActive = () => this.paths.get(peer) === channel
     const handle: DirectPathHandle = {
       isActive,
       receive: (text) => {
-        if (isActive()) this.parts.directFrames.take(peer, text)
+        if (isActive()) this.parts.directFrames.handleDirectFrame(peer, text)
       },
       drained: () => {
         if (isActive()) this.parts.retries.retryPending(peer, { onlyUnsent: true })
       },
       closed: () => {
-        if (isActive()) this.detach(peer, 'channel-closed')
+        if (isActive()) this.detachDirectPath(peer, 'channel-closed')
       },
     }
     if (!this.isEligible(peer)) {
       channel.close('not-eligible')
       return handle
     }
-    this.detach(peer, 'replaced')
+    this.detachDirectPath(peer, 'replaced')
     this.paths.set(peer, channel)
-    const moved = this.moveRelayPending(peer)
+    const moved = this.moveRelayPendingToDirect(peer)
     const resent = moved > 0 ? ` resendViaDirect=${moved}` : ''
     this.parts.log.info(`device-link direct path attached dst=${peer.slice(0, 8)}${resent}`)
     this.parts.events.path.emit({ deviceId: peer, path: 'direct' })
     return handle
   }
 
-  detach(peer: string, reason: string): void {
+  detachDirectPath(peer: string, reason: string): void {
     const { clock, connection, diagnostics, events, log, negotiation, notices, peers, scheduler, stalls } = this.parts
     if (ENDS_NEGOTIATION.includes(reason)) negotiation.forget(peer)
     const channel = this.paths.get(peer)
@@ -128,20 +128,20 @@ export class DirectPaths {
     this.supported.delete(peer)
     this.parts.negotiation.forget(peer)
     this.parts.shares.endLease(peer)
-    this.detach(peer, 'not-eligible')
+    this.detachDirectPath(peer, 'not-eligible')
   }
 
   /** The relay can no longer carry signals: whether the peer keeps its path for a while. */
-  retainOnSignalingLoss(peer: string, peerOffline = false): boolean {
+  retainDirectPathOnSignalingLoss(peer: string, peerOffline = false): boolean {
     const { clock, options } = this.parts
-    if (this.hasOfflinePath(peer)) {
+    if (this.hasRetainedDirectPathReadOnly(peer)) {
       const grace = this.graces.get(peer)
       if (grace && peerOffline) grace.peerOffline = true
       return true
     }
     if (!options.retainDirectPathsOnRelayLoss || isScopedPeer(peer)) return false
     if (!this.usableChannelDuringLoss(peer)) return false
-    const deadline = startDeadline(clock, DIRECT_PATH_SIGNALING_GRACE_MS, () => this.endGrace(peer))
+    const deadline = startDeadline(clock, DIRECT_PATH_SIGNALING_GRACE_MS, () => this.expireSameAccountDirectGrace(peer))
     this.graces.set(peer, { ...deadline, peerOffline })
     return true
   }
@@ -150,16 +150,16 @@ export class DirectPaths {
   hasExpiredGrace(peer: string): boolean {
     const grace = this.graces.get(peer)
     if (!grace || isAhead(grace, this.parts.clock)) return false
-    this.endGrace(peer)
+    this.expireSameAccountDirectGrace(peer)
     return true
   }
 
-  endGrace(peer: string): void {
+  expireSameAccountDirectGrace(peer: string): void {
     const { clock, connection, notices, peers, scheduler } = this.parts
     const grace = this.graces.get(peer)
     if (!grace) return
     if (this.paths.has(peer)) {
-      this.detach(peer, 'link-closed')
+      this.detachDirectPath(peer, 'link-closed')
       return
     }
     clock.clearTimeout(grace.timer)
@@ -178,16 +178,16 @@ export class DirectPaths {
   }
 
   endForLinkDown(peer: string): void {
-    this.endGrace(peer)
-    this.detach(peer, 'link-closed')
+    this.expireSameAccountDirectGrace(peer)
+    this.detachDirectPath(peer, 'link-closed')
     this.parts.shares.forget(peer)
   }
 
   /** The relay says that the peer is gone: its link ends, unless a direct path still reaches it. */
   notePeerOffline(peer: string): void {
     const { notices, peers } = this.parts
-    if (this.retainOnSignalingLoss(peer, true)) return
-    this.detach(peer, 'peer-offline')
+    if (this.retainDirectPathOnSignalingLoss(peer, true)) return
+    this.detachDirectPath(peer, 'peer-offline')
     const record = peers.find(peer)
     if (!record) return
     if (record.sendPhase !== 'down' || record.ownLinkOpen) {
@@ -217,7 +217,7 @@ export class DirectPaths {
   private isEligible(peer: string): boolean {
     const { connection, shares } = this.parts
     if (connection.isStopped || !peer || peer === connection.selfDeviceId) return false
-    return !isScopedPeer(peer) || (isProviderSharePeer(peer) && shares.hasLease(peer))
+    return !isScopedPeer(peer) || (isProviderSharePeer(peer) && shares.hasProviderShareDirectLease(peer))
   }
 
   private usableChannelDuringLoss(peer: string): boolean {
@@ -225,7 +225,7 @@ export class DirectPaths {
   }
 
   /** What the relay carries unacknowledged goes out again on the new path; the peer drops what it has already. */
-  private moveRelayPending(peer: string): number {
+  private moveRelayPendingToDirect(peer: string): number {
     const record = this.parts.peers.find(peer)
     if (!isSendReady(record)) return 0
     const moved = this.unsend(record, (entry) => entry.sent && entry.path !== 'direct')

@@ -26,10 +26,10 @@ export class DirectShares {
 
   /** Counts only under a lease. */
   localAddress(peer: string): string | undefined {
-    return this.hasLease(peer) ? this.localAddresses.get(peer) : undefined
+    return this.hasProviderShareDirectLease(peer) ? this.localAddresses.get(peer) : undefined
   }
 
-  hasLease(peer: string): boolean {
+  hasProviderShareDirectLease(peer: string): boolean {
     const lease = this.leases.get(peer)
     if (isAhead(lease, this.parts.clock)) return true
     if (lease) this.endLease(peer)
@@ -40,7 +40,7 @@ export class DirectShares {
     return isAhead(this.leases.get(peer), this.parts.clock)
   }
 
-  issueLease(peer: string): void {
+  issueProviderShareDirectLease(peer: string): void {
     if (!isProviderSharePeer(peer) || !this.localAddresses.has(peer) || !this.parts.direct.isSupported(peer)) return
     this.endLease(peer)
     const { clock, direct } = this.parts
@@ -48,7 +48,7 @@ export class DirectShares {
       peer,
       startDeadline(clock, PROVIDER_SHARE_DIRECT_LEASE_MS, () => {
         this.endLease(peer)
-        direct.detach(peer, 'not-eligible')
+        direct.detachDirectPath(peer, 'not-eligible')
       }),
     )
   }

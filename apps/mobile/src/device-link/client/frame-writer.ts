@@ -194,7 +194,7 @@ export class FrameWriter {
       wait.bytes = buffered
       if (now - wait.since < retransmitBaseMs(record.rtt, retryIntervalOf(timing)))
         return blocked(entry, 'direct-buffer')
-      direct.detach(peer, 'buffer-timeout')
+      direct.detachDirectPath(peer, 'buffer-timeout')
       return null
     }
     record.directBufferWait = undefined
@@ -209,13 +209,13 @@ export class FrameWriter {
       log.debug(`device-link direct send failed dst=${peer.slice(0, 8)} seq=${entry.seq} frames=${written}`, error)
     }
     if (written === 0) {
-      direct.detach(peer, 'send-failed')
+      direct.detachDirectPath(peer, 'send-failed')
       return null
     }
     requests.find(entry.envelope.id as string)?.noteFirstWrite()
     this.noteReliableWrite(peer, record, entry, written, 'direct')
     if (written === frames.length) return written
-    direct.detach(peer, 'send-failed')
+    direct.detachDirectPath(peer, 'send-failed')
     return 0
   }
 

@@ -37,7 +37,7 @@ export class Invokes {
     options: InvokeOptions = {},
   ): Promise<InvokeResult> {
     const { clock, connection, direct, log, scheduler, timing } = this.parts
-    if (!connection.isOnline && !direct.hasOfflinePath(peer))
+    if (!connection.isOnline && !direct.hasRetainedDirectPathReadOnly(peer))
       throw new DeviceLinkError('NOT_CONNECTED', 'not connected to relay')
     const { channel } = request
     const source = options.diagnosticSource ?? 'client'
@@ -115,7 +115,7 @@ export class Invokes {
 
   push(peer: string, channel: string, payload: unknown, ownerStamp?: unknown): void {
     const { connection, direct, relay, sends } = this.parts
-    if (!connection.isOnline && !direct.hasOfflinePath(peer)) return
+    if (!connection.isOnline && !direct.hasRetainedDirectPathReadOnly(peer)) return
     const push: PushPayload = { channel, payload: encodeModelSpeedPayload(channel, payload) }
     if (ownerStamp !== undefined) push.ownerStamp = ownerStamp
     const envelope: DeviceLinkEnvelope = { v: PROTOCOL_VERSION, kind: 'push', dst: peer, payload: push }

@@ -76,7 +76,7 @@ export class LinkCapabilities {
     const streamId = reliable && typeof transportStreamId === 'string' && transportStreamId ? transportStreamId : null
     const baseSeq = reliable && Number.isSafeInteger(base) && (base as number) > 0 ? (base as number) : 1
     if (streamId !== record.remoteStreamId) {
-      direct.detach(peer, 'link-closed')
+      direct.detachDirectPath(peer, 'link-closed')
       negotiation.forget(peer)
       receives.discard(record)
       record.duplicateOpenRepair = null

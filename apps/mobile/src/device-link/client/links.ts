@@ -100,7 +100,7 @@ export class Links {
     if (offer) {
       this.offers.delete(peer)
       capabilities.setPeerCapabilities(peer, offer)
-      if (reliable) shares.issueLease(peer)
+      if (reliable) shares.issueProviderShareDirectLease(peer)
     }
     record.linkAcceptedInbound = true
     record.duplicateOpenRepair = null
@@ -115,7 +115,7 @@ export class Links {
     const { connection, direct, log, relay } = this.parts
     if (direction === 'inbound') this.endInbound(peer)
     else this.endOutbound(peer, reason)
-    direct.detach(peer, 'link-closed')
+    direct.detachDirectPath(peer, 'link-closed')
     if (!connection.isOnline) return
     try {
       relay.sendBestEffort({ v: PROTOCOL_VERSION, kind: 'link-close', dst: peer, payload: { reason } })
@@ -134,7 +134,7 @@ export class Links {
     log.debug(`link closed by ${peer.slice(0, 8)} (${reason})`)
     const isOwnLink = record?.linkAcceptedInbound !== true
     this.endInbound(peer)
-    direct.detach(peer, 'link-closed')
+    direct.detachDirectPath(peer, 'link-closed')
     if (!record || !isOwnLink) return
     peers.markPeerLinkDown(peer, record)
     peers.stopRetries(record)
@@ -163,7 +163,7 @@ export class Links {
     this.offers.delete(peer)
     if (isProviderSharePeer(peer)) {
       shares.endLease(peer)
-      direct.detach(peer, 'link-closed')
+      direct.detachDirectPath(peer, 'link-closed')
     }
     const record = peers.find(peer)
     if (!record) return

@@ -60,7 +60,7 @@ export class PeerTransports {
   resetForReconnect(mayKeepDirectPaths: boolean): void {
     for (const [peer, record] of this.all) {
       const mayKeep = mayKeepDirectPaths || isProviderSharePeer(peer)
-      if (mayKeep && this.parts.direct.retainOnSignalingLoss(peer)) continue
+      if (mayKeep && this.parts.direct.retainDirectPathOnSignalingLoss(peer)) continue
       this.markPeerLinkDown(peer, record)
       record.recoveryNeedsAck = true
       record.recoveryFramesSent = 0

@@ -79,7 +79,7 @@ export class Requests {
 
   /** The relay connection is gone: only what the numbered streams hold, and what still has a way, goes on waiting. */
   failNonReliablePending(error: DeviceLinkError): void {
-    const hasOtherWay = (peer: string) => this.parts.direct.hasOfflinePath(peer)
+    const hasOtherWay = (peer: string) => this.parts.direct.hasRetainedDirectPathReadOnly(peer)
     this.parts.scheduler.clear(error, hasOtherWay)
     for (const request of [...this.pending.values()]) {
       if (request.reliableDst !== undefined && (request.hasWritten || hasOtherWay(request.dst))) continue

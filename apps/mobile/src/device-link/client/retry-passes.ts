@@ -62,7 +62,7 @@ export class RetryPasses {
     const { connection, direct, peers } = this.parts
     const record = peers.find(peer)
     if (!isSendReady(record) || connection.isStopped) return
-    if (!connection.isOnline && !direct.hasOfflinePath(peer)) return
+    if (!connection.isOnline && !direct.hasRetainedDirectPathReadOnly(peer)) return
     const head = oldestPending(record)
     if (!head || (options.onlyUnsent && !record.mayHaveUnsent)) return
     // While it is off, whatever the pass itself marks as unsent turns it on again.
@@ -88,7 +88,7 @@ export class RetryPasses {
         if (isHeadAlone && entry.attempts >= Math.min(2, maxAttempts)) continue
         if (!this.isDue(record, entry)) continue
         if (entry.path === 'direct') {
-          direct.detach(peer, 'ack-timeout')
+          direct.detachDirectPath(peer, 'ack-timeout')
           return false
         }
       }

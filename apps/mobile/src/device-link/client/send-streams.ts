@@ -99,7 +99,7 @@ export class SendStreams {
   private sendSkipPlaceholderNow(peer: string, record: PeerTransport, entry: ReliablePendingEntry): void {
     const { connection, direct, log, writer } = this.parts
     if (!isSendReady(record) || connection.isStopped) return
-    if (!connection.isOnline && !direct.hasOfflinePath(peer)) return
+    if (!connection.isOnline && !direct.hasRetainedDirectPathReadOnly(peer)) return
     try {
       writer.sendReliableFrames(peer, record, entry)
     } catch (error) {

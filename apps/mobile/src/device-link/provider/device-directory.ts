@@ -1,4 +1,4 @@
-import { isMobilePlatform } from '@/home/data/mobile-platform'
+import { isMobilePlatform } from '@/home/data/devices/mobile-platform'
 import { type Clock, systemClock } from '@/lib/clock'
 import { errorCode, errorMessage } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'

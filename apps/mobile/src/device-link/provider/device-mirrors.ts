@@ -6,8 +6,8 @@ import { evictDeviceProviders } from './device-providers'
 import { resetRemoteProjectOrderPushFence } from './host-project-order'
 import { evictProviderShareCatalogs } from './provider-share-cache'
 import { removeRemoteProjectAliases } from './remote-project-aliases'
+import { invalidateOfflineScheduleIndexFailureFor, invalidateScheduleIndexForDevice } from './schedule-index-cache'
 import { sessionMirror } from './session-mirror'
-import { invalidateOfflineScheduleIndexFailureFor, invalidateScheduleIndexForDevice } from './session-schedule-index'
 import { evictTaskTagCatalog } from './task-tag-catalog'
 
 /** What the phone keeps of a computer. A new cache of this kind is dropped here, at the time that fits it. */

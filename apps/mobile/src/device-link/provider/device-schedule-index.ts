@@ -1,7 +1,7 @@
-import type { SessionScheduleIndex } from '@/home/data/session-schedule-index'
+import type { SessionScheduleIndex } from '@/resources/session-schedule-index'
 import type { DeviceInvoke } from './device-link-types'
 import { createMobileTamberTransport } from './host-transport'
-import { loadSharedSessionScheduleIndex } from './session-schedule-index'
+import { loadSharedSessionScheduleIndex } from './schedule-index-cache'
 
 /** The shared load for callers that have no transport at hand. */
 export function loadDeviceSessionScheduleIndex(

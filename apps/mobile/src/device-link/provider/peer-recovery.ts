@@ -11,8 +11,8 @@ import type { RecoveryDiagnostics } from './recovery-diagnostics'
 import { type RehydrationHooks, rehydrateDeviceLinkPeer, resolvePeerRecoveryPlan } from './rehydrate-peer'
 import { responseEvidenceEpochs } from './response-evidence'
 import { revokedDevicesStore } from './revoked-devices'
+import { invalidateScheduleIndexesAfterLinkRecovery } from './schedule-index-cache'
 import { sessionMirror } from './session-mirror'
-import { invalidateScheduleIndexesAfterLinkRecovery } from './session-schedule-index'
 import { rebuildSessionSnapshot } from './session-snapshot'
 import {
   buildDeviceResponsivenessProbeArgs,

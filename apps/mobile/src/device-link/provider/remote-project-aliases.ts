@@ -1,7 +1,10 @@
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
-import { createProjectAliasMirror, type ProjectAliasSnapshots } from '@/home/data/project-alias-mirror'
-import type { HostProjectAliasesSnapshot } from '@/home/data/project-aliases'
-import { parseSyncedProjectOrderOwnerStamp, type SyncedProjectOrderOwnerStamp } from '@/home/data/synced-project-order'
+import { createProjectAliasMirror, type ProjectAliasSnapshots } from '@/home/data/projects/project-alias-mirror'
+import type { HostProjectAliasesSnapshot } from '@/home/data/projects/project-aliases'
+import {
+  parseSyncedProjectOrderOwnerStamp,
+  type SyncedProjectOrderOwnerStamp,
+} from '@/home/data/projects/synced-project-order'
 import { CodedError } from '@/lib/coded-error'
 import { useStore } from '@/lib/use-store'
 

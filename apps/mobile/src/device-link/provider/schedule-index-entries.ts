@@ -1,4 +1,4 @@
-import type { SessionScheduleIndex, SessionScheduleInfo } from '@/home/data/session-schedule-index'
+import type { SessionScheduleIndex, SessionScheduleInfo } from '@/resources/session-schedule-index'
 
 /** The index after some sessions were read again; the same map when that changed nothing, so that nobody draws again. */
 export function replaceSessionScheduleIndexEntries(

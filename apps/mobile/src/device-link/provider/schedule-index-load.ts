@@ -1,5 +1,4 @@
 import { remoteErrorCode } from 'tamber-shared/remote-errors'
-import { buildSessionScheduleIndex, type SessionScheduleIndex } from '@/home/data/session-schedule-index'
 import { asRecord, readName, readText } from '@/lib/read-record'
 import {
   normalizeScheduleList,
@@ -7,6 +6,7 @@ import {
   type ScheduleRecord,
   type ScheduleRunRecord,
 } from '@/resources/schedule-records'
+import { buildSessionScheduleIndex, type SessionScheduleIndex } from '@/resources/session-schedule-index'
 import { isHistoryViewUnavailable } from '@/sessions/store/history-view-availability'
 import type { DeviceInvoke } from './device-link-types'
 import { isTransientRemoteError } from './transient-retry'

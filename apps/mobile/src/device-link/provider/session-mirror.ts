@@ -1,5 +1,6 @@
 import type { GoalStatus, InputProjection, MessageRow, PendingInteraction } from 'tamber-shared/records'
 import { type HistoryView, HistoryViewController } from '@/sessions/history-view/history-view-controller'
+import type { RemoteHistoryReader } from '@/sessions/history-view/remote-history-views'
 
 /** Who may write a session's messages: the open conversation, or, before it was entered, the list. */
 export interface SessionMessageAuthority {
@@ -12,8 +13,6 @@ export interface UnenteredSessionMessageAuthority extends SessionMessageAuthorit
 
 /** A session's history as the host lays it out, shared by all screens that show it. */
 export type { HistoryView }
-/** Reads one page through the host's history channels. */
-export type HistoryViewReader = unknown
 export interface HistoryViewEntry {
   readonly view: HistoryView
 }
@@ -53,9 +52,9 @@ export interface SessionMirror {
 
 export interface HistoryViewRegistry {
   find(deviceId: string, sessionId: string): HistoryView | null | undefined
-  get(deviceId: string, sessionId: string, reader: HistoryViewReader): HistoryViewEntry
+  get(deviceId: string, sessionId: string, reader: RemoteHistoryReader): HistoryViewEntry
   /** Returns the unmount. */
-  mount(entry: HistoryViewEntry, reader: HistoryViewReader, active: boolean): () => void
+  mount(entry: HistoryViewEntry, reader: RemoteHistoryReader, active: boolean): () => void
 }
 
 const NO_INTERACTIONS: readonly PendingInteraction[] = []

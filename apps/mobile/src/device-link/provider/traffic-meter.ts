@@ -121,18 +121,3 @@ function sizeOf(value: unknown): number {
     return 0
   }
 }
-
-/** Counts without encoding: the texts can be megabytes. */
-export function utf8Length(text: string): number {
-  let bytes = 0
-  for (let at = 0; at < text.length; at++) {
-    const unit = text.charCodeAt(at)
-    if (unit < 0x80) bytes += 1
-    else if (unit < 0x800) bytes += 2
-    else if (unit >= 0xd800 && unit <= 0xdbff && at + 1 < text.length) {
-      bytes += 4
-      at += 1
-    } else bytes += 3
-  }
-  return bytes
-}

@@ -1,12 +1,13 @@
 import { useEffect, useMemo } from 'react'
 import { useStore } from '@/lib/use-store'
-import { type HistoryView, type HistoryViewReader, historyViews } from './session-mirror'
+import type { RemoteHistoryReader } from '@/sessions/history-view/remote-history-views'
+import { type HistoryView, historyViews } from './session-mirror'
 
 /** The session's history as all screens share it, kept up to date while this one shows it. */
 export function useSharedHistoryView(
   deviceId: string | null | undefined,
   sessionId: string,
-  reader: HistoryViewReader,
+  reader: RemoteHistoryReader,
   isActive: () => boolean,
   networkAvailable = true,
 ): HistoryView {

@@ -12,7 +12,7 @@ import {
   annotationOutlineWidth,
   annotationStrokeToSvgPath,
   annotationStrokeWidth,
-} from '@/sessions/outbox/annotation-strokes'
+} from '@/sessions/composer/annotations/annotation-strokes'
 import { activePalettes } from '@/theme/palettes'
 import { iconSize, textStyles } from '@/theme/tokens'
 import { Spinner } from '@/ui/spinner'

@@ -1,4 +1,4 @@
-import type { AnnotationStroke } from '@/sessions/outbox/annotation-strokes'
+import type { AnnotationStroke } from '@/sessions/composer/annotations/annotation-strokes'
 import type { MediaPayload } from '@/sessions/presentation/message-payload'
 
 export interface LightboxImage {

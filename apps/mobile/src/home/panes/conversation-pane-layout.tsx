@@ -69,10 +69,10 @@ export function ConversationPaneLayout(props: LayoutProps) {
   return (
     <View style={styles.fill}>
       {drawerAllowed ? <Stack.Screen options={{ gestureEnabled: !floating && !mounted }} /> : null}
-      <DrawerPullArea pull={drawer.sessionListDrawerPull}>
+      <DrawerPullArea pull={drawer.sessionListDrawerPullGesture}>
         <View style={[styles.fill, margins]}>
           <PaneViewportProvider viewport={viewport}>
-            <DrawerPullContext.Provider value={drawer.sessionListDrawerPull}>
+            <DrawerPullContext.Provider value={drawer.sessionListDrawerPullGesture}>
               <OpenTaskList.Provider value={floating ? drawer.openSessionListDrawer : undefined}>
                 {children}
               </OpenTaskList.Provider>

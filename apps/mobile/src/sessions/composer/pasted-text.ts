@@ -1,4 +1,4 @@
-import { LINK_SCHEMES } from '@/lib/link-schemes'
+import { allDeepLinkSchemes } from '@/auth/brand-identity'
 import { parseSessionDeepLinkUrl } from '../rich-text/session-links'
 import {
   type ComposerNode,
@@ -35,7 +35,7 @@ const lastSegment = (path: string) => path.split(/[/\\]/).filter(Boolean).at(-1)
 
 /** Links to tasks and projects, with the names that Markdown gave them. */
 function findLinks(text: string): Link[] {
-  const link = `(?:${LINK_SCHEMES.join('|')})://(?:session|project)/[^\\s<>()"'\`]+`
+  const link = `(?:${allDeepLinkSchemes().join('|')})://(?:session|project)/[^\\s<>()"'\`]+`
   const labelled = [...text.matchAll(new RegExp(`\\[((?:\\\\.|[^\\[\\]\\\\])*)\\]\\((${link})\\)`, 'gi'))].map(
     (match) => {
       const [whole, label = '', href = ''] = match

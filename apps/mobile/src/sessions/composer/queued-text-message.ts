@@ -6,7 +6,7 @@ import {
   buildAttachmentPersistFileRefs,
   buildAttachmentPersistImageRefs,
   type MobileAttachment,
-} from '../outbox/attachment-record'
+} from '../outbox/attachments/attachment-record'
 import type { ChatReplyQuote } from './chat-reply-quote'
 import { currentClassicalStyle } from './classical-reply-style'
 import type { SentPastedTextRange, SentTextRange } from './sent-text-ranges'

@@ -1,8 +1,8 @@
-import { LINK_SCHEMES } from '@/lib/link-schemes'
+import { allDeepLinkSchemes } from '@/auth/brand-identity'
 
 /** What follows the app's scheme and the path word of a link; null for every other link. */
 function remainderOf(href: string, word: string): string | null {
-  for (const scheme of LINK_SCHEMES) {
+  for (const scheme of allDeepLinkSchemes()) {
     const start = `${scheme}://${word}/`
     if (href.startsWith(start)) return href.slice(start.length)
   }

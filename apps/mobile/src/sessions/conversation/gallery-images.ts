@@ -1,9 +1,12 @@
 import { isDesktopLocalMediaUrl, isDirectPreviewableMediaUrl } from '@/files/media-urls'
 import { i18n } from '@/i18n/i18n'
 import { log } from '@/lib/log'
+import {
+  applySentAttachmentThumbOverlay,
+  getSentAttachmentThumbUri,
+} from '../outbox/attachments/sent-attachment-thumbs'
+import { sentImageGalleryKey } from '../outbox/attachments/sent-image-gallery-key'
 import type { PendingSendThumb } from '../outbox/pending-send-item'
-import { applySentAttachmentThumbOverlay, getSentAttachmentThumbUri } from '../outbox/sent-attachment-thumbs'
-import { sentImageGalleryKey } from '../outbox/sent-image-gallery-key'
 import { lastingRowId } from '../presentation/message-order'
 import {
   buildAttachmentPayload,

@@ -5,7 +5,7 @@ import type { UnknownRecord } from '@/lib/read-record'
 import type { AgentInputReference } from '../composer/agent-input-references'
 import type { ChatReplyQuote } from '../composer/chat-reply-quote'
 import type { SentPastedTextRange, SentTextRange } from '../composer/sent-text-ranges'
-import type { PersistedSessionReferenceMetadata } from '../outbox/session-reference-metadata'
+import type { PersistedSessionReferenceMetadata } from '../outbox/references/session-reference-metadata'
 import type { BrumeCard } from '../presentation/brume-cards'
 import type { MessageAttachment } from '../presentation/message-payload'
 import type {

@@ -3,7 +3,7 @@ import { asRecord, parseJson, readName, readText, type UnknownRecord } from '@/l
 import { readAgentInputReferences } from '../composer/agent-input-references'
 import { readChatReplyQuote } from '../composer/chat-reply-quote'
 import { readSentPastedTextRanges, readSentSlashCommandRanges } from '../composer/sent-text-ranges'
-import { parseMobilePersistedSessionReferenceMetadata } from '../outbox/session-reference-metadata'
+import { parseMobilePersistedSessionReferenceMetadata } from '../outbox/references/session-reference-metadata'
 import type { MessageAttachment } from '../presentation/message-payload'
 import { messageContentToPreview } from '../presentation/message-text'
 import { isPayloadDirectPreviewableUrl } from '../presentation/payload-media'

@@ -1,5 +1,5 @@
 import type { MessageRow } from 'tamber-shared/records'
-import { latestSearchableMessagePreview } from '@/home/data/session-previews'
+import { latestSearchableMessagePreview } from '@/home/data/tasks/session-previews'
 import { historyWorkSummaries } from './history-items'
 import type { HistoryViewSnapshot } from './history-view-types'
 

@@ -1,4 +1,4 @@
-import { utf8Length } from '@/device-link/provider/traffic-meter'
+import { byteLength } from 'tamber-shared/reliable-frames'
 import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
 import type { HistoryDiskIO } from './history-disk-io'
@@ -64,7 +64,7 @@ export class HistoryDiskStore {
   async write(key: string, text: string, check: () => boolean): Promise<boolean> {
     if (text.length > HISTORY_DISK_ITEM_BYTES) return false
     const isCurrent = this.currency(check)
-    const bytes = utf8Length(text)
+    const bytes = byteLength(text)
     try {
       return await this.run(async (entries) => {
         if (!isCurrent() || bytes > Math.min(this.budget, HISTORY_DISK_ITEM_BYTES)) return false

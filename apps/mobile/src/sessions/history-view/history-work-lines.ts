@@ -1,5 +1,5 @@
 import type { HistoryRow, HistoryWorkLine } from 'tamber-shared/records'
-import { utf8Length } from '@/device-link/provider/traffic-meter'
+import { byteLength } from 'tamber-shared/reliable-frames'
 import { ellipsize } from '@/lib/cut-text'
 import { asRecord, readText } from '@/lib/read-record'
 import { messageContentToPreview } from '../presentation/message-text'
@@ -29,7 +29,7 @@ type Budget = (typeof BUDGETS)[number]
 const MAX_LIST = 20
 const SMALLEST = 40
 
-const bytesOf = (value: unknown) => utf8Length(JSON.stringify(value))
+const bytesOf = (value: unknown) => byteLength(JSON.stringify(value))
 
 /** The descriptor in short; diffs are never part of a line. */
 function reduced(value: unknown, budget: Budget): unknown {

@@ -1,6 +1,6 @@
 import type { QueuedTextMessage } from 'tamber-shared/records'
 import type { Clock } from '@/lib/clock'
-import type { MobileAttachment } from './attachment-record'
+import type { MobileAttachment } from './attachments/attachment-record'
 import type { DurableOutbox } from './durable-outbox'
 import type { OutboxRecord, RetainedUpload } from './outbox-record'
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
-import type { MobileAttachment } from './attachment-record'
+import type { MobileAttachment } from './attachments/attachment-record'
 import type { OutboxDeliveryOptions } from './delivery-steps'
 import { createDurableOutbox } from './durable-outbox'
 import { createDurableOutboxDelivery } from './outbox-delivery'

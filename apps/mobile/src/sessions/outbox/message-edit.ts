@@ -13,7 +13,7 @@ import {
 } from '../composer/composer-document'
 import type { MessageAttachment } from '../presentation/message-payload'
 import { formatRemoteError } from '../presentation/remote-error'
-import { buildMobileRemoteFileAttachment, type MobileAttachment } from './attachment-record'
+import { buildMobileRemoteFileAttachment, type MobileAttachment } from './attachments/attachment-record'
 
 export const MESSAGE_EDIT_RUNNING_RETRY = { attempts: 20, delayMs: 750 } as const
 

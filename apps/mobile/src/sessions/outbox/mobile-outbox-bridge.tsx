@@ -4,7 +4,7 @@ import { getMobileAuthOwner, subscribeMobileAuthOwner } from '@/auth/auth-owner'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/app-state'
-import type { MediaRequest } from './attachment-objects'
+import type { MediaRequest } from './attachments/attachment-objects'
 import { createOutboxService } from './outbox-service'
 
 const authOwner = { get: getMobileAuthOwner, subscribe: subscribeMobileAuthOwner }

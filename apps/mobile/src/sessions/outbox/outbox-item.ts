@@ -2,8 +2,8 @@ import type { OpenRecord } from 'tamber-shared/records'
 import type { AgentInputReference } from '../composer/agent-input-references'
 import type { ChatReplyQuote } from '../composer/chat-reply-quote'
 import type { SentPastedTextRange, SentTextRange } from '../composer/sent-text-ranges'
-import type { AttachmentCategory } from './attachment-kinds'
-import type { MobileAttachment } from './attachment-record'
+import type { AttachmentCategory } from './attachments/attachment-kinds'
+import type { MobileAttachment } from './attachments/attachment-record'
 
 export interface OutboxSlotMeta {
   kind: 'image' | 'file'

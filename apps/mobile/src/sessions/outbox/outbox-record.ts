@@ -1,8 +1,8 @@
 import type { OpenRecord, QueuedTextMessage } from 'tamber-shared/records'
 import { asRecord, readFlag, readName, readNumber, readOneOf } from '@/lib/read-record'
+import type { AnnotationRegion } from '../composer/annotations/annotation-regions'
 import type { ComposerDraftHandoff } from '../composer/composer-drafts'
-import type { AnnotationRegion } from './annotation-regions'
-import type { MobileAttachment } from './attachment-record'
+import type { MobileAttachment } from './attachments/attachment-record'
 import { type ChatDestination, validChatDestination } from './chat-destination'
 import type { OutboxItem } from './outbox-item'
 

@@ -1,7 +1,7 @@
 import type { ChatReplyQuote } from '../composer/chat-reply-quote'
 import type { SentInlineToken } from '../composer/sent-inline-tokens'
 import type { MessageSourceDevice } from '../presentation/message-source'
-import type { QueueRowPresentation } from './queue-presentation'
+import type { QueueRowPresentation } from './queue/queue-presentation'
 
 export type PendingSendPhase = 'settling' | 'queued' | 'editing' | 'sending' | 'uploading' | 'waiting' | 'failed'
 

@@ -4,7 +4,7 @@ import { buildQueuedTextMessage } from '../composer/queued-text-message'
 import { outboxDisplayItem } from './outbox-display-item'
 import { buildOutboxItem, outboxItemWithUpload, outboxItemWithUploadFailure } from './outbox-item'
 import { buildPendingSendItems, type PendingSendInput } from './pending-send-items'
-import { computeVanishedQueueItems } from './settling-inputs'
+import { computeVanishedQueueItems } from './queue/settling-inputs'
 
 const queued = (clientId: string) =>
   buildQueuedTextMessage({}, clientId, new Date(0), clientId) as unknown as QueuedRemoteMessage

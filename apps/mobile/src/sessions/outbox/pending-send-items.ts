@@ -5,13 +5,13 @@ import type { QueuedRemoteMessage } from '../composer/queued-remote-message'
 import { isAnsweredAsyncQuestionClientId } from '../conversation/async-question-replies'
 import type { MessageRenderItem } from '../conversation/render-items'
 import { readMessageSourceDevice } from '../presentation/message-source'
-import type { MobileAttachment } from './attachment-record'
+import type { MobileAttachment } from './attachments/attachment-record'
+import { sentImageGalleryKey } from './attachments/sent-image-gallery-key'
+import type { SentMessageImagePreview } from './attachments/sent-image-previews'
 import type { OutboxDisplayItem } from './outbox-display-item'
 import type { PendingSendItem, PendingSendPhase, PendingSendThumb } from './pending-send-item'
 import { pendingSendBubbleText, pendingSendSource, pendingSendTokens, queuedInputTokens } from './pending-send-text'
-import type { QueueRowPresentation } from './queue-presentation'
-import { sentImageGalleryKey } from './sent-image-gallery-key'
-import type { SentMessageImagePreview } from './sent-image-previews'
+import type { QueueRowPresentation } from './queue/queue-presentation'
 
 /** The message that replaces the row has the same key: the list sees one row that changes. */
 export const pendingSendItemKey = (clientId: string): string => `message-${clientId}`

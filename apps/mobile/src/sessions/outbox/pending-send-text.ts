@@ -23,7 +23,7 @@ import {
   sourcePluginLabel,
 } from '../presentation/message-source-labels'
 import type { PendingSendSource } from './pending-send-item'
-import { queueItemVisibleText } from './queue-presentation'
+import { queueItemVisibleText } from './queue/queue-presentation'
 
 type Queued = Partial<QueuedRemoteMessage>
 

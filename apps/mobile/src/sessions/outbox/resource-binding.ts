@@ -1,7 +1,7 @@
 import { HOST } from 'tamber-shared/channels'
 import { asRecord } from '@/lib/read-record'
 import type { OutboxRecord } from './outbox-record'
-import type { SourceInvoke } from './session-reference-types'
+import type { SourceInvoke } from './references/session-reference-types'
 
 /** What an input that is bound to a remote resource reads of it. */
 export interface BoundResource {

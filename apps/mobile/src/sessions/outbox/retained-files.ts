@@ -4,8 +4,12 @@ import { log } from '@/lib/log'
 import { asRecord, parseJson, readName } from '@/lib/read-record'
 import { files } from '@/platform/files'
 import { keyValueStore } from '@/platform/key-value-store'
-import { type AnnotationRegion, sanitizeAnnotationRegions, summarizeAnnotationRegions } from './annotation-regions'
-import type { AnnotationStroke } from './annotation-strokes'
+import {
+  type AnnotationRegion,
+  sanitizeAnnotationRegions,
+  summarizeAnnotationRegions,
+} from '../composer/annotations/annotation-regions'
+import type { AnnotationStroke } from '../composer/annotations/annotation-strokes'
 import { DURABLE_OUTBOX_PREFIX, type OutboxRecord, type RetainedUpload } from './outbox-record'
 
 const OUTBOX_FOLDER = 'message-outbox/'

@@ -7,7 +7,7 @@ export interface ToolResultFile {
   title: string
 }
 
-const MODEL_BLOB = /^zephyn-media:\/\/blobs\/[0-9a-f]{64}\.glb$/
+export const isModelBlobUrl = (url: string): boolean => /^zephyn-media:\/\/blobs\/[0-9a-f]{64}\.glb$/.test(url)
 const LISTED_FIELDS = new Set(['_zqt_model_files', 'zqt_media_produced'])
 
 /** The path that a file address names, if it is an absolute one. */
@@ -40,7 +40,7 @@ export function extractPayloadToolResultFiles(text: string): ToolResultFile[] {
   const add = (url: unknown, name?: unknown) => {
     if (typeof url !== 'string' || files.has(url)) return
     const isFile = /^zqt-file:\/\/\S+$/.test(url)
-    if (!isFile && !MODEL_BLOB.test(url)) return
+    if (!isFile && !isModelBlobUrl(url)) return
     const path = isFile ? absoluteToolFilePath(url) : url
     if (path === null) return
     const title = readText(name)?.trim() ? (name as string) : lastPart(path) || lastPart(url)

@@ -72,7 +72,7 @@ export function contrastRatio(a: string, b: string): number {
 export function resolveUserBubbleColors(
   preference: UserBubblePreference,
   mode: Mode,
-  furtherColors: readonly string[] = [],
+  furtherColours: readonly string[] = [],
 ): UserBubbleColors | null {
   const seed = userBubbleSeed(preference)
   if (!seed) return null
@@ -84,7 +84,7 @@ export function resolveUserBubbleColors(
   const isReadable = (strength: number) => {
     const background = tinted(strength)
     if (contrastRatio(background, foreground) < TEXT_CONTRAST) return false
-    return furtherColors.every((color) => contrastRatio(background, color) >= FURTHER_CONTRAST)
+    return furtherColours.every((color) => contrastRatio(background, color) >= FURTHER_CONTRAST)
   }
   let strength = TINTS[mode][isPreset(preference) ? 'preset' : 'custom']
   if (!isReadable(strength)) {

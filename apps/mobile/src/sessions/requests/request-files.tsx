@@ -1,6 +1,5 @@
-import { type ReactNode, useCallback, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { MessagePayloadModal } from '../conversation-view/payload/message-payload-modal'
-import type { TextFileReader } from '../conversation-view/payload/use-remote-text-file-preview'
 import type { MessagePayload } from '../presentation/message-payload'
 import { ChatFilePathContext } from '../rich-text/chat-file-path-context'
 import { useConversationFiles } from '../session-screen/use-conversation-files'
@@ -15,11 +14,7 @@ interface RequestFilesProps {
 /** Lets the user look at the files that a request names before deciding. */
 export function RequestFiles({ children, ...place }: RequestFilesProps) {
   const [payload, setPayload] = useState<MessagePayload | null>(null)
-  const { paths, readText, share, onResolveRemoteMedia } = useConversationFiles(place, setPayload, undefined)
-  const readFile = useCallback<TextFileReader>(
-    async (path) => ({ success: false, ...(await readText(path, { allowFileTransfer: true })) }),
-    [readText],
-  )
+  const { paths, readFile, share, onResolveRemoteMedia } = useConversationFiles(place, setPayload, undefined)
   return (
     <ChatFilePathContext value={paths}>
       {children}

@@ -3,67 +3,13 @@ import { tokenizeCode } from './code-tokens'
 import { latexToUnicodeApproximation } from './latex-approximation'
 import { parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
 import { mobileMarkdownPreviewText } from './markdown-plain-text'
+import { STRAY_BEGINNINGS } from './markdown-samples'
 import { repairMermaidSource } from './mermaid-repair'
 import { tokenizeThinkingText } from './thinking-text'
 
-/** Beginnings without an end, each of which makes some naive pattern look through the rest of the text again. */
-const PIECES = [
-  '![',
-  '![a](https://',
-  '[a](',
-  '](',
-  '[',
-  '> **',
-  '<img ',
-  '<a "',
-  "<a '",
-  '<!--',
-  '<',
-  '`',
-  '``a`',
-  '$a ',
-  '$$',
-  '\\(',
-  '\\[',
-  '\\',
-  '*a ',
-  '**a*',
-  '_a',
-  '~~a',
-  'a/',
-  '-a/',
-  'a.a/',
-  'a?b.c',
-  'http://',
-  'https://a(',
-  '|',
-  '| a |\n|-|\n',
-  '- ',
-  '> ',
-  '1. ',
-  '#',
-  '{',
-  '\\frac{',
-  '\\hat',
-  '^{',
-  '"',
-  "'",
-  '/*',
-  'a  ',
-  '\t',
-  ' "',
-  'C:\\',
-  ':1',
-  '\\<',
-  'zephyn://session/a?',
-  'A[',
-  '![a](<',
-  '%% ',
-]
-
 test('no text of stray beginnings takes long', () => {
   const slow: string[] = []
-  for (const piece of PIECES) {
+  for (const piece of STRAY_BEGINNINGS) {
     const text = piece.repeat(Math.ceil(40_000 / piece.length))
     for (const source of [text, `![a](https://${text}`, `a ${text} b.ts`]) {
       const start = performance.now()

@@ -1,4 +1,4 @@
-import { LINK_SCHEMES } from '@/lib/link-schemes'
+import { allDeepLinkSchemes } from '@/auth/brand-identity'
 import { findBareFilePathMatch } from './bare-file-paths'
 import { BARE_HTTP_URL_RE_SOURCE, clipBareHttpAutolinkText, markdownWrapMarkerFromPrefix } from './bare-web-links'
 import { classifyChatPathLinkTarget } from './chat-path-links'
@@ -17,7 +17,7 @@ const MANAGED_VIDEO = /^zephyn-media:\/\/blobs\/[0-9a-f]{64}\.(?:mp4|webm|mov)$/
 const TITLE = /[ \t](?:"(?:[^"\\\r\n]|\\.)*"|'(?:[^'\\\r\n]|\\.)*'|\([^()\r\n]*\))$/
 const TRAILING_PUNCTUATION = ',.;:!?'
 
-const deepLinks = LINK_SCHEMES.join('|')
+const deepLinks = allDeepLinkSchemes().join('|')
 const LINK_TARGET = new RegExp(`^(?:https?|(?:${deepLinks})://(?:session|project)/)`)
 const BARE_LINK = [
   BARE_HTTP_URL_RE_SOURCE,

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { reportFigure } from '../../../testing/figures'
 import { appendMobileMarkdown, parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
 import type { MobileMarkdownDocument } from './markdown-model'
-import { MARKDOWN_SAMPLE } from './markdown-samples'
+import { MARKDOWN_SAMPLE, STRAY_BEGINNINGS } from './markdown-samples'
 
 /*
  * What one more piece of an answer costs after 5 KB and after 100 KB, and what a whole text costs against `marked`, the
@@ -102,3 +102,13 @@ for (const [name, textOf] of Object.entries(texts)) {
     })
   })
 }
+
+it('hostile texts', () => {
+  const slowest = STRAY_BEGINNINGS.map((piece) => {
+    const text = repeated(piece, 4_000)
+    const runs = Array.from({ length: 5 }, () => timeOf(() => parseMobileMarkdownDocument(text)))
+    return median(runs) / 1000
+  })
+  const name = 'markdown: the slowest hostile text of 4,000 characters'
+  reportFigure({ name, value: Math.max(...slowest), unit: 'ms', goal: '≤ 16.7' })
+})

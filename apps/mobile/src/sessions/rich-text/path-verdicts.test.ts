@@ -13,7 +13,7 @@ test('each path is asked about once, three at a time, and again some time after 
       answers.set(path, (kind) => (kind ? resolve({ kind }) : reject(new Error('away')))),
     )
   }
-  const ask = (path: string) => verdicts.verify(path, path, stat)
+  const ask = (path: string) => verdicts.verifyRemotePathCached(path, path, stat)
   const all = ['a', 'b', 'c', 'd', 'a'].map(ask)
   await settle()
   expect(asked).toEqual(['a', 'b', 'c'])
@@ -26,7 +26,7 @@ test('each path is asked about once, three at a time, and again some time after 
   expect(await Promise.all(all)).toEqual(['directory', 'file', 'nonfile', 'unknown', 'directory'])
 
   const changed: string[] = []
-  verdicts.subscribe((key) => changed.push(key))
+  verdicts.subscribeRemotePathVerdictChange((key) => changed.push(key))
   expect(await ask('d')).toBe('unknown')
   expect(asked).toHaveLength(4)
   await clock.advance(30_000)

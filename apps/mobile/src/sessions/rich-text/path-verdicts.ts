@@ -32,20 +32,20 @@ export class PathVerdicts {
     this.clock = clock
   }
 
-  subscribe(listener: (key: string) => void): () => void {
+  subscribeRemotePathVerdictChange(listener: (key: string) => void): () => void {
     return this.listeners.add(listener)
   }
 
-  peek(key: string): FinalVerdict | undefined {
+  peekRemotePathVerdict(key: string): FinalVerdict | undefined {
     return this.verdicts.get(key)
   }
 
-  peekForRender(key: string): RemotePathVerdict | undefined {
+  peekRemotePathVerdictForRender(key: string): RemotePathVerdict | undefined {
     return this.verdicts.get(key) ?? (this.isUnknown(key) ? 'unknown' : undefined)
   }
 
-  verify(key: string, path: string, stat: StatPath): Promise<RemotePathVerdict> {
-    const known = this.peekForRender(key)
+  verifyRemotePathCached(key: string, path: string, stat: StatPath): Promise<RemotePathVerdict> {
+    const known = this.peekRemotePathVerdictForRender(key)
     if (known) return Promise.resolve(known)
     const running = this.inFlight.get(key)
     if (running) return running

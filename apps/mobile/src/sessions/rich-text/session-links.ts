@@ -1,5 +1,5 @@
 import { SESSION_LINK_DEVICE_KEY } from 'tamber-shared/links'
-import { LINK_SCHEMES } from '@/lib/link-schemes'
+import { allDeepLinkSchemes } from '@/auth/brand-identity'
 
 /** A link to a session, or to one message of it. */
 export interface SessionDeepLink {
@@ -8,7 +8,7 @@ export interface SessionDeepLink {
   deviceId?: string
 }
 
-const linkStart = () => `(?:${LINK_SCHEMES.join('|')})://session/`
+const linkStart = () => `(?:${allDeepLinkSchemes().join('|')})://session/`
 
 /** Finds session links in a text one after the other. */
 export const createSessionLinkPattern = (): RegExp => new RegExp(`${linkStart()}[^\\s<>"'\`\\])}]+`, 'gi')
@@ -48,7 +48,7 @@ export function buildSessionDeepLinkUrl({ sessionId, messageClientId, deviceId }
     messageClientId && `message=${encoded(messageClientId)}`,
     deviceId && `${SESSION_LINK_DEVICE_KEY}=${encoded(deviceId)}`,
   ].filter(Boolean)
-  const link = `${LINK_SCHEMES[0]}://session/${encoded(sessionId)}`
+  const link = `${allDeepLinkSchemes()[0]}://session/${encoded(sessionId)}`
   return query.length > 0 ? `${link}?${query.join('&')}` : link
 }
 

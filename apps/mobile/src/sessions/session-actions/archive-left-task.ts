@@ -1,7 +1,7 @@
 import type { SessionPatch } from 'tamber-shared/records'
 import { isMobileAuthOwnerCurrent, type MobileAuthOwner } from '@/auth/auth-owner'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
-import { projectDraftSessionTitle } from '@/home/data/draft-session-title'
+import { projectDraftSessionTitle } from '@/home/data/tasks/draft-session-title'
 import { i18n } from '@/i18n/i18n'
 import { asRecord, readText } from '@/lib/read-record'
 import { taskAutoArchive } from '@/plugins/platform/task-auto-archive'

@@ -1,5 +1,5 @@
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
-import { sessionMayHaveScheduleRuns } from '@/device-link/provider/session-schedule-index'
+import { sessionMayHaveScheduleRuns } from '@/device-link/provider/schedule-index-cache'
 import { withDeadline } from '@/lib/abort'
 import { showAlert } from '@/platform/alerts'
 import { normalizeScheduleList, type ScheduleRecord } from '@/resources/schedule-records'

@@ -1,13 +1,10 @@
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { createMobileTamberTransport, type MobileTamberTransport } from '@/device-link/provider/host-transport'
-import {
-  loadSharedSessionScheduleIndex,
-  sessionMayHaveScheduleRuns,
-} from '@/device-link/provider/session-schedule-index'
+import { loadSharedSessionScheduleIndex, sessionMayHaveScheduleRuns } from '@/device-link/provider/schedule-index-cache'
 import { isTransientRemoteError } from '@/device-link/provider/transient-retry'
-import type { SessionScheduleIndex } from '@/home/data/session-schedule-index'
 import { asRecord, readText } from '@/lib/read-record'
 import { remoteScheduleEventStore } from '@/resources/remote-schedule-event-store'
+import type { SessionScheduleIndex } from '@/resources/session-schedule-index'
 import type { RemoteSession } from '../store/remote-session'
 import { remoteSessionStore as store } from '../store/remote-session-store'
 

@@ -2,7 +2,7 @@ import { Ellipsis, type LucideIcon, PanelLeft, Search } from 'lucide-react-nativ
 import { useRef } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
-import { projectDraftSessionTitle } from '@/home/data/draft-session-title'
+import { projectDraftSessionTitle } from '@/home/data/tasks/draft-session-title'
 import { useOpenTaskList } from '@/home/panes/conversation-pane-layout'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'

@@ -1,11 +1,10 @@
 import { useLocalSearchParams } from 'expo-router'
-import { useCallback, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import { useStore } from '@/lib/use-store'
 import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
 import { MessageRenderer } from '../conversation-view/message-renderer'
 import { MessagePayloadModal } from '../conversation-view/payload/message-payload-modal'
-import type { TextFileReader } from '../conversation-view/payload/use-remote-text-file-preview'
 import type { MessageRowActions } from '../conversation-view/row-actions'
 import { buildMobileReadableViewportLayout } from '../conversation-view/view-layouts'
 import type { PendingSendItem } from '../outbox/pending-send-item'
@@ -64,7 +63,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
   const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth, screenHeight: window.height })
   const items = useMemo(() => appendPendingSendItems(said, pending), [said, pending])
   const workdir = typeof session?.workingDir === 'string' ? session.workingDir : ''
-  const { paths, readText, share, onLoadToolInput, onResolveRemoteMedia } = useConversationFiles(
+  const { paths, readFile, share, onLoadToolInput, onResolveRemoteMedia } = useConversationFiles(
     { deviceId, sessionId, workdir },
     setPayload,
     setChipTarget,
@@ -108,10 +107,6 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
       messageHandlers,
       transport.retryImageDelivery,
     ],
-  )
-  const readFile = useCallback<TextFileReader>(
-    async (path) => ({ success: false, ...(await readText(path, { allowFileTransfer: true })) }),
-    [readText],
   )
   return (
     <View style={{ flex: 1 }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>

@@ -6,8 +6,9 @@ import { accountMediaCache } from '@/files/account-media-cache'
 import { createMediaObjects } from '@/files/media-objects'
 import { createRemoteMediaBytes } from '@/files/remote-media-bytes'
 import { shareFileCopy } from '@/files/share-copy'
+import type { TextFileReader } from '../conversation-view/payload/use-remote-text-file-preview'
 import type { MessageRowActions } from '../conversation-view/row-actions'
-import { resolveSentAttachmentThumb } from '../outbox/sent-attachment-thumbs'
+import { resolveSentAttachmentThumb } from '../outbox/attachments/sent-attachment-thumbs'
 import { buildFilePayload, buildTextPayload, type MessagePayload } from '../presentation/message-payload'
 import { fetchMobileToolInputDetail } from '../presentation/tool-input-projection'
 import type { ChatFilePaths } from '../rich-text/chat-file-path-context'
@@ -79,11 +80,12 @@ export function useConversationFiles(
     },
     [workdir, transport, bytesOf],
   )
-  return {
-    paths,
-    onLoadToolInput,
-    onResolveRemoteMedia: media.resolve,
-    share,
-    readText: transport.fs.readTextFilePreview,
-  }
+  const readFile = useCallback<TextFileReader>(
+    async (path) => ({
+      success: false,
+      ...(await transport.fs.readTextFilePreview(path, { allowFileTransfer: true })),
+    }),
+    [transport],
+  )
+  return { paths, onLoadToolInput, onResolveRemoteMedia: media.resolve, share, readFile }
 }

@@ -44,7 +44,7 @@ export class LiveRowAnchors {
   has = (sessionId: string): boolean => this.anchors.has(sessionId)
   hasUnbound = (sessionId: string): boolean => [...(this.anchors.get(sessionId)?.values() ?? [])].some(isUnbound)
 
-  remember(
+  rememberPendingHostAnchorLiveAssistantClientId(
     sessionId: string,
     clientId: string,
     deviceIds: Iterable<string>,

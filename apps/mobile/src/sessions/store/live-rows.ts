@@ -85,12 +85,12 @@ export class LiveRows {
     const baseline = this.baselines.get(sessionId)
     if (!this.pending.has(sessionId) || !isPersistedAssistantMessage(row)) return undefined
     if (findSameMessage(rows, row) || messageNames(row).some((name) => baseline?.has(name))) return undefined
-    const fallback = rows.findLast(
-      (other) =>
-        other.role === 'assistant' &&
-        messageNames(other).some((name) => isPhoneStreamId(name) && this.isPending(sessionId, name)),
-    )
+    const fallback = rows[this.findPendingGeneratedStreamingFallbackIndex(sessionId, rows)]
     return fallback && generatedFallbackMatchesPersistedMessage(fallback, row) ? fallback : undefined
+  }
+  private findPendingGeneratedStreamingFallbackIndex(sessionId: string, rows: readonly RemoteMessage[]): number {
+    const isPendingStream = (name: string) => isPhoneStreamId(name) && this.isPending(sessionId, name)
+    return rows.findLastIndex((row) => row.role === 'assistant' && messageNames(row).some(isPendingStream))
   }
   retireGeneratedStreamingFallback(sessionId: string): void {
     this.pointers.delete(sessionId)
@@ -144,7 +144,7 @@ export class LiveRows {
     const { anchors, windows } = this.parts
     if (this.isPending(sessionId, made)) this.remember(sessionId, name, this.pending.get(sessionId)?.get(made))
     const anchor = anchors.get(sessionId, made)
-    if (anchor) anchors.remember(sessionId, name, anchor.deviceIds, anchor)
+    if (anchor) anchors.rememberPendingHostAnchorLiveAssistantClientId(sessionId, name, anchor.deviceIds, anchor)
     this.forgetPendingLiveAssistantClientId(sessionId, made)
     const rows = windows.getMessages(sessionId)
     const at = findMessageIndexByIdentity(rows, made)

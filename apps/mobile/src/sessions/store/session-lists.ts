@@ -1,5 +1,5 @@
 import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
-import { buildDeviceIdentity, resolveCanonicalDeviceId } from '@/home/data/device-identity'
+import { buildDeviceIdentity, resolveCanonicalDeviceId } from '@/home/data/devices/device-identity'
 import { readNumber } from '@/lib/read-record'
 import { keepPendingFields, mergeDeviceList, preserveSessionRuntimeFields, stampSession } from './device-list-merge'
 import { HomeSessions } from './home-sessions'

@@ -1,5 +1,5 @@
 import type { SessionPatch } from 'tamber-shared/records'
-import { mobileSessionBulkPatch } from '@/home/data/session-bulk-patch'
+import { mobileSessionBulkPatch } from '@/home/data/tasks/session-bulk-patch'
 import { i18n } from '@/i18n/i18n'
 
 export type SessionRowAction = 'rename' | 'pin' | 'unpin' | 'archive' | 'restore' | 'delete'

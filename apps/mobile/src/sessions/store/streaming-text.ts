@@ -125,7 +125,8 @@ export class StreamingText {
     if (!row.createdAt) {
       const place = this.liveRowCreatedAtAnchor(sessionId)
       row.createdAt = place.createdAt
-      if (place.provisional) anchors.remember(sessionId, clientId, deviceId ? [deviceId] : [])
+      if (place.provisional)
+        anchors.rememberPendingHostAnchorLiveAssistantClientId(sessionId, clientId, deviceId ? [deviceId] : [])
     }
     windows.put(sessionId, held ? rows.with(at, row) : normalizeMessages([...rows, row]))
     previews.noteLive(sessionId)

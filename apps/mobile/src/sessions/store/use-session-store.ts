@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useRef } from 'react'
 import type { PendingInteraction, SessionRecord } from 'tamber-shared/records'
-import type { NamedDevice } from '@/home/data/device-identity'
+import type { NamedDevice } from '@/home/data/devices/device-identity'
 import type { InputProjection } from '@/sessions/composer/input-projection'
 import type { AgentTaskUpdates } from '../conversation/agent-task-updates'
 import type { ConversationSearchDeviceModel } from './device-directory'

@@ -16,6 +16,9 @@ export interface Teammate {
   sessionId: string
 }
 
+/** What a plugin shows for a tool call, by the JSON of the task's id and the card's. */
+export type PluginCards = Record<string, OpenRecord[]>
+
 /** Collections that the computer adds to the phone's home. */
 export const resourceChannels: ChannelGroup = (desktop) => {
   const { store } = desktop
@@ -69,6 +72,11 @@ export const resourceChannels: ChannelGroup = (desktop) => {
       const ref = fields(fields(request).ref, 'ref')
       const { collectionId, id } = ref
       if (collectionId === SESSION_IMPORT_REF.collectionId) return sessionImport.get(ref)
+      if (collectionId === 'plugin-results') {
+        const blocks = store.value<PluginCards>('plugin cards', {})[text(id, 'id')]
+        if (!blocks) throw unknownId('card')
+        return { ref, revision: '1', display: { title: 'Result' }, links: [], blocks }
+      }
       const found = collection(collectionId).find((item) => (item.ref as OpenRecord).id === id)
       if (!found) throw unknownId('resource')
       return found

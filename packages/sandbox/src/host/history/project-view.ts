@@ -19,6 +19,8 @@ const SHOWN_TOOLS = new Set([
   'ExitPlanMode',
   'Workflow',
 ])
+/** Results with something to show for themselves: a plugin's card. */
+const SHOWN_RESULT = /"zqt_card_id"/
 /** Text of this length is meant to be read, wherever it stands in a turn. */
 const DELIVERY_LENGTH = 400
 
@@ -59,9 +61,15 @@ export function splitSubagents(rows: readonly HistoryRow[]) {
 
 function classify(rows: readonly HistoryRow[]): Entry[] {
   const names = new Map(rows.filter((row) => row.role === 'tool_use').map((row) => [row.toolUseId, nameOf(row)]))
+  const withCard = new Set(
+    rows.flatMap(({ role, toolUseId, content }) =>
+      role === 'tool_result' && typeof content === 'string' && SHOWN_RESULT.test(content) ? [toolUseId] : [],
+    ),
+  )
   return rows.map((row) => {
     const isTool = row.role === 'tool_use' || row.role === 'tool_result'
-    const isWork = row.role === 'thinking' || (isTool && !SHOWN_TOOLS.has(names.get(row.toolUseId) ?? ''))
+    const isShown = SHOWN_TOOLS.has(names.get(row.toolUseId) ?? '') || withCard.has(row.toolUseId)
+    const isWork = row.role === 'thinking' || (isTool && !isShown)
     const isRemark = isAnswer(row) && !row.agentMeta?.systemCardType && String(row.content).length < DELIVERY_LENGTH
     return { row, isWork, isFoldable: isWork || isRemark }
   })

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PullRequest } from '../channels/pull-requests.ts'
-import type { Teammate } from '../channels/resources.ts'
+import type { PluginCards, Teammate } from '../channels/resources.ts'
 import type { Schedule, StoredRun } from '../channels/schedules.ts'
 import type { TaskTag } from '../channels/tags.ts'
 import { newSession, previewOf } from '../data/sessions.ts'
@@ -32,6 +32,7 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
     const runs: StoredRun[] = []
     const pullRequests: PullRequest[] = []
     const teammates: Teammate[] = []
+    const pluginCards: PluginCards = {}
     for (const task of tasks) {
       const { id, end } = addTask(task)
       if (task.unseen) activities.mark(id, task.unseen)
@@ -40,6 +41,8 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
         const place = { owner: 'garden', repo: 'diary', pinned: false, priority: 0 }
         pullRequests.push({ id: randomUUID(), sessionId: id, lastSeenAt: end, ...place, ...task.pullRequest })
       }
+      for (const [cardId, blocks] of Object.entries(task.cards ?? {}))
+        pluginCards[JSON.stringify([id, cardId])] = blocks
       if (task.teammate) teammates.push({ ...task.teammate, sessionId: id })
       if (!task.schedule) continue
       const scheduleId = randomUUID()
@@ -50,6 +53,7 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
     store.setValue('tags', TAGS)
     store.setValue('pull requests', pullRequests)
     store.setValue('teammates', teammates)
+    store.setValue('plugin cards', pluginCards)
     store.setValue('schedules', schedules)
     store.setValue('schedule runs', runs)
     if (tasks === MAIN_TASKS) {

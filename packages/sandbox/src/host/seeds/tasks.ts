@@ -1,4 +1,4 @@
-import type { SessionRecord } from 'tamber-shared/records'
+import type { OpenRecord, SessionRecord } from 'tamber-shared/records'
 import type { PullRequest } from '../channels/pull-requests.ts'
 import type { Teammate } from '../channels/resources.ts'
 import type { NewMessage } from '../data/store.ts'
@@ -20,6 +20,8 @@ export interface SeedTask {
   /** Began by the clock, not by a person. */
   schedule?: string
   pullRequest?: Pick<PullRequest, 'prNumber' | 'status'>
+  /** What plugins show for the tool calls, by the id that their results name. */
+  cards?: Record<string, OpenRecord[]>
   /** The conversation of a helper of the computer's, which no list of tasks shows. */
   teammate?: Omit<Teammate, 'sessionId'>
 }
@@ -164,8 +166,14 @@ export const MAIN_TASKS: readonly SeedTask[] = [
     title: 'Names for the new greenhouse',
     project: null,
     minutesAgo: 60 * 75,
+    cards: {
+      'greenhouse-names': [
+        { id: 'text', primitive: 'markdown', fallbackMarkdown: '12 names found, 3 of them not taken in the village' },
+      ],
+    },
     rows: [
       user('What could I call the greenhouse?'),
+      ...tool('mcp__names__find', { for: 'greenhouse' }, JSON.stringify({ zqt_card_id: 'greenhouse-names' })),
       answer('Three that are easy to say over the fence:\n\n- The Lantern\n- Winter House\n- Little Tropics'),
     ],
   },

@@ -1,5 +1,5 @@
 import { i18n } from '@/i18n/i18n'
-import type { NamedDevice } from '../device-identity'
+import type { NamedDevice } from './device-identity'
 
 const PLATFORMS: Record<string, string> = {
   darwin: 'macOS',

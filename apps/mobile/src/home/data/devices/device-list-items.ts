@@ -1,6 +1,6 @@
 import type { DeviceDirectoryEntry } from '@/device-link/provider/device-link-types'
-import { isMobilePlatform } from '../mobile-platform'
 import { appTexts, presentationDate, presentationText, type TextSource } from '../presentation-text'
+import { isMobilePlatform } from './mobile-platform'
 
 export type DeviceAccessState = 'self' | 'access_revoked' | 'offline' | 'remote_disabled' | 'busy' | 'ready'
 

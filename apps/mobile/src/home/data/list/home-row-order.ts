@@ -1,6 +1,6 @@
 import { normalizeManualProjectOrder } from '../projects/manual-project-order'
-import { compareSessionListStrings } from '../session-list-collator'
 import { LIVE_TASK_PRIORITY } from '../tasks/session-activity'
+import { compareSessionListStrings } from '../tasks/session-list-collator'
 import type { RemoteSessionListItem } from '../tasks/session-list-item'
 import type { HomeRow } from './home-rows'
 import {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import type { SessionScheduleInfo } from '@/resources/session-schedule-index'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import type { SessionScheduleInfo } from '../session-schedule-index'
 import { groupAutomationListItems } from '../tasks/automation-groups'
 import { type RemoteSessionListItem, toRemoteSessionListItem } from '../tasks/session-list-item'
 import { automationGroupPreview, resolveMobileCollapsedGroupStatus, resolveMobileSessionRowStatus } from './row-status'

@@ -1,8 +1,8 @@
 import { sessionProjectDirectory } from 'tamber-shared/project-dirs'
 import type { OpenRecord } from 'tamber-shared/records'
 import { asRecord, readName } from '@/lib/read-record'
-import { type HostProjectAliasesSnapshot, projectAliasComparisonKey } from '../project-aliases'
-import { deviceProjectKeyPrefix, normalizeProjectOrderPath } from '../project-order-keys'
+import { type HostProjectAliasesSnapshot, projectAliasComparisonKey } from './project-aliases'
+import { deviceProjectKeyPrefix, normalizeProjectOrderPath } from './project-order-keys'
 
 export const PROJECT_ALIASES_LIST_CHANNEL = 'local-db:project-aliases:list'
 

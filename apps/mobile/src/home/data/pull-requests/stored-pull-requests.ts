@@ -1,7 +1,7 @@
+import { byteLength } from 'tamber-shared/reliable-frames'
 import { asRecord, parseJson, readFitting, readText } from '@/lib/read-record'
 import { keyValueStore } from '@/platform/key-value-store'
 import { MAX_STATUS_QUERIES, type PrStatus } from '@/sessions/presentation/pr-status'
-import { utf8ByteLength } from '../sync/utf8-byte-length'
 import { type HomeSessionPrInfo, type PrWithStatus, readPrRef } from './session-pull-requests'
 
 const KEY_PREFIX = 'zephyn.mobile.homeSessionPr.v1.'
@@ -44,7 +44,7 @@ export async function writeStoredPrs(userId: string, newestFirst: StoredPr[], is
   const key = KEY_PREFIX + userId
   const textOf = (rows: StoredPr[]) => JSON.stringify({ version: 1, rows })
   let rows = newestFirst.slice(0, MAX_PERSISTED_PR_ROWS)
-  while (rows.length > 0 && utf8ByteLength(textOf(rows)) > MAX_PERSISTED_PR_BYTES) {
+  while (rows.length > 0 && byteLength(textOf(rows)) > MAX_PERSISTED_PR_BYTES) {
     rows = rows.slice(0, Math.floor(rows.length / 2))
   }
   const ignore = () => undefined

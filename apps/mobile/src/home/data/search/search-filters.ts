@@ -1,9 +1,9 @@
 import type { OpenRecord } from 'tamber-shared/records'
 import { readText } from '@/lib/read-record'
-import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '../make-feature'
 import { lastActivityCutOff } from '../preferences/home-filters'
-import { normalizeAliasPath } from '../project-aliases'
-import { isWindowsPath } from '../project-order-keys'
+import { normalizeAliasPath } from '../projects/project-aliases'
+import { isWindowsPath } from '../projects/project-order-keys'
+import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '../tasks/make-feature'
 import { sessionVendor } from '../tasks/session-labels'
 import type { ConversationSearchRequest, ConversationSearchResponse, ConversationSearchResult } from './search-types'
 

@@ -1,4 +1,4 @@
-import { compareSessionListStrings } from '../session-list-collator'
+import { compareSessionListStrings } from '../tasks/session-list-collator'
 import { isHiddenMakeSession, searchActivityMs } from './search-filters'
 import {
   type ConversationSearchResponse,

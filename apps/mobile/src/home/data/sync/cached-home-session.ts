@@ -1,8 +1,8 @@
 import type { SessionRecord } from 'tamber-shared/records'
 import { asRecord, readName, readNumber, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
 import { normalizeRemoteMoney } from '@/sessions/presentation/remote-money'
-import { normalizeTaskTags } from '../task-tags'
 import { sessionVendor } from '../tasks/session-labels'
+import { normalizeTaskTags } from '../tasks/task-tags'
 import { parseTaskCompanion, parseTaskTeammate } from '../tasks/task-teammates'
 
 export const MAX_CACHED_HOME_TEXT_CHARS = 240

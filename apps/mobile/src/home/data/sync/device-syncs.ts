@@ -1,7 +1,7 @@
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
 import { loadDeviceSessionScheduleIndex } from '@/device-link/provider/device-schedule-index'
+import { getScheduleIndexInvalidationVersion } from '@/device-link/provider/schedule-index-cache'
 import { replaceSessionScheduleIndexEntries } from '@/device-link/provider/schedule-index-entries'
-import { getScheduleIndexInvalidationVersion } from '@/device-link/provider/session-schedule-index'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { remoteScheduleEventStore } from '@/resources/remote-schedule-event-store'
 import { formatRemoteError } from '@/sessions/presentation/remote-error'

@@ -1,14 +1,14 @@
 import type { SessionRecord } from 'tamber-shared/records'
+import { byteLength } from 'tamber-shared/reliable-frames'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { type Clock, systemClock } from '@/lib/clock'
 import { groupBy } from '@/lib/group-by'
 import { asRecord, parseJson, readName } from '@/lib/read-record'
 import { keyValueStore } from '@/platform/key-value-store'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { compareSessionListStrings } from '../session-list-collator'
 import { sessionActivityAt } from '../tasks/session-activity'
+import { compareSessionListStrings } from '../tasks/session-list-collator'
 import { cachedHomeSession } from './cached-home-session'
-import { utf8ByteLength } from './utf8-byte-length'
 
 const KEY_PREFIX = 'zqt.mobileHomeListCache.v2.'
 const LEGACY_KEY = 'zqt.mobileHomeListCache.v1'
@@ -56,7 +56,7 @@ export async function cacheHomeListSnapshot(userId: string, sessions: readonly R
     const devices = normalizeDevices(lists, cap)
     if (devices.length === 0) return keyValueStore.removeItem(key).catch(ignore)
     const text = JSON.stringify({ version: 1, updatedAt: Date.now(), devices })
-    if (utf8ByteLength(text) > MAX_CACHED_HOME_LIST_BYTES) continue
+    if (byteLength(text) > MAX_CACHED_HOME_LIST_BYTES) continue
     if (isCleared()) return
     await keyValueStore.setItem(key, text).catch(ignore)
     if (isCleared()) await keyValueStore.removeItem(key).catch(ignore)

@@ -1,9 +1,9 @@
 import { sessionProjectDirectory } from 'tamber-shared/project-dirs'
+import type { SessionScheduleInfo } from '@/resources/session-schedule-index'
 import { appTexts, joinParts, presentationText, type TextSource } from '../presentation-text'
-import { compareSessionListStrings } from '../session-list-collator'
-import type { SessionScheduleInfo } from '../session-schedule-index'
 import { hasPendingSessionInterruption } from './session-activity'
 import { agentLabel } from './session-labels'
+import { compareSessionListStrings } from './session-list-collator'
 import {
   isAutomationTitled,
   type RemoteSessionAutomationGroup,

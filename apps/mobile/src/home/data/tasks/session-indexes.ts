@@ -1,10 +1,10 @@
 import { i18n } from '@/i18n/i18n'
+import type { SessionScheduleIndex, SessionScheduleInfo } from '@/resources/session-schedule-index'
 import type { SessionLiveActivity } from '@/sessions/store/live-activities'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { appTexts, type TextSource } from '../presentation-text'
-import { sessionRowMessagePreview } from '../session-previews'
-import type { SessionScheduleIndex, SessionScheduleInfo } from '../session-schedule-index'
 import { type RemoteSessionListItem, sessionScheduleInfo, toRemoteSessionListItem } from './session-list-item'
+import { sessionRowMessagePreview } from './session-previews'
 import { relativeTimeChangesAt } from './session-times'
 
 /** What is known of sessions beside their records, each by session id. */

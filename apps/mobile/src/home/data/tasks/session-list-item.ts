@@ -1,9 +1,9 @@
 import { asRecord, readName, readNumber } from '@/lib/read-record'
+import { NOTHING_YET, type SessionScheduleIndex, type SessionScheduleInfo } from '@/resources/session-schedule-index'
 import type { SessionLiveActivity } from '@/sessions/store/live-activities'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { isDefaultDraftSessionTitle } from '../draft-session-title'
 import { appTexts, joinParts, presentationText, type TextSource } from '../presentation-text'
-import type { SessionScheduleIndex, SessionScheduleInfo } from '../session-schedule-index'
+import { isDefaultDraftSessionTitle } from './draft-session-title'
 import { sessionActivityAt } from './session-activity'
 import { agentLabel, sessionCollaborationLabel, sessionWorktreeLabel } from './session-labels'
 import { relativeTime } from './session-times'
@@ -81,12 +81,7 @@ export function sessionScheduleInfo(
   return {
     scheduleId: '',
     scheduleName: withoutSchedulePrefix(session.title ?? '') || '自动化',
-    allSchedulesStopped: false,
-    unreadRunIds: [],
-    unreadCount: 0,
-    hasUnreadFailedRun: false,
-    running: false,
-    latestRunAt: 0,
+    ...NOTHING_YET,
   }
 }
 

@@ -1,7 +1,7 @@
+import type { SessionScheduleIndex } from '@/resources/session-schedule-index'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { appTexts, joinParts, presentationText, type TextSource } from '../presentation-text'
-import { normalizeProjectOrderPath } from '../project-order-keys'
-import type { SessionScheduleIndex } from '../session-schedule-index'
+import { normalizeProjectOrderPath } from '../projects/project-order-keys'
 import { isAutomationTitled, listItemSessionCount } from './session-list-item'
 import { projectDirectoryOf, type RemoteSessionSection, type RemoteSessionStatusFilter } from './session-sections'
 

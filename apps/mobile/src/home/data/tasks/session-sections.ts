@@ -2,13 +2,13 @@ import { collapseWorktreeDirForGrouping, sessionProjectDirectory } from 'tamber-
 import { groupBy } from '@/lib/group-by'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { appTexts, presentationText } from '../presentation-text'
-import { normalizeProjectOrderPath } from '../project-order-keys'
 import { type ProjectAliasMap, resolveProjectAliasForSessions } from '../projects/project-alias-lookup'
-import { compareSessionListStrings } from '../session-list-collator'
+import { normalizeProjectOrderPath } from '../projects/project-order-keys'
 import { groupAutomationListItems } from './automation-groups'
 import { sessionActivityAt } from './session-activity'
 import { indexedSessionListItem, type SessionIndexes, sessionSearchText } from './session-indexes'
 import { sessionCollaborationLabel, sessionWorktreeLabel } from './session-labels'
+import { compareSessionListStrings } from './session-list-collator'
 import {
   isAutomationTitled,
   isDialogueSession,

@@ -1,5 +1,5 @@
 import { asRecord, readText } from '@/lib/read-record'
-import { compareTaskTags, TASK_TAG_COLORS, type TaskTag } from '../task-tags'
+import { compareTaskTags, TASK_TAG_COLORS, type TaskTag } from './task-tags'
 
 /** Tags that every computer offers from the start. */
 export const TASK_TAG_PRESETS = [

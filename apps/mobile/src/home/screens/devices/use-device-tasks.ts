@@ -5,10 +5,10 @@ import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { formatRemoteError } from '@/sessions/presentation/remote-error'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
-import { readHomeDeviceAgain } from '../../data/home-sync'
 import type { HomeStatusFilter } from '../../data/list/home-presentation'
 import { useRemoteSyncTask } from '../../data/remote-sync/sync-runner'
 import { readDeviceLists } from '../../data/sync/device-lists'
+import { readHomeDeviceAgain } from '../../data/sync/home-sync'
 import type { RemoteSessionStatusFilter } from '../../data/tasks/session-sections'
 
 /** What the computer is asked for; waiting and automated tasks are picked out on the phone. */

@@ -6,7 +6,7 @@ import { subscribeBackButton } from '@/platform/back-button'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { showConfirm } from '@/ui/confirm'
-import { mobileSessionBulkPatch } from '../../data/session-bulk-patch'
+import { mobileSessionBulkPatch } from '../../data/tasks/session-bulk-patch'
 import type { RemoteSessionListItem } from '../../data/tasks/session-list-item'
 import {
   type MobileSessionBulkAction,

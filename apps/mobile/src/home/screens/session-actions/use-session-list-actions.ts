@@ -18,7 +18,7 @@ import {
 } from '@/sessions/store/session-row-actions'
 import { archiveUndo, clearArchiveUndo, showTaskArchiveUndo } from '@/ui/archive-undo/archive-undo-notice'
 import { showConfirm } from '@/ui/confirm'
-import { projectDraftSessionTitle } from '../../data/draft-session-title'
+import { projectDraftSessionTitle } from '../../data/tasks/draft-session-title'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
 
 interface Options {

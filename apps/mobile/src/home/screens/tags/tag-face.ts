@@ -1,7 +1,7 @@
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
-import type { TaskTag } from '../../data/task-tags'
 import { taskTagNameKey } from '../../data/tasks/task-tag-texts'
+import type { TaskTag } from '../../data/tasks/task-tags'
 
 const FILLS: Record<string, Extract<keyof Palette, `taskTag${string}`>> = {
   red: 'taskTagRed',

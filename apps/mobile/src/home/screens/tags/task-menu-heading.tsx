@@ -6,8 +6,8 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
-import { projectDraftSessionTitle } from '../../data/draft-session-title'
-import { normalizeTaskTags } from '../../data/task-tags'
+import { projectDraftSessionTitle } from '../../data/tasks/draft-session-title'
+import { normalizeTaskTags } from '../../data/tasks/task-tags'
 import { TaskTagLabels } from './task-tag-labels'
 
 /** Says which task a menu is about, as it is called and tagged now. */

@@ -2,7 +2,7 @@ import { Pressable, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { radius } from '@/theme/tokens'
-import type { TaskTag } from '../../data/task-tags'
+import type { TaskTag } from '../../data/tasks/task-tags'
 import { tagColorFace, useTaskTagName } from './tag-face'
 
 const SIZE = 10

@@ -3,7 +3,7 @@ import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { radius, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
-import type { TaskTag } from '../../data/task-tags'
+import type { TaskTag } from '../../data/tasks/task-tags'
 import { tagColorFace, useTaskTagName } from './tag-face'
 
 export function TaskTagLabels({ tags }: { tags: readonly TaskTag[] }) {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { resetTaskTagCatalogCache } from '@/device-link/provider/task-tag-catalog'
 import { CodedError } from '@/lib/coded-error'
 import { settle } from '@/lib/manual-clock'
-import type { TaskTag } from '../../data/task-tags'
+import type { TaskTag } from '../../data/tasks/task-tags'
 import { type TagRequest, TaskTagsEditor } from './task-tags-editor'
 
 const tag = (id: string, sortOrder: number, more: Partial<TaskTag> = {}): TaskTag => ({

@@ -6,8 +6,8 @@ import {
 } from '@/device-link/provider/task-tag-catalog'
 import { asRecord, readText } from '@/lib/read-record'
 import { createStore } from '@/lib/store'
-import { normalizeTaskTags, TASK_TAG_COLORS, type TaskTag } from '../../data/task-tags'
 import { reconcileTaskTags, taskTagEditRevision, taskTagErrorKey } from '../../data/tasks/task-tag-texts'
+import { normalizeTaskTags, TASK_TAG_COLORS, type TaskTag } from '../../data/tasks/task-tags'
 
 const MAX_TAGS = 256
 /** What a computer knows that does not name its colours. */

@@ -6,7 +6,7 @@ import { readTaskTagCatalog } from '@/device-link/provider/task-tag-catalog'
 import { CodedError } from '@/lib/coded-error'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { useRemoteSessionDetail } from '@/sessions/store/use-session-store'
-import { normalizeTaskTags } from '../../data/task-tags'
+import { normalizeTaskTags } from '../../data/tasks/task-tags'
 import { TaskTagsEditor } from './task-tags-editor'
 
 const CHANNEL = 'local-db:task-tags:execute'

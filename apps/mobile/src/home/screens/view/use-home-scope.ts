@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { setHomeSyncScope } from '../../data/home-sync'
 import { MOBILE_HOME_ALL_DEVICES } from '../../data/list/home-device-filters'
 import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
 import { buildHomeScopePullDownActions, parseHomeScopePullDownAction } from '../../data/menus/home-scope-menu'
+import { setHomeSyncScope } from '../../data/sync/home-sync'
 import type { HomeView } from './home-view'
 
 /** Which computers the home is about, with the menu in which that is chosen. */

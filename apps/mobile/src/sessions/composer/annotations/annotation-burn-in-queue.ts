@@ -1,6 +1,6 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { createDeferred, type Deferred } from '@/lib/deferred'
-import { type AnnotationBurnInRequest, parseAnnotationBurnInMessage } from '../../outbox/annotation-burn-in'
+import { type AnnotationBurnInRequest, parseAnnotationBurnInMessage } from './annotation-burn-in'
 
 export const BURN_IN_TIMEOUT_MS = 30_000
 export const WEBVIEW_READY_TIMEOUT_MS = 10_000

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { files } from '@/platform/files'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { AnnotatedAttachment } from '../attachments/composer-contents'
 import type { AttachmentUploadCandidate } from '../attachments/upload-candidate'
 import { createAnnotationEditing } from './annotation-editing'

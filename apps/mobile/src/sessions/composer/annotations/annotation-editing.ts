@@ -2,12 +2,10 @@ import { MOBILE_MAX_ATTACHMENTS } from 'tamber-shared/attachments'
 import { encodeBase64 } from 'tamber-shared/base64'
 import { i18n } from '@/i18n/i18n'
 import { files } from '@/platform/files'
-import { isDirectSendableImageMime } from '../../outbox/annotation-burn-in'
-import { summarizeAnnotationRegions } from '../../outbox/annotation-regions'
-import type { AnnotationStroke } from '../../outbox/annotation-strokes'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { AnnotatedAttachment } from '../attachments/composer-contents'
 import type { AttachmentUploadCandidate, CandidateAnnotation } from '../attachments/upload-candidate'
+import { isDirectSendableImageMime } from './annotation-burn-in'
 import type { BurnedImage, BurnInInput } from './annotation-burn-in-queue'
 import {
   directImageName,
@@ -17,6 +15,8 @@ import {
   resolveAnnotationSource,
   writeBurnedImage,
 } from './annotation-files'
+import { summarizeAnnotationRegions } from './annotation-regions'
+import type { AnnotationStroke } from './annotation-strokes'
 import { type NaturalSize, prepareBurnSource } from './burn-source'
 
 export interface AnnotationEditingOptions {

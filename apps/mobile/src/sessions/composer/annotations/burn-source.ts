@@ -1,11 +1,11 @@
 import { deviceInfo } from '@/platform/device-info'
 import { manipulateImage } from '@/platform/image-manipulator'
+import { removeTemporaryFiles } from '../attachments/temporary-files'
 import {
   type AnnotationBurnSourcePlan,
   isAnnotationBurnSourceResultUsable,
   planAnnotationBurnSource,
-} from '../../outbox/annotation-burn-in'
-import { removeTemporaryFiles } from '../attachments/temporary-files'
+} from './annotation-burn-in'
 import type { LocalImage } from './annotation-files'
 
 export interface NaturalSize {

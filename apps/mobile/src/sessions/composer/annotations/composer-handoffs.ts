@@ -1,5 +1,5 @@
-import type { AnnotationStroke } from '../../outbox/annotation-strokes'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
+import type { AnnotationStroke } from './annotation-strokes'
 
 /** Marks that were drawn on another screen, for the composer of a task. */
 export interface ComposerAnnotationSubmission {

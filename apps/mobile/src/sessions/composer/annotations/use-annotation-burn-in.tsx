@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { EmbeddedPage } from '@/platform/embedded-page'
 import type { EmbeddedPageHandle } from '@/platform/embedded-page-types'
-import { buildAnnotationBurnInHtml } from '../../outbox/annotation-burn-in'
+import { buildAnnotationBurnInHtml } from './annotation-burn-in'
 import { createAnnotationBurnInQueue } from './annotation-burn-in-queue'
 
 /** The burn-in queue of one screen, with the hidden page that it works in. */

@@ -4,9 +4,9 @@ import { setMobileAuthOwner } from '@/auth/auth-owner'
 import { ManualClock } from '@/lib/manual-clock'
 import { files } from '@/platform/files'
 import type { PickedFile, PickResult } from '@/platform/pickers-types'
-import { COMPOSER_PASTED_IMAGE_FILE_PREFIX } from '@/sharing/image-attachments'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import { createAttachmentIntake } from './attachment-intake'
+import { COMPOSER_PASTED_IMAGE_FILE_PREFIX } from './image-attachments'
 
 beforeAll(() => setMobileAuthOwner('ada'))
 

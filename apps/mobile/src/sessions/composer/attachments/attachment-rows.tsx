@@ -7,7 +7,7 @@ import { DeviceImage } from '@/ui/device-image'
 import { FileTypeIcon } from '@/ui/file-type-icon'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
-import { attachmentDisplayLabel, type MobileAttachment } from '../../outbox/attachment-record'
+import { attachmentDisplayLabel, type MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { TrayActions } from './composer-attachment-tray'
 import { createTrayStyles, RemoveButton, TrayChip } from './tray-parts'
 

@@ -1,8 +1,8 @@
 import { i18n } from '@/i18n/i18n'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { createDeferred } from '@/lib/deferred'
-import type { UploadDescription } from '../../outbox/attachment-objects'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { UploadDescription } from '../../outbox/attachments/attachment-objects'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { ClaimedUpload } from '../../outbox/outbox-item'
 import type { AttachmentUploadCandidate, PendingAttachmentUpload } from './upload-candidate'
 import { type PreparationSteps, prepareTaskSource } from './upload-preparation'
@@ -239,4 +239,3 @@ export function createAttachmentUploadQueue(options: AttachmentUploadQueueOption
     },
   }
 }
-export type AttachmentUploadQueue = ReturnType<typeof createAttachmentUploadQueue>

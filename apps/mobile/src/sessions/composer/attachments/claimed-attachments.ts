@@ -1,6 +1,6 @@
 import { i18n } from '@/i18n/i18n'
 import type { Store } from '@/lib/store'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { ClaimedUpload } from '../../outbox/outbox-item'
 import type { OutboxRecord, RetainedUpload } from '../../outbox/outbox-record'
 import { outboxAttachmentNeedsLocalBytes, retainOutboxFile } from '../../outbox/retained-files'

@@ -3,7 +3,7 @@ import { ImageLightbox } from '@/files/lightbox/image-lightbox'
 import type { LightboxAnnotation, LightboxImage } from '@/files/lightbox/lightbox-types'
 import { RemoteAttachmentPreview, type ResolvedPreview } from '@/files/remote-attachment-preview'
 import { CodedError } from '@/lib/coded-error'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import { isPayloadDirectPreviewableUrl } from '../../presentation/payload-media'
 
 /** Fetches what only its computer or the storage holds. */

@@ -1,6 +1,6 @@
 import { View } from 'react-native'
 import { spacing } from '@/theme/tokens'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import { AttachmentCard, AttachmentChip } from './attachment-rows'
 import { PendingUploadCard, PendingUploadChip } from './pending-upload-rows'
 import { PastePlaceholderCard } from './tray-parts'

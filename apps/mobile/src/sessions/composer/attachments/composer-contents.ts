@@ -1,6 +1,6 @@
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { createStore, type Store } from '@/lib/store'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { RetainedSource } from '../../outbox/retained-files'
 import type { CandidateAnnotation, IncomingShareOrder } from './upload-candidate'
 

@@ -6,7 +6,7 @@ import { deviceInfo } from '@/platform/device-info'
 import { manipulateImage } from '@/platform/image-manipulator'
 import type { ManipulateImage } from '@/platform/image-manipulator-types'
 import { type LibraryPhoto, type PhotoLibrary, photoLibrary } from '@/platform/photo-library'
-import { longEdgeResize } from '../../outbox/image-preprocessing'
+import { longEdgeResize } from '../../outbox/attachments/image-preprocessing'
 
 export type ContextSheetMediaAsset = LibraryPhoto
 export type ContextSheetMediaKind = 'recent' | 'screenshots'

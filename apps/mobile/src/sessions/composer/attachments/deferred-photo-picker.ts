@@ -1,7 +1,7 @@
 import { i18n } from '@/i18n/i18n'
 import { errorCode } from '@/lib/coded-error'
 import { findNativeModule } from '@/platform/native-module'
-import { buildMobileImageAttachmentCandidate } from '@/sharing/image-attachments'
+import { buildMobileImageAttachmentCandidate } from './image-attachments'
 import { removeTemporaryFiles } from './temporary-files'
 import type { AttachmentUploadCandidate, ResolvedCandidate } from './upload-candidate'
 

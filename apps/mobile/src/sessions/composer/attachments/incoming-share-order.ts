@@ -1,4 +1,4 @@
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { IncomingShareOrder } from './upload-candidate'
 
 /** For each place the item that belongs there: every batch in its own order, in the places that it holds. */

@@ -1,13 +1,13 @@
 import { i18n } from '@/i18n/i18n'
 import type { PickedFile } from '@/platform/pickers-types'
+import { imageMimeForUriFallback } from '../annotations/annotation-burn-in'
 import {
   buildMobileImageAttachmentCandidate,
   buildPastedImageFileName,
   classifyPastedImageUri,
   mimeTypeForPastedImageExt,
   resolvePastedImageAsset,
-} from '@/sharing/image-attachments'
-import { imageMimeForUriFallback } from '../../outbox/annotation-burn-in'
+} from './image-attachments'
 import { removeTemporaryFiles } from './temporary-files'
 import type { AttachmentUploadCandidate } from './upload-candidate'
 

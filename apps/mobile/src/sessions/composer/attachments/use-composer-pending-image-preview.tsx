@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { ImageLightbox } from '@/files/lightbox/image-lightbox'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import { attachmentLightboxImage } from './attachment-lightbox-image'
 import type { PendingAttachmentUpload } from './upload-candidate'
 

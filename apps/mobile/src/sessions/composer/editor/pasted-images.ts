@@ -1,5 +1,5 @@
 import { files } from '@/platform/files'
-import { COMPOSER_PASTED_IMAGE_FILE_PREFIX } from '@/sharing/image-attachments'
+import { COMPOSER_PASTED_IMAGE_FILE_PREFIX } from '../attachments/image-attachments'
 import type { ComposerWebMessage } from './editor-messages'
 
 type ImageMessage = Extract<ComposerWebMessage, { type: 'paste-images-start' | 'paste-image' | 'paste-image-failed' }>

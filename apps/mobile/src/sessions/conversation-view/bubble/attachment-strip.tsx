@@ -8,7 +8,10 @@ import { FileTypeIcon } from '@/ui/file-type-icon'
 import { Text } from '@/ui/text'
 import { partitionMessageAttachments, svgAttachmentForDisplay } from '../../conversation/message-attachments'
 import type { MessageContentLayout } from '../../message-content-layout'
-import { applySentAttachmentThumbOverlay, useSentAttachmentThumbsVersion } from '../../outbox/sent-attachment-thumbs'
+import {
+  applySentAttachmentThumbOverlay,
+  useSentAttachmentThumbsVersion,
+} from '../../outbox/attachments/sent-attachment-thumbs'
 import {
   buildAttachmentPayload,
   buildFilePayload,
@@ -18,7 +21,7 @@ import {
 import { summarizeMessagePayloadPreview } from '../../presentation/payload-summary'
 import { ChatFilePathContext } from '../../rich-text/chat-file-path-context'
 import { MediaPreview } from '../media/media-preview'
-import { ContentOpenButton } from '../payload/content-open-button'
+import { MessageContentOpenButton } from '../payload/content-open-button'
 
 interface AttachmentStripProps {
   /** Of the message that they came with. */
@@ -76,7 +79,7 @@ export function FileChip({ layout, name, path, onOpen, presentationOnly }: FileC
   const styles = useThemedStyles(createStyles)
   const summary = summarizeMessagePayloadPreview(buildFilePayload(name, path ?? ''))
   return (
-    <ContentOpenButton
+    <MessageContentOpenButton
       accessibilityLabel={`${summary?.actionLabel ?? ''} ${name}`.trim()}
       onPress={onOpen}
       presentationOnly={presentationOnly}
@@ -94,7 +97,7 @@ export function FileChip({ layout, name, path, onOpen, presentationOnly }: FileC
       <Text numberOfLines={1} style={styles.name}>
         {summary?.title ?? name}
       </Text>
-    </ContentOpenButton>
+    </MessageContentOpenButton>
   )
 }
 

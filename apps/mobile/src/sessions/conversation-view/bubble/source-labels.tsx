@@ -65,6 +65,105 @@ export function SourceLabelWithId(props: SourceLabelWithIdProps) {
   )
 }
 
+/** The picture in front of a label. */
+function useIconLook() {
+  const { colors } = useTheme()
+  return { size: iconSize.xs, strokeWidth: iconStroke.thin, color: colors.textTertiary }
+}
+
+interface SessionOriginLabelProps {
+  align: Align
+  origin: NonNullable<NormalizedMessage['sessionOrigin']>
+  onOpen?: (senderSessionId: string) => void
+  sourceMeta: NormalizedMessage['source']['agentMeta']
+}
+
+function SessionOriginLabel({ align, origin, onOpen, sourceMeta }: SessionOriginLabelProps) {
+  const { t } = useTranslation()
+  const look = useIconLook()
+  const sender = origin.senderSessionId
+  const senderId = sender ? t('message.renderer.sourceSessionId', { id: sender }) : undefined
+  const canOpen = sender && onOpen && parseSourceSessionTarget(sender)
+  return (
+    <SourceLabelWithId
+      align={align}
+      icon={<Send {...look} />}
+      idText={sourceIdText(sourceMeta) ?? senderId}
+      label={sessionOriginLabel(origin)}
+      onPress={canOpen ? () => onOpen(sender) : undefined}
+      openHint={t('message.renderer.openSessionOrigin')}
+      testID="message.sessionOrigin"
+    />
+  )
+}
+
+interface AutomationOriginLabelProps {
+  align: Align
+  origin: NonNullable<NormalizedMessage['automationOrigin']>
+}
+
+function AutomationOriginLabel({ align, origin }: AutomationOriginLabelProps) {
+  const { t } = useTranslation()
+  const look = useIconLook()
+  const { scheduleId } = origin
+  return (
+    <SourceLabelWithId
+      align={align}
+      icon={<Timer {...look} />}
+      idText={scheduleId ? t('message.renderer.sourceAutomationId', { id: scheduleId }) : undefined}
+      label={automationOriginLabel(origin)}
+      testID="message.automationOrigin"
+    />
+  )
+}
+
+interface SourceDeviceLabelProps {
+  align: Align
+  device: NonNullable<NormalizedMessage['sourceDevice']>
+  onOpen?: (deviceId: string) => void
+}
+
+function SourceDeviceLabel({ align, device, onOpen }: SourceDeviceLabelProps) {
+  const { t } = useTranslation()
+  const look = useIconLook()
+  const devices = useRemoteDeviceIdentity()
+  const { deviceId, platform } = device
+  return (
+    <SourceLabelWithId
+      align={align}
+      icon={platform === 'mobile' ? <Smartphone {...look} /> : <Monitor {...look} />}
+      idText={deviceId ? t('message.renderer.sourceDeviceId', { id: deviceId }) : undefined}
+      label={sourceDeviceLabel(device, devices)}
+      onPress={onOpen && (() => onOpen(deviceId))}
+      openHint={t('message.renderer.openSourceDeviceHint', { id: deviceId })}
+      testID="message.sourceDevice"
+    />
+  )
+}
+
+interface SourcePluginLabelProps {
+  align: Align
+  plugin: NonNullable<NormalizedMessage['sourcePlugin']>
+  sourceMeta: NormalizedMessage['source']['agentMeta']
+}
+
+function SourcePluginLabel({ align, plugin, sourceMeta }: SourcePluginLabelProps) {
+  const { t } = useTranslation()
+  const look = useIconLook()
+  const { pluginId } = plugin
+  return (
+    <SourceLabelWithId
+      align={align}
+      icon={<Plug {...look} />}
+      idText={
+        sourceIdText(sourceMeta) ?? (pluginId ? t('message.renderer.sourcePluginId', { id: pluginId }) : undefined)
+      }
+      label={sourcePluginLabel(plugin)}
+      testID="message.sourcePlugin"
+    />
+  )
+}
+
 interface MessageSourceLabelsProps {
   message: NormalizedMessage
   align: Align
@@ -73,21 +172,18 @@ interface MessageSourceLabelsProps {
 
 /** The labels above a message, in their order. */
 export function MessageSourceLabels({ message, align, actions }: MessageSourceLabelsProps) {
-  const { colors } = useTheme()
   const { t } = useTranslation()
-  const devices = useRemoteDeviceIdentity()
   const isUser = message.kind === 'user'
   const { sourceGroup, automationOrigin, sessionOrigin, sourcePlugin, sourceDevice, sharedAuthorName } = message
-  const look = { size: iconSize.xs, strokeWidth: iconStroke.thin, color: colors.textTertiary }
-  const idLine = (key: string, id: string | undefined) => (id ? t(`message.renderer.${key}`, { id }) : undefined)
-  const sender = sessionOrigin?.senderSessionId
+  const { sharedAuthorMemberId: memberId } = message
+  const { agentMeta } = message.source
   return (
     <>
       {isUser && sharedAuthorName ? (
         <SourceLabelWithId
           accessibilityLabel={t('message.renderer.sharedAuthor', { name: sharedAuthorName })}
           align={align}
-          idText={idLine('sourceMemberId', message.sharedAuthorMemberId)}
+          idText={memberId ? t('message.renderer.sourceMemberId', { id: memberId }) : undefined}
           label={sharedAuthorName}
           testID="message.sharedAuthor"
         />
@@ -95,54 +191,23 @@ export function MessageSourceLabels({ message, align, actions }: MessageSourceLa
       {!isUser && sourceGroup ? (
         <SourceLabelWithId
           align="agent"
-          idText={idLine('sourceGroupId', sourceGroup.groupId)}
+          idText={sourceGroup.groupId ? t('message.renderer.sourceGroupId', { id: sourceGroup.groupId }) : undefined}
           label={t(`message.renderer.${sourceGroup.name ? 'groupSentNamed' : 'groupSent'}`, { name: sourceGroup.name })}
           testID="message.groupSource"
         />
       ) : null}
-      {automationOrigin ? (
-        <SourceLabelWithId
-          align={align}
-          icon={<Timer {...look} />}
-          idText={idLine('sourceAutomationId', automationOrigin.scheduleId)}
-          label={automationOriginLabel(automationOrigin)}
-          testID="message.automationOrigin"
-        />
-      ) : null}
+      {automationOrigin ? <AutomationOriginLabel align={align} origin={automationOrigin} /> : null}
       {isUser && sessionOrigin && !sourcePlugin ? (
-        <SourceLabelWithId
+        <SessionOriginLabel
           align={align}
-          icon={<Send {...look} />}
-          idText={sourceIdText(message.source.agentMeta) ?? idLine('sourceSessionId', sender)}
-          label={sessionOriginLabel(sessionOrigin)}
-          onPress={
-            sender && actions.onOpenOriginSession && parseSourceSessionTarget(sender)
-              ? () => actions.onOpenOriginSession?.(sender)
-              : undefined
-          }
-          openHint={t('message.renderer.openSessionOrigin')}
-          testID="message.sessionOrigin"
+          origin={sessionOrigin}
+          onOpen={actions.onOpenOriginSession}
+          sourceMeta={agentMeta}
         />
       ) : null}
-      {isUser && sourcePlugin ? (
-        <SourceLabelWithId
-          align={align}
-          icon={<Plug {...look} />}
-          idText={sourceIdText(message.source.agentMeta) ?? idLine('sourcePluginId', sourcePlugin.pluginId)}
-          label={sourcePluginLabel(sourcePlugin)}
-          testID="message.sourcePlugin"
-        />
-      ) : null}
+      {isUser && sourcePlugin ? <SourcePluginLabel align={align} plugin={sourcePlugin} sourceMeta={agentMeta} /> : null}
       {isUser && sourceDevice && shouldShowSourceDevice(sourceDevice, actions.viewerDeviceId) ? (
-        <SourceLabelWithId
-          align={align}
-          icon={sourceDevice.platform === 'mobile' ? <Smartphone {...look} /> : <Monitor {...look} />}
-          idText={idLine('sourceDeviceId', sourceDevice.deviceId)}
-          label={sourceDeviceLabel(sourceDevice, devices)}
-          onPress={actions.onOpenSourceDevice ? () => actions.onOpenSourceDevice?.(sourceDevice.deviceId) : undefined}
-          openHint={t('message.renderer.openSourceDeviceHint', { id: sourceDevice.deviceId })}
-          testID="message.sourceDevice"
-        />
+        <SourceDeviceLabel align={align} device={sourceDevice} onOpen={actions.onOpenSourceDevice} />
       ) : null}
     </>
   )

@@ -7,7 +7,7 @@ import { Spinner } from '@/ui/spinner'
 import { Text } from '@/ui/text'
 import { buildTextPayload } from '../../presentation/message-payload'
 import type { MobileToolInputProjection } from '../../presentation/tool-input-projection'
-import { ContentOpenButton } from '../payload/content-open-button'
+import { MessageContentOpenButton } from '../payload/content-open-button'
 import type { MessageRowActions } from '../row-actions'
 
 interface ProjectedToolInputButtonProps {
@@ -42,7 +42,7 @@ export function ProjectedToolInputButton({ actions, projection }: ProjectedToolI
   }
   const label = t(`message.renderer.${LABEL[state]}`)
   return (
-    <ContentOpenButton
+    <MessageContentOpenButton
       accessibilityLabel={label}
       disabled={state === 'loading'}
       onPress={load}
@@ -51,7 +51,7 @@ export function ProjectedToolInputButton({ actions, projection }: ProjectedToolI
     >
       {state === 'loading' ? <Spinner size={iconSize.sm} color={colors.textTertiary} /> : null}
       <Text style={styles.label}>{label}</Text>
-    </ContentOpenButton>
+    </MessageContentOpenButton>
   )
 }
 

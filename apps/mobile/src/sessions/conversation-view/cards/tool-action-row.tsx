@@ -12,7 +12,7 @@ import { buildMediaPayload } from '../../presentation/message-payload'
 import { readToolProcessMedia } from '../../presentation/process-media'
 import { describeToolRow, type ToolRowPresentation } from '../../presentation/tool-row'
 import { MediaPreview } from '../media/media-preview'
-import { ContentOpenButton } from '../payload/content-open-button'
+import { MessageContentOpenButton } from '../payload/content-open-button'
 import { DiffPreview } from '../payload/diff-preview'
 import { ToolResultPreview } from '../payload/tool-result-preview'
 import type { MessageRowActions } from '../row-actions'
@@ -85,13 +85,13 @@ export function ToolActionRow({ actions, contentLayout, onOpenInput, row, rowKey
               projection={tool.toolInputProjection}
             />
           ) : onOpenInput ? (
-            <ContentOpenButton
+            <MessageContentOpenButton
               accessibilityLabel={t('message.renderer.viewToolInput')}
               onPress={onOpenInput}
               testID="message.toolInputPayloadButton"
             >
               <Text style={styles.link}>{t('message.renderer.viewToolInput')}</Text>
-            </ContentOpenButton>
+            </MessageContentOpenButton>
           ) : null}
           {tool.diff ? <DiffPreview diff={tool.diff} layout={contentLayout} onOpen={actions.onOpenPayload} /> : null}
           {tool.secondaryBody ? (

@@ -36,12 +36,16 @@ export function ChatPathChipSpan(props: ChatPathChipSpanProps) {
       shownKey.current = null
     }
   }, [key])
-  useEffect(() => (key ? remotePathVerdicts.subscribe((changed) => changed === key && refresh()) : undefined), [key])
-  const verdict = key ? remotePathVerdicts.peekForRender(key) : undefined
+  useEffect(
+    () =>
+      key ? remotePathVerdicts.subscribeRemotePathVerdictChange((changed) => changed === key && refresh()) : undefined,
+    [key],
+  )
+  const verdict = key ? remotePathVerdicts.peekRemotePathVerdictForRender(key) : undefined
   const statPath = files?.statPath
   useEffect(() => {
     if (!key || absPath === null || !statPath || streaming || verdict !== undefined) return
-    void remotePathVerdicts.verify(key, absPath, statPath)
+    void remotePathVerdicts.verifyRemotePathCached(key, absPath, statPath)
   }, [key, absPath, statPath, streaming, verdict])
 
   if (!files || !candidate || absPath === null) return <Text style={plainStyle}>{display}</Text>

@@ -6,7 +6,7 @@ import { iconSize, monoFont, radius, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
 import { CopyButton } from '../bubble/message-control-button'
 import { useCopyText } from '../bubble/message-copy'
-import { HighlightedCode } from './highlighted-code'
+import { HighlightedCodeText } from './highlighted-code'
 
 interface CodeBlockProps {
   text: string
@@ -17,8 +17,6 @@ interface CodeBlockProps {
 /** Code keeps its lines: long ones are reached by scrolling. */
 export function CodeBlock({ text, language, padding }: CodeBlockProps) {
   const styles = useThemedStyles(createStyles)
-  const { t } = useTranslation()
-  const [copyState, copy] = useCopyText(text)
   return (
     <View style={styles.frame}>
       <ScrollView
@@ -30,21 +28,29 @@ export function CodeBlock({ text, language, padding }: CodeBlockProps) {
         }}
       >
         <Text selectable style={styles.code}>
-          <HighlightedCode text={text} language={language} />
+          <HighlightedCodeText text={text} language={language} />
         </Text>
       </ScrollView>
-      {text.trim() ? (
-        <View style={styles.copy}>
-          <CopyButton
-            buttonSize={spacing.xxl}
-            iconSize={iconSize.md}
-            idleLabel={t('message.renderer.copyCode')}
-            onPress={copy}
-            state={copyState}
-            testID="message.markdownCodeCopyButton"
-          />
-        </View>
-      ) : null}
+      {text.trim() ? <MarkdownCodeCopyButton text={text} /> : null}
+    </View>
+  )
+}
+
+/** Stands in the corner of the code's frame, which leaves room for it. */
+function MarkdownCodeCopyButton({ text }: { text: string }) {
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const [copyState, copy] = useCopyText(text)
+  return (
+    <View style={styles.copy}>
+      <CopyButton
+        buttonSize={spacing.xxl}
+        iconSize={iconSize.md}
+        idleLabel={t('message.renderer.copyCode')}
+        onPress={copy}
+        state={copyState}
+        testID="message.markdownCodeCopyButton"
+      />
     </View>
   )
 }

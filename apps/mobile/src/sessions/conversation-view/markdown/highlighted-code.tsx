@@ -6,7 +6,7 @@ import { Text } from '@/ui/text'
 import { tokenizeCode } from '../../rich-text/code-tokens'
 
 /** Code with its parts in colour. */
-export function HighlightedCode({ text, language }: { text: string; language?: string }) {
+export function HighlightedCodeText({ text, language }: { text: string; language?: string }) {
   const styles = useThemedStyles(createStyles)
   const tokens = useMemo(() => withKeys(tokenizeCode(text, language), ({ kind }) => kind), [text, language])
   return tokens.map(({ key, item: { kind, text: part } }) =>

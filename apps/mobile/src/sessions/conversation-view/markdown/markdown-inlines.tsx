@@ -65,8 +65,7 @@ function MarkdownInline({ inline }: { inline: MobileMarkdownInline }) {
 type SpanStyle = Parameters<typeof Text>[0]['style']
 
 function MarkdownLink({ base, inline, linked }: { base: SpanStyle; inline: MobileMarkdownLink; linked: SpanStyle }) {
-  const styles = useThemedStyles(createStyles)
-  const { streaming, opensLinks = true } = useContext(MarkdownContext) ?? {}
+  const { opensLinks = true } = useContext(MarkdownContext) ?? {}
   const { url, text, bare } = inline
   const session = parseSessionDeepLinkUrl(url)
   if (session) return <MarkdownSessionLinkSpan base={base} inline={inline} linked={linked} session={session} />
@@ -82,15 +81,30 @@ function MarkdownLink({ base, inline, linked }: { base: SpanStyle; inline: Mobil
       </Text>
     )
   }
+  return <LinkPathChipSpan bare={bare} baseStyle={base} display={text} linked={linked} url={url} />
+}
+
+interface LinkPathChipSpanProps {
+  url: string
+  display: string
+  /** Found in running text, not written as a link. */
+  bare?: boolean
+  baseStyle: SpanStyle
+  linked: SpanStyle
+}
+
+function LinkPathChipSpan({ url, display, bare, baseStyle, linked }: LinkPathChipSpanProps) {
+  const styles = useThemedStyles(createStyles)
+  const streaming = useContext(MarkdownContext)?.streaming
   const candidate = classifyChatPathLinkTarget(url)
-  const readsAsFile = candidate && !bare && chatPathLabelReadsAsFileReference(text, candidate, url)
+  const readsAsFile = candidate && !bare && chatPathLabelReadsAsFileReference(display, candidate, url)
   return (
     <ChatPathChipSpan
       candidate={candidate}
-      chipStyle={[base, readsAsFile && styles.code, linked]}
-      display={text}
+      chipStyle={[baseStyle, readsAsFile && styles.code, linked]}
+      display={display}
       explicitLink={!bare}
-      plainStyle={base}
+      plainStyle={baseStyle}
       streaming={streaming}
     />
   )

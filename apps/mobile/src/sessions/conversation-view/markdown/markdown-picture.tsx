@@ -13,7 +13,7 @@ import { mobileMarkdownImageTitle, mobileMarkdownInlineImageSize } from '../../r
 import type { MobileMarkdownImage } from '../../rich-text/markdown-model'
 import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibility'
 import { useShownPicture } from '../media/use-shown-picture'
-import { ContentOpenButton } from '../payload/content-open-button'
+import { MessageContentOpenButton } from '../payload/content-open-button'
 import { MarkdownContext } from './markdown-context'
 
 interface Size {
@@ -62,7 +62,7 @@ export function MarkdownPicture({ image, url }: MarkdownPictureProps) {
       </View>
     )
   return (
-    <ContentOpenButton
+    <MessageContentOpenButton
       accessibilityLabel={title}
       onPress={onOpenPayload && (() => onOpenPayload(buildMediaPayload(media, title)))}
       style={[styles.frame, size]}
@@ -85,7 +85,7 @@ export function MarkdownPicture({ image, url }: MarkdownPictureProps) {
           uri={shown.uri}
         />
       )}
-    </ContentOpenButton>
+    </MessageContentOpenButton>
   )
 }
 

@@ -5,13 +5,12 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { DeviceImage } from '@/ui/device-image'
-import { Spinner } from '@/ui/spinner'
 import { Text } from '@/ui/text'
 import type { MessageContentLayout } from '../../message-content-layout'
 import type { PayloadMedia } from '../../presentation/payload-media'
 import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibility'
-import { ContentOpenButton } from '../payload/content-open-button'
+import { MessageContentOpenButton } from '../payload/content-open-button'
+import { MessageImagePlaceholder, MessageLoadingImage } from './message-loading-image'
 import { useShownPicture } from './use-shown-picture'
 
 interface MediaPreviewProps {
@@ -42,7 +41,7 @@ export function MediaPreview(props: MediaPreviewProps) {
       : { width: layout.mediaPreviewWidth, minHeight: layout.mediaPlaceholderMinHeight }
   const Glyph = kind === 'audio' ? AudioLines : Play
   return (
-    <ContentOpenButton accessibilityLabel={label} onPress={onOpen} style={[styles.frame, size]}>
+    <MessageContentOpenButton accessibilityLabel={label} onPress={onOpen} style={[styles.frame, size]}>
       {!isImage ? (
         <View style={styles.player}>
           <Glyph size={iconSize.xl} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
@@ -51,7 +50,7 @@ export function MediaPreview(props: MediaPreviewProps) {
           </Text>
         </View>
       ) : typeof shown === 'object' ? (
-        <DeviceImage
+        <MessageLoadingImage
           accessibilityLabel={label}
           onError={() => {
             noteFailed()
@@ -59,7 +58,6 @@ export function MediaPreview(props: MediaPreviewProps) {
           }}
           uri={shown.uri}
           style={styles.image}
-          transition={160}
         />
       ) : shown === 'failed' ? (
         <ImageOff
@@ -69,9 +67,9 @@ export function MediaPreview(props: MediaPreviewProps) {
           color={colors.textTertiary}
         />
       ) : (
-        <Spinner size={iconSize.md} color={colors.textTertiary} />
+        <MessageImagePlaceholder style={styles.image} />
       )}
-    </ContentOpenButton>
+    </MessageContentOpenButton>
   )
 }
 

@@ -2,16 +2,18 @@ import { useMemo } from 'react'
 import { View } from 'react-native'
 import { buildMessageContentLayout } from '../../message-content-layout'
 import { buildFilePayload, buildMediaPayload } from '../../presentation/message-payload'
+import { extractPayloadToolResultMedia } from '../../presentation/tool-result-payload'
 import { FileChip } from '../bubble/attachment-strip'
 import type { RowProps } from '../row-actions'
 import { MediaPreview } from './media-preview'
+import { PluginResultCard } from './plugin-result-card'
 
 const byUrl = <Item extends { url: string }>(items: readonly Item[]) => [
   ...new Map(items.map((item) => [item.url, item])).values(),
 ]
 const nameOf = (url: string) => url.split('/').at(-1) || url
 
-/** What a run of tools made: pictures, films, recordings and files. */
+/** What a run of tools made: what their plugins show, files, pictures, films and recordings. */
 export function ToolMediaBlock({ item, actions }: RowProps<'tool_media'>) {
   const { tools } = item
   const { screenWidth, onOpenPayload } = actions
@@ -23,9 +25,25 @@ export function ToolMediaBlock({ item, actions }: RowProps<'tool_media'>) {
     }),
     [tools],
   )
-  if (media.length === 0 && files.length === 0) return null
+  const cards = useMemo(() => {
+    const sessionOf = new Map<string, string>()
+    for (const { cardIds = [], source } of tools)
+      for (const callId of cardIds) if (source.sessionId) sessionOf.set(callId, source.sessionId)
+    return [...sessionOf].map(([callId, sessionId]) => ({ callId, sessionId }))
+  }, [tools])
+  const excludedUrls = useMemo(
+    () => [
+      ...tools.flatMap(({ secondaryBody }) => extractPayloadToolResultMedia(secondaryBody ?? '').map(({ url }) => url)),
+      ...files.map(({ url }) => url),
+    ],
+    [tools, files],
+  )
+  if (media.length === 0 && files.length === 0 && cards.length === 0) return null
   return (
     <View style={{ gap: layout.attachmentGap, alignItems: 'flex-start' }} testID="message.toolMediaBlock">
+      {cards.map((card) => (
+        <PluginResultCard key={card.callId} {...card} actions={actions} excludedUrls={excludedUrls} layout={layout} />
+      ))}
       {files.map(({ url, title }) => (
         <FileChip
           key={url}

@@ -17,7 +17,7 @@ interface ContentOpenButtonProps {
 }
 
 /** Opens a part of a message. A long press still means the message. */
-export function ContentOpenButton(props: ContentOpenButtonProps) {
+export function MessageContentOpenButton(props: ContentOpenButtonProps) {
   const { accessibilityLabel, children, disabled = false, onPress, style, testID } = props
   const longPress = useContext(MessageContentLongPressContext)
   if (props.presentationOnly) {

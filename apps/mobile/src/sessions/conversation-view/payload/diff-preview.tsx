@@ -9,7 +9,7 @@ import type { MessageContentLayout } from '../../message-content-layout'
 import { buildDiffPayload, type MessagePayload } from '../../presentation/message-payload'
 import { summarizeMessagePayloadPreview } from '../../presentation/payload-summary'
 import type { ToolDiff } from '../../presentation/tool-diff'
-import { ContentOpenButton } from './content-open-button'
+import { MessageContentOpenButton } from './content-open-button'
 import { createDiffColors } from './diff-colors'
 
 interface DiffPreviewProps {
@@ -34,7 +34,7 @@ export function DiffPreview({ diff, layout, onOpen }: DiffPreviewProps) {
     { mark: '+ ', text: first?.newString, tint: tints.added },
   ]
   return (
-    <ContentOpenButton
+    <MessageContentOpenButton
       accessibilityLabel={summary ? `${summary.actionLabel} ${summary.title}` : undefined}
       onPress={onOpen && (() => onOpen(payload))}
       style={[styles.card, { gap: layout.diffCardGap, paddingVertical: layout.diffCardPadding }]}
@@ -62,7 +62,7 @@ export function DiffPreview({ diff, layout, onOpen }: DiffPreviewProps) {
           {t('message.renderer.diffEditCount', { n: diff.segments.length })}
         </Text>
       ) : null}
-    </ContentOpenButton>
+    </MessageContentOpenButton>
   )
 }
 

@@ -12,7 +12,7 @@ import { summarizeMessagePayloadPreview } from '../../presentation/payload-summa
 import { readToolProcessText } from '../../presentation/process-media'
 import { readFailedImageDelivery } from '../../presentation/tool-result-payload'
 import type { MessageRowActions } from '../row-actions'
-import { ContentOpenButton } from './content-open-button'
+import { MessageContentOpenButton } from './content-open-button'
 import { GeneratedImageRetry } from './generated-image-retry'
 
 const MAX_PREVIEW_CHARS = 600
@@ -44,7 +44,7 @@ export function ToolResultPreview({ layout, tool, onOpen, onRetryImageDelivery }
     payload.body.trim().length > MAX_PREVIEW_CHARS ||
     summary.previewText.split('\n').length > layout.toolResultMaxLines
   return (
-    <ContentOpenButton
+    <MessageContentOpenButton
       accessibilityLabel={`${summary.actionLabel} ${summary.title}`}
       onPress={onOpen && (() => onOpen(payload))}
       style={styles.card}
@@ -54,7 +54,7 @@ export function ToolResultPreview({ layout, tool, onOpen, onRetryImageDelivery }
         {summary.previewText}
       </Text>
       {isCut ? <Text style={styles.hint}>{summary.actionLabel}</Text> : null}
-    </ContentOpenButton>
+    </MessageContentOpenButton>
   )
 }
 

@@ -11,8 +11,11 @@ import { Spinner } from '@/ui/spinner'
 import { Touchable } from '@/ui/touchable'
 import { pendingSendGalleryImage } from '../../conversation/gallery-images'
 import type { MessageContentLayout } from '../../message-content-layout'
+import {
+  getSentAttachmentThumbUri,
+  useSentAttachmentThumbsVersion,
+} from '../../outbox/attachments/sent-attachment-thumbs'
 import type { PendingSendThumb } from '../../outbox/pending-send-item'
-import { getSentAttachmentThumbUri, useSentAttachmentThumbsVersion } from '../../outbox/sent-attachment-thumbs'
 import type { MessageRowActions } from '../row-actions'
 
 interface ThumbHandlers {

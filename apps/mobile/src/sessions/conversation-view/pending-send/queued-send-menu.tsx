@@ -6,7 +6,7 @@ import { iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
 import { NativePullDownMenu } from '@/ui/menus/pull-down-menu'
 import { Text } from '@/ui/text'
 import type { PendingSendItem } from '../../outbox/pending-send-item'
-import type { QueueRowAction } from '../../outbox/queue-presentation'
+import type { QueueRowAction } from '../../outbox/queue/queue-presentation'
 import type { PendingSendActions } from '../../outbox/use-pending-send-actions'
 
 const ENTRIES: readonly [id: QueueRowAction, key: string][] = [

@@ -16,8 +16,8 @@ import { useFoldableExpandedState } from '../cards/expanded-blocks'
 import { useElapsedSince } from '../cards/thinking-card'
 import { formatLocalizedDuration } from '../localized-duration'
 import { EnclosingProcessContext, ProcessDisclosureContext } from './process-context'
+import { PROCESS_HEADER_HEIGHT, useProcessFooterInset } from './process-footer-inset'
 
-const HEADER_HEIGHT = 44
 const STATUS_WIDTH = 14
 
 /** Counts up while the work runs and then says how long it took. */
@@ -78,7 +78,7 @@ export function TeammateProcess(props: TeammateProcessProps) {
     }
   })
   const own = useMemo(() => ({ inspect: () => touched.current?.(), setRailInset }), [])
-  useRailInset(secondary && railFooter, !expanded)
+  const { setRowHeight, setTextHeight } = useProcessFooterInset(!expanded, secondary && railFooter)
   const press = () => {
     inspectList?.(expanded ? bodyHeight.current : 0)
     outer?.inspect()
@@ -96,6 +96,7 @@ export function TeammateProcess(props: TeammateProcessProps) {
       <Touchable
         accessibilityLabel={title}
         accessibilityState={{ expanded }}
+        onLayout={({ nativeEvent }) => setRowHeight(nativeEvent.layout.height)}
         onPress={press}
         testID={secondary ? 'message.processRecords' : 'message.teammateProcess'}
         style={[styles.header, titleAccessory ? styles.wide : null]}
@@ -104,6 +105,7 @@ export function TeammateProcess(props: TeammateProcessProps) {
         {titleContent ?? (
           <Text
             numberOfLines={titleAccessory ? 1 : undefined}
+            onLayout={({ nativeEvent }) => setTextHeight(nativeEvent.layout.height)}
             style={[styles.title, secondary && styles.secondaryTitle, titleAccessory ? styles.filling : null]}
           >
             {title}
@@ -124,16 +126,6 @@ export function TeammateProcess(props: TeammateProcessProps) {
       </Unfolding>
     </View>
   )
-}
-
-/** The rail ends at the text of a closed last row, not below it. */
-function useRailInset(enabled: boolean, closed: boolean): void {
-  const outer = useContext(EnclosingProcessContext)
-  useLayoutEffect(() => {
-    if (!enabled || !outer) return
-    outer.setRailInset(closed ? (HEADER_HEIGHT - lineHeight.caption) / 2 : 0)
-    return () => outer.setRailInset(0)
-  }, [enabled, outer, closed])
 }
 
 function TurningChevron({ open }: { open: boolean }) {
@@ -203,7 +195,7 @@ const createStyles = (colors: Palette) =>
       alignItems: 'center',
       alignSelf: 'flex-start',
       maxWidth: '100%',
-      minHeight: HEADER_HEIGHT,
+      minHeight: PROCESS_HEADER_HEIGHT,
       gap: spacing.sm,
     },
     wide: { alignSelf: 'stretch' },

@@ -8,7 +8,7 @@ import { composerDocumentProjectedText, textComposerDocument } from '../../compo
 import { clearComposerDrafts } from '../../composer/mobile-composer-drafts'
 import type { QueuedRemoteMessage } from '../../composer/queued-remote-message'
 import { createSessionDraft } from '../../composer/session-draft'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import { remoteSessionStore } from '../../store/remote-session-store'
 import { useComposerEdit } from './use-composer-edit'
 import { useMessageEdit } from './use-message-edit'

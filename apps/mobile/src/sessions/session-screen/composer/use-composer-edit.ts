@@ -3,8 +3,8 @@ import type { ComposerContents } from '../../composer/attachments/composer-conte
 import type { ComposerAttachments } from '../../composer/attachments/use-composer-attachments'
 import type { ComposerDocument } from '../../composer/composer-document'
 import type { SessionDraft } from '../../composer/session-draft'
-import type { MobileAttachment } from '../../outbox/attachment-record'
-import { getSentAttachmentThumbUri } from '../../outbox/sent-attachment-thumbs'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
+import { getSentAttachmentThumbUri } from '../../outbox/attachments/sent-attachment-thumbs'
 
 /** The phone keeps a small picture of each that it has sent. */
 const previewsOf = (sent: readonly MobileAttachment[]): Record<string, string> =>

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { QueuedTextMessage } from 'tamber-shared/records'
 import { useTranslation } from '@/i18n/use-translation'
 import { errorCode } from '@/lib/coded-error'
+import { retry } from '@/lib/retry'
 import type { ComposerAttachments } from '../../composer/attachments/use-composer-attachments'
 import { type ComposerDocument, composerDocumentsEqual } from '../../composer/composer-document'
 import { joinComposerDocuments } from '../../composer/document-editing'
@@ -15,13 +16,14 @@ import {
 import type { QueuedRemoteMessage } from '../../composer/queued-remote-message'
 import { buildQueuedTextMessage } from '../../composer/queued-text-message'
 import type { SessionDraft } from '../../composer/session-draft'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
+import { isPassingDeliveryError } from '../../outbox/delivery-errors'
 import {
   acquireQueueEditLock,
   commitQueueEdit,
   type QueueEditLock,
   releaseQueueEditLockAfter,
-} from '../../outbox/queue-edit-lock'
+} from '../../outbox/queue/queue-edit-lock'
 import { formatRemoteError } from '../../presentation/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionInputProjection } from '../../store/use-session-store'
@@ -44,6 +46,9 @@ interface QueueEditOptions {
   /** A message is on its way out of the composer. */
   isSending: () => boolean
 }
+
+/** Some seconds in all: long enough for a connection that was just lost. */
+const SAVE_ATTEMPTS = 5
 
 const idsOf = (files: readonly MobileAttachment[]) =>
   files
@@ -164,7 +169,11 @@ export function useQueueEdit(
     }
     errorLine.set(null)
     // That the lock could not be given back changes nothing about the text.
-    saving.current = save().catch((error) => {
+    saving.current = retry(save, {
+      attempts: SAVE_ATTEMPTS,
+      delayMs: (attempt) => 500 * 2 ** attempt,
+      shouldRetry: (error) => !isWritten && isPassingDeliveryError(error),
+    }).catch((error) => {
       if (!isWritten) throw error
     })
     try {

@@ -14,8 +14,8 @@ import {
   Target,
   Trash2,
 } from 'lucide-react-native'
-import { mobileSessionBulkPatch } from '@/home/data/session-bulk-patch'
-import { normalizeTaskTags } from '@/home/data/task-tags'
+import { mobileSessionBulkPatch } from '@/home/data/tasks/session-bulk-patch'
+import { normalizeTaskTags } from '@/home/data/tasks/task-tags'
 import { sessionAllowsProjectMove } from '@/home/screens/session-actions/use-session-project-move-sheet'
 import { useTaskTagName } from '@/home/screens/tags/tag-face'
 import { useTranslation } from '@/i18n/use-translation'
@@ -24,7 +24,7 @@ import { permissionPresentation } from '@/models/pickers/permission-presentation
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 import { showConfirm } from '@/ui/confirm'
-import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-choice-row'
+import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-pills'
 import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { NativeSwitch } from '@/ui/native-switch'
 import { SessionOverviewNote } from '../overview/session-overview-note'

@@ -5,7 +5,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
-import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-choice-row'
+import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-pills'
 import {
   ContextSheetError,
   ContextSheetGroup,

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { View } from 'react-native'
-import { projectDraftSessionTitle } from '@/home/data/draft-session-title'
+import { projectDraftSessionTitle } from '@/home/data/tasks/draft-session-title'
 import { useTranslation } from '@/i18n/use-translation'
 import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/action-button'

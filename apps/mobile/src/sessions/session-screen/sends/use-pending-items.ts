@@ -2,7 +2,14 @@ import { useCallback, useMemo, useState } from 'react'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
 import type { QueuedRemoteMessage } from '../../composer/queued-remote-message'
-import type { MobileAttachment } from '../../outbox/attachment-record'
+import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
+import {
+  getSentMessageImagePreview,
+  pruneSentMessageImagePreviews,
+  rememberOutboxImagePreviews,
+  rememberSentMessageImagePreviews,
+  type SentImagePreviews,
+} from '../../outbox/attachments/sent-image-previews'
 import { confirmedHistoryUserClientIds } from '../../outbox/confirmed-inputs'
 import { durableOutboxDisplayItem, mobileDurableOutbox } from '../../outbox/mobile-outbox'
 import { outboxDisplayItem } from '../../outbox/outbox-display-item'
@@ -10,14 +17,7 @@ import type { OutboxItem } from '../../outbox/outbox-item'
 import { canConnectOutboxPeer } from '../../outbox/outbox-sessions'
 import type { PendingSendItem } from '../../outbox/pending-send-item'
 import { buildPendingSendItems, type PendingSendInput } from '../../outbox/pending-send-items'
-import { buildQueueRowPresentation } from '../../outbox/queue-presentation'
-import {
-  getSentMessageImagePreview,
-  pruneSentMessageImagePreviews,
-  rememberOutboxImagePreviews,
-  rememberSentMessageImagePreviews,
-  type SentImagePreviews,
-} from '../../outbox/sent-image-previews'
+import { buildQueueRowPresentation } from '../../outbox/queue/queue-presentation'
 import { useSessionInputProjection } from '../../store/use-session-store'
 import type { SessionScreenState, ShownConversation } from '../session-screen-context'
 import { useAgentAwaited } from './use-agent-awaited'

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { InputProjection } from '../../composer/input-projection'
 import type { QueuedRemoteMessage } from '../../composer/queued-remote-message'
-import { computeVanishedQueueItems, mergeSettlingItems } from '../../outbox/settling-inputs'
+import { computeVanishedQueueItems, mergeSettlingItems } from '../../outbox/queue/settling-inputs'
 
 /** An input that another phone took out leaves the queue in the same way, and no history will ever show it. */
 const SETTLING_LIMIT_MS = 15_000

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { CONTINUE_AFTER_ERROR_PROMPT } from '../../conversation/continuation-messages'
-import { InlineQueueSection } from '../../outbox/inline-queue-section'
+import { InlineQueueSection } from '../../outbox/queue/inline-queue-section'
 import { formatRemoteError } from '../../presentation/remote-error'
 import { useSessionInputProjection } from '../../store/use-session-store'
 import { useSessionScreen } from '../session-screen-context'

@@ -67,6 +67,6 @@ export function useConversationTaskDrawer({ enabled, persistent, width }: Drawer
     sessionListDrawerFloating: floating,
     sessionListDrawerWidth: rememberedWidth.current,
     sessionListDrawerMotion: motion,
-    sessionListDrawerPull: pull,
+    sessionListDrawerPullGesture: pull,
   }
 }

@@ -1,6 +1,6 @@
+import { outboxSlotImageKey } from '../outbox-display-item'
+import { type OutboxItem, outboxItemAttachments } from '../outbox-item'
 import type { MobileAttachment } from './attachment-record'
-import { outboxSlotImageKey } from './outbox-display-item'
-import { type OutboxItem, outboxItemAttachments } from './outbox-item'
 
 /** A picture as it was shown while it was sent, so that the message that arrives shows the very same one. */
 export interface SentMessageImagePreview {

@@ -1,7 +1,11 @@
 import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
+import {
+  imageSide,
+  longEdgeResize,
+  MOBILE_IMAGE_UPLOAD_MAX_LONG_EDGE,
+} from '../../outbox/attachments/image-preprocessing'
 import { ANNOTATION_CANVAS_SCRIPT } from './annotation-canvas'
 import type { AnnotationStroke } from './annotation-strokes'
-import { imageSide, longEdgeResize, MOBILE_IMAGE_UPLOAD_MAX_LONG_EDGE } from './image-preprocessing'
 
 export const ANNOTATION_MAX_BURN_DIMENSION = 4096
 export const ANDROID_TRANSCODE_JPEG_QUALITY = 0.92

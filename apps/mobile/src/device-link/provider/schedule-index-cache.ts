@@ -1,5 +1,5 @@
-import type { SessionScheduleIndex } from '@/home/data/session-schedule-index'
 import { errorCode, errorMessage } from '@/lib/coded-error'
+import type { SessionScheduleIndex } from '@/resources/session-schedule-index'
 import { loadSessionScheduleIndex, type ScheduleIndexTransport } from './schedule-index-load'
 import { withTransientRemoteRetry } from './transient-retry'
 import { unresponsiveDevicesStore } from './unresponsive-devices'

@@ -9,7 +9,7 @@ import type { OpenRecord } from 'tamber-shared/records'
 import { extractRemoteFileExt } from '@/files/remote-file-names'
 import { basenameRemotePath } from '@/files/remote-path'
 import { i18n } from '@/i18n/i18n'
-import type { AnnotationRegion } from './annotation-regions'
+import type { AnnotationRegion } from '../../composer/annotations/annotation-regions'
 import { type AttachmentCategory, categorizeMobileAttachment, mimeTypeForMobileAttachment } from './attachment-kinds'
 
 /** A file or photo that travels with a message. Two records with one id are the same attachment. */

@@ -1,7 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { SessionScheduleIndex } from '@/home/data/session-schedule-index'
-import { replaceSessionScheduleIndexEntries } from './schedule-index-entries'
-import { loadSessionScheduleIndex } from './schedule-index-load'
+import type { SessionScheduleIndex } from '@/resources/session-schedule-index'
 import {
   clearSessionScheduleIndexCache,
   getScheduleIndexInvalidationVersion,
@@ -10,7 +8,9 @@ import {
   loadSharedSessionScheduleIndex,
   noteScheduleEventInIndexCache,
   sessionMayHaveScheduleRuns,
-} from './session-schedule-index'
+} from './schedule-index-cache'
+import { replaceSessionScheduleIndexEntries } from './schedule-index-entries'
+import { loadSessionScheduleIndex } from './schedule-index-load'
 import { unresponsiveDevicesStore } from './unresponsive-devices'
 
 const nothing: SessionScheduleIndex = new Map()

@@ -4,10 +4,10 @@ import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { appState } from '@/platform/app-state'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
-import { followHostProjectOrders } from './projects/host-project-orders'
-import { getCachedHomeListSnapshot, scheduleHomeListSnapshotPersist } from './sync/home-list-snapshot'
-import { homeSyncState, INITIAL_HOME_SYNC_STATE } from './sync/home-sync-state'
-import { HomeSyncer, type HomeSyncScope } from './sync/home-syncer'
+import { followHostProjectOrders } from '../projects/host-project-orders'
+import { getCachedHomeListSnapshot, scheduleHomeListSnapshotPersist } from './home-list-snapshot'
+import { homeSyncState, INITIAL_HOME_SYNC_STATE } from './home-sync-state'
+import { HomeSyncer, type HomeSyncScope } from './home-syncer'
 
 let syncer: HomeSyncer | null = null
 let scope: HomeSyncScope = { deviceId: null, status: 'active' }

@@ -9,8 +9,8 @@ import { ErrorNotice, ErrorNoticeAction } from '@/ui/error-notice'
 import { Spinner } from '@/ui/spinner'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
-import type { InputProjection } from '../composer/input-projection'
-import { AgentErrorDetails } from '../conversation-view/bubble/agent-error-details'
+import type { InputProjection } from '../../composer/input-projection'
+import { AgentErrorDetails } from '../../conversation-view/bubble/agent-error-details'
 import { describeInlineQueue } from './inline-queue-state'
 
 interface InlineQueueSectionProps {

@@ -77,7 +77,8 @@ export function buildSessionScheduleIndex(
   return index
 }
 
-const NOTHING_YET = {
+/** Of an automation that has not run in a session. */
+export const NOTHING_YET = {
   allSchedulesStopped: false,
   unreadRunIds: [],
   unreadCount: 0,

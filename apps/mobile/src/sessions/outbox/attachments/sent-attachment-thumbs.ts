@@ -8,7 +8,7 @@ import { createStore } from '@/lib/store'
 import { useStore } from '@/lib/use-store'
 import { files } from '@/platform/files'
 import { keyValueStore } from '@/platform/key-value-store'
-import type { MessageAttachment } from '../presentation/message-payload'
+import type { MessageAttachment } from '../../presentation/message-payload'
 import { statMobileAttachmentFileSize } from './attachment-files'
 import { imageMimeOfReference, readThumbEntries, SentThumbIndex } from './sent-thumb-index'
 

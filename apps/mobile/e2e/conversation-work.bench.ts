@@ -1,0 +1,181 @@
+import type { Page } from '@playwright/test'
+import { afterAll, beforeAll, it } from 'vitest'
+import { buildWebApp } from '../../../scripts/web-app.mjs'
+import { reportFigure } from '../testing/figures'
+import { composerInput } from './composer-input'
+import { signInByEmail } from './sign-in'
+import { openPhone } from './slow-phone'
+import { startWorld } from './start-world'
+
+/*
+ * What an open conversation costs while somebody writes or an answer streams in, on a phone four times slower than this
+ * machine: frames that come too late, and components that are drawn again although nothing of theirs changed.
+ */
+
+/** About 10,000 messages. */
+const TURNS = 2_900
+const TASK = /^Walk through all beds/
+const FRAME_MS = 1_000 / 60
+
+const ends: (() => Promise<void>)[] = []
+beforeAll(async () => {
+  process.env.ZEPHYN_WEB ||= await buildWebApp()
+})
+afterAll(async () => {
+  for (const end of ends) await end()
+})
+
+async function openTaskList(turns: number, pace = '0.4') {
+  const world = await startWorld({ SANDBOX_BEDS: String(turns), SANDBOX_AGENT_PACE: pace })
+  const phone = await openPhone(world)
+  ends.push(async () => {
+    await phone.browser.close()
+    await world.end()
+  })
+  await countDraws(phone.page)
+  await signInByEmail(phone.page, world)
+  await phone.page.getByRole('button', { name: TASK }).waitFor()
+  return { world, ...phone }
+}
+
+async function openTask(page: Page, turns: number): Promise<number> {
+  const start = performance.now()
+  await page.getByRole('button', { name: TASK }).click()
+  await page.getByTestId('session.messages').filter({ visible: true }).getByText(`Bed ${turns} is fine.`).waitFor()
+  return performance.now() - start
+}
+
+/** How many frames were left out while `work` went on. */
+async function lostFrames(page: Page, work: () => Promise<void>): Promise<{ lost: number; all: number }> {
+  await page.evaluate((frameMs) => {
+    const frames = { lost: 0, all: 0, isOver: false }
+    let last = performance.now()
+    const next = (now: number) => {
+      const due = Math.round((now - last) / frameMs)
+      frames.all += due
+      frames.lost += Math.max(0, due - 1)
+      last = now
+      if (!frames.isOver) requestAnimationFrame(next)
+    }
+    requestAnimationFrame(next)
+    Object.assign(window, { frames })
+  }, FRAME_MS)
+  await work()
+  return page.evaluate(() => {
+    const { frames } = window as unknown as { frames: { lost: number; all: number; isOver: boolean } }
+    frames.isOver = true
+    return frames
+  })
+}
+
+/** How long it takes until a text stands in the browser's database. */
+async function untilStored(text: string): Promise<number> {
+  const start = performance.now()
+  const opened = indexedDB.open('zephyn.key-value')
+  await new Promise((resolve) => opened.addEventListener('success', resolve))
+  for (;;) {
+    const records = opened.result.transaction('records').objectStore('records').getAll()
+    await new Promise((resolve) => records.addEventListener('success', resolve))
+    if (JSON.stringify(records.result).includes(text)) break
+  }
+  opened.result.close()
+  return performance.now() - start
+}
+
+interface Fiber {
+  flags: number
+  type: unknown
+  memoizedProps: { testID?: string } | null
+  alternate: Fiber | null
+  child: Fiber | null
+  sibling: Fiber | null
+}
+
+/** React tells its developer tools of every commit: counted are the controls that were drawn again, by their names. */
+const countDraws = (page: Page) =>
+  page.addInitScript(() => {
+    const PERFORMED_WORK = 1
+    const draws = { isCounting: false, byName: {} as Record<string, number> }
+    const visit = (first: Fiber | null) => {
+      for (let fiber = first; fiber; fiber = fiber.sibling) {
+        const name = fiber.memoizedProps?.testID
+        const isDrawn = typeof fiber.type !== 'string' && fiber.alternate && fiber.flags & PERFORMED_WORK
+        if (name && isDrawn) draws.byName[name] = (draws.byName[name] ?? 0) + 1
+        if (fiber.child !== fiber.alternate?.child) visit(fiber.child)
+      }
+    }
+    const tools = {
+      supportsFiber: true,
+      inject: () => 1,
+      onCommitFiberRoot: (_: number, root: { current: Fiber }) => void (draws.isCounting && visit(root.current)),
+      onCommitFiberUnmount() {},
+      onPostCommitFiberRoot() {},
+    }
+    Object.assign(window, { draws, __REACT_DEVTOOLS_GLOBAL_HOOK__: tools })
+  })
+
+interface Draws {
+  isCounting: boolean
+  byName: Record<string, number>
+}
+
+it('opens a cached task without its computer', async () => {
+  const { world, page, slowDown } = await openTaskList(30)
+  await openTask(page, 30)
+  await page.waitForTimeout(1_000)
+  await page.getByTestId('session.backButton').click()
+  await world.control.takeRelayAway(600_000)
+  await page.reload()
+  await page.getByRole('button', { name: TASK }).waitFor()
+  await page.waitForTimeout(2_000)
+  await slowDown()
+  const name = 'conversation: a cached task out of reach shows its text after'
+  reportFigure({ name, value: await openTask(page, 30), unit: 'ms', goal: '≤ 1000' })
+})
+
+it('keeps up with typing in a conversation of ten thousand messages', async () => {
+  const { page, slowDown } = await openTaskList(TURNS)
+  await openTask(page, TURNS)
+  await composerInput(page).click()
+  await page.keyboard.type('Warm ')
+  await page.waitForTimeout(3_000)
+  await slowDown()
+  const idle = await lostFrames(page, () => page.waitForTimeout(5_000))
+  const typing = await lostFrames(page, () =>
+    page.keyboard.type('as fast as anybody can on glass '.repeat(2), { delay: 80 }),
+  )
+  const storedAfter = await page.evaluate(untilStored, 'on glass as fast as anybody can on glass')
+  console.log(`at rest ${idle.lost} of ${idle.all} frames lost, typing ${typing.lost} of ${typing.all}`)
+  const name = 'conversation: frames lost while typing below 10,000 messages'
+  reportFigure({ name, value: typing.lost, unit: 'frames', goal: '≤ 0' })
+  const draft = 'composer: a draft is stored after the last key within'
+  reportFigure({ name: draft, value: storedAfter, unit: 'ms', goal: '≤ 1000' })
+})
+
+it('draws only what changes while an answer streams in', async () => {
+  // Long enough that it has not ended when the counting does.
+  const { page, slowDown } = await openTaskList(30, '2')
+  await openTask(page, 30)
+  await slowDown()
+  await composerInput(page).fill('A slow answer, please')
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  // What a turn changes as it begins is drawn by then.
+  await page.waitForTimeout(4_000)
+  await page.evaluate(() => {
+    ;(window as unknown as { draws: Draws }).draws.isCounting = true
+  })
+  const { lost, all } = await lostFrames(page, () => page.waitForTimeout(4_000))
+  const { byName } = await page.evaluate(() => (window as unknown as { draws: Draws }).draws)
+  const isStill = (name: string) =>
+    /^(composer\.|session\.(back|title|search|controls|model|permission|stop))/.test(name)
+  const still = Object.entries(byName).filter(([name]) => isStill(name))
+  console.log(`drawn while text streamed: ${JSON.stringify(byName)}; ${lost} of ${all} frames lost`)
+  reportFigure({
+    name: 'conversation: draws of its header and composer while an answer streams in',
+    value: still.reduce((sum, [, count]) => sum + count, 0),
+    unit: 'draws',
+    goal: '≤ 0',
+  })
+  const share = (100 * lost) / all
+  reportFigure({ name: 'conversation: frames lost while an answer streams in', value: share, unit: '%', goal: '≤ 10' })
+})

@@ -1,0 +1,70 @@
+import { useIsFocused } from 'expo-router'
+import { useEffect, useReducer, useRef, useState } from 'react'
+import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
+import { useAuth } from '@/auth/auth-context'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { startFocusedTopicSubscription } from '@/home/data/remote-sync/focused-topic'
+import { useTranslation } from '@/i18n/use-translation'
+import { asRecord } from '@/lib/read-record'
+import { appState } from '@/platform/app-state'
+import { getRemoteResource } from '@/resources/remote-resource-blocks'
+import { CARD_ACTIONS, type PluginResource, PluginResourceReader } from './plugin-resource-reader'
+
+const COLLECTION = 'plugin-results'
+const KIND = 'card'
+const PRIMITIVES = [CARD_ACTIONS, 'plugin-card-forms', 'plugin-card-rich', 'plugin-card-session-links']
+
+/** What a plugin answered to a tool call of a task; read from the computer and kept true while it is on screen. */
+export function usePluginResultCard(deviceId: string, sessionId: string, callId: string) {
+  const { accountGeneration } = useAuth()
+  const { language } = useTranslation()
+  const link = useDeviceLink(deviceId)
+  const { status, connectionEpoch, subscribe, unsubscribe, onRemoteResourceChanged } = link
+  const invoke = useRef(link.invoke)
+  invoke.current = link.invoke
+  const focused = useIsFocused()
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0)
+  const id = JSON.stringify([sessionId, callId])
+  const binding = JSON.stringify([accountGeneration, deviceId, id])
+  const [kept, setKept] = useState<{ binding: string; resource: PluginResource } | null>(null)
+  const isOnline = deviceId !== '' && status === 'online'
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another connection or attempt reads anew
+  useEffect(() => {
+    console.log('CARD', isOnline, focused, appState.get())
+    if (!isOnline || !focused) return
+    const ref = { collectionId: COLLECTION, kind: KIND, id }
+    const target = { deviceId, deviceName: deviceId }
+    const reader = new PluginResourceReader({
+      read: async () => (await getRemoteResource(invoke.current, target, ref, language, PRIMITIVES)).blocks,
+      isForeground: () => appState.get() === 'active',
+      show: (next) =>
+        setKept((known) => ({ binding, resource: next(known?.binding === binding ? known.resource : null) })),
+    })
+    const owner = `${COLLECTION}:${id}`
+    const stops = [
+      appState.subscribe(() => void reader.load()),
+      onRemoteResourceChanged((changedDevice, { collectionId, resourceRefs }) => {
+        if (changedDevice !== deviceId || collectionId !== COLLECTION) return
+        const isOwn = resourceRefs?.some((changed) => changed.kind === KIND && changed.id === id)
+        if (isOwn || !resourceRefs?.length) reader.noteChange()
+      }),
+      startFocusedTopicSubscription({ deviceId, owner, subscribe, topic: SESSIONS_TOPIC, unsubscribe }),
+    ]
+    void reader.load()
+    return () => {
+      reader.end()
+      for (const stop of stops) stop()
+    }
+  }, [isOnline, focused, binding, connectionEpoch, attempt, language, onRemoteResourceChanged, subscribe, unsubscribe])
+
+  const resource = kept?.binding === binding ? kept.resource : null
+  const blocks = resource?.blocks
+  /** Another card has taken the place of this one. */
+  const hidden = blocks?.some(
+    ({ primitive, data }) =>
+      primitive === CARD_ACTIONS &&
+      (typeof data?.supersededBy === 'string' || typeof asRecord(data?.mail)?.supersededBy === 'string'),
+  )
+  return { blocks, error: !isOnline || resource?.error === true, hidden: hidden === true, retry }
+}

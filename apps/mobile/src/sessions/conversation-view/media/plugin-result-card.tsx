@@ -1,0 +1,100 @@
+import { StyleSheet, View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import { pluginCardPlainText } from '@/plugins/results/plugin-card-text'
+import { usePluginResultCard } from '@/plugins/results/use-plugin-result-card'
+import type { RemoteBlock } from '@/resources/remote-resource-blocks'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { radius, spacing, textStyles } from '@/theme/tokens'
+import { Text } from '@/ui/text'
+import type { MessageContentLayout } from '../../message-content-layout'
+import { buildFilePayload, buildMediaPayload } from '../../presentation/message-payload'
+import { isModelBlobUrl } from '../../presentation/tool-result-files'
+import { managedToolMediaKind } from '../../presentation/tool-result-payload'
+import { FileChip } from '../bubble/attachment-strip'
+import { MessageContentOpenButton } from '../payload/content-open-button'
+import type { MessageRowActions } from '../row-actions'
+import { MediaPreview } from './media-preview'
+
+interface PluginResultCardProps {
+  callId: string
+  sessionId: string
+  /** Shown beside the card already. */
+  excludedUrls: readonly string[]
+  layout: MessageContentLayout
+  actions: MessageRowActions
+}
+
+/** What a plugin has to show for a tool call. */
+export function PluginResultCard({ callId, sessionId, excludedUrls, layout, actions }: PluginResultCardProps) {
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const { blocks, error, hidden, retry } = usePluginResultCard(actions.remoteDeviceId, sessionId, callId)
+  if (hidden) return null
+  const shown = blocks?.filter(({ data }) => typeof data?.url !== 'string' || !excludedUrls.includes(data.url))
+  return (
+    <View style={styles.card} testID="message.pluginResultCard">
+      {shown?.map((block) => (
+        <CardBlock key={block.id} block={block} layout={layout} onOpen={actions.onOpenPayload} />
+      ))}
+      {error ? (
+        <MessageContentOpenButton accessibilityLabel={t('message.renderer.retryPreview')} onPress={retry}>
+          <Text style={styles.retry}>{t('message.renderer.retryPreview')}</Text>
+        </MessageContentOpenButton>
+      ) : blocks ? null : (
+        <Text style={styles.text}>{t('message.renderer.loading')}</Text>
+      )}
+    </View>
+  )
+}
+
+interface CardBlockProps {
+  block: RemoteBlock
+  layout: MessageContentLayout
+  onOpen: MessageRowActions['onOpenPayload']
+}
+
+function CardBlock({ block, layout, onOpen }: CardBlockProps) {
+  const styles = useThemedStyles(createStyles)
+  const url = typeof block.data?.url === 'string' ? block.data.url : ''
+  const name = url.split('/').at(-1) || url
+  const kind = managedToolMediaKind(url)
+  if (kind) {
+    const media = { kind, url, previewable: false }
+    return (
+      <MediaPreview
+        label={name}
+        layout={layout}
+        media={media}
+        onOpen={onOpen && (() => onOpen(buildMediaPayload(media, name)))}
+        variant={kind === 'image' ? 'attachment' : 'card'}
+      />
+    )
+  }
+  if (block.primitive === 'file' && isModelBlobUrl(url)) {
+    return (
+      <FileChip layout={layout} name={name} path={url} onOpen={onOpen && (() => onOpen(buildFilePayload(name, url)))} />
+    )
+  }
+  const text = pluginCardPlainText(block.fallbackMarkdown).trim()
+  if (!text) return null
+  return (
+    <Text selectable style={styles.text}>
+      {text}
+    </Text>
+  )
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    card: {
+      alignSelf: 'stretch',
+      gap: spacing.sm,
+      padding: spacing.md,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
+      borderRadius: radius.container,
+    },
+    text: { ...textStyles.bodySmall, color: colors.textPrimary },
+    retry: { ...textStyles.bodySmall, color: colors.cta },
+  }) as const
