@@ -1,4 +1,3 @@
-import { useIsFocused } from 'expo-router'
 import { useEffect, useReducer, useRef, useState } from 'react'
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
 import { useAuth } from '@/auth/auth-context'
@@ -8,6 +7,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { asRecord } from '@/lib/read-record'
 import { appState } from '@/platform/app-state'
 import { getRemoteResource } from '@/resources/remote-resource-blocks'
+import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
 import { CARD_ACTIONS, type PluginResource, PluginResourceReader } from './plugin-resource-reader'
 
 const COLLECTION = 'plugin-results'
@@ -22,7 +22,8 @@ export function usePluginResultCard(deviceId: string, sessionId: string, callId:
   const { status, connectionEpoch, subscribe, unsubscribe, onRemoteResourceChanged } = link
   const invoke = useRef(link.invoke)
   invoke.current = link.invoke
-  const focused = useIsFocused()
+  // Messages are drawn above their screen, where its focus does not reach.
+  const focused = useMessageHistoryActive()
   const [attempt, retry] = useReducer((count: number) => count + 1, 0)
   const id = JSON.stringify([sessionId, callId])
   const binding = JSON.stringify([accountGeneration, deviceId, id])
@@ -31,7 +32,6 @@ export function usePluginResultCard(deviceId: string, sessionId: string, callId:
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another connection or attempt reads anew
   useEffect(() => {
-    console.log('CARD', isOnline, focused, appState.get())
     if (!isOnline || !focused) return
     const ref = { collectionId: COLLECTION, kind: KIND, id }
     const target = { deviceId, deviceName: deviceId }

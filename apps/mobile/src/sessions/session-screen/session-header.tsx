@@ -52,7 +52,7 @@ export function SessionHeader() {
         right={
           <View style={styles.actions}>
             {openTaskList ? (
-              <Action
+              <SessionHeaderIconButton
                 icon={PanelLeft}
                 accessibilityLabel={t('home.drawer.openA11y')}
                 onPress={openTaskList}
@@ -99,22 +99,28 @@ function TaskActions({ session }: { session: RemoteSession }) {
   const settings = find('settings')
   return (
     <>
-      {search ? <Action icon={Search} {...search} onPress={() => sheet.set({ kind: 'search' })} /> : null}
+      {search ? (
+        <SessionHeaderIconButton icon={Search} {...search} onPress={() => sheet.set({ kind: 'search' })} />
+      ) : null}
       {settings ? (
-        <Action icon={Ellipsis} {...settings} onPress={() => sheet.set({ kind: 'menu', view: 'menu' })} />
+        <SessionHeaderIconButton
+          icon={Ellipsis}
+          {...settings}
+          onPress={() => sheet.set({ kind: 'menu', view: 'menu' })}
+        />
       ) : null}
     </>
   )
 }
 
-interface ActionProps {
+interface IconButtonProps {
   icon: LucideIcon
   accessibilityLabel: string
   onPress: () => void
   testID: string
 }
 
-function Action({ icon: Icon, accessibilityLabel, onPress, testID }: ActionProps) {
+function SessionHeaderIconButton({ icon: Icon, accessibilityLabel, onPress, testID }: IconButtonProps) {
   const { colors } = useTheme()
   return (
     <HomeHeaderGlassButton accessibilityLabel={accessibilityLabel} onPress={onPress} testID={testID}>

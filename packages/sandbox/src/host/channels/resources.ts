@@ -14,6 +14,8 @@ export interface Teammate {
   about: string
   emoji: string
   sessionId: string
+  /** The tasks that it keeps an eye on. */
+  follows?: string[]
 }
 
 /** What a plugin shows for a tool call, by the JSON of the task's id and the card's. */
@@ -24,7 +26,7 @@ export const resourceChannels: ChannelGroup = (desktop) => {
   const { store } = desktop
   const sessionImport = createSessionImport(desktop)
   const teammates = () => store.value<Teammate[]>('teammates', [])
-  const toResource = ({ id, name, about, emoji, sessionId }: Teammate): OpenRecord => {
+  const toResource = ({ id, name, about, emoji, sessionId, follows = [] }: Teammate): OpenRecord => {
     const session = store.session(sessionId)
     const lastReplyAt = session ? Date.parse(session.updatedAt) : undefined
     return {
@@ -38,7 +40,10 @@ export const resourceChannels: ChannelGroup = (desktop) => {
         lastReplyAt,
         avatar: { kind: 'emoji', value: emoji, fallbackText: name.slice(0, 1) },
       },
-      links: session ? [{ rel: 'conversation', target: { kind: 'session', sessionId } }] : [],
+      links: [
+        ...(session ? [{ rel: 'conversation', target: { kind: 'session', sessionId } }] : []),
+        ...follows.map((followed) => ({ rel: 'following', target: { kind: 'session', sessionId: followed } })),
+      ],
     }
   }
   const collection = (id: unknown) => {

@@ -32,6 +32,7 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
     const runs: StoredRun[] = []
     const pullRequests: PullRequest[] = []
     const teammates: Teammate[] = []
+    const followed: { by: string; id: string }[] = []
     const pluginCards: PluginCards = {}
     for (const task of tasks) {
       const { id, end } = addTask(task)
@@ -43,6 +44,7 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
       }
       for (const [cardId, blocks] of Object.entries(task.cards ?? {}))
         pluginCards[JSON.stringify([id, cardId])] = blocks
+      if (task.followedBy) followed.push({ by: task.followedBy, id })
       if (task.teammate) teammates.push({ ...task.teammate, sessionId: id })
       if (!task.schedule) continue
       const scheduleId = randomUUID()
@@ -52,7 +54,10 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
     }
     store.setValue('tags', TAGS)
     store.setValue('pull requests', pullRequests)
-    store.setValue('teammates', teammates)
+    store.setValue(
+      'teammates',
+      teammates.map((mate) => ({ ...mate, follows: followed.filter(({ by }) => by === mate.id).map(({ id }) => id) })),
+    )
     store.setValue('plugin cards', pluginCards)
     store.setValue('schedules', schedules)
     store.setValue('schedule runs', runs)

@@ -23,7 +23,9 @@ export interface SeedTask {
   /** What plugins show for the tool calls, by the id that their results name. */
   cards?: Record<string, OpenRecord[]>
   /** The conversation of a helper of the computer's, which no list of tasks shows. */
-  teammate?: Omit<Teammate, 'sessionId'>
+  teammate?: Omit<Teammate, 'sessionId' | 'follows'>
+  /** The id of the helper that keeps an eye on it. */
+  followedBy?: string
 }
 
 /** Long enough to be read in many pages, with work between the words as in real ones; longer for measurements. */
@@ -182,6 +184,7 @@ export const MAIN_TASKS: readonly SeedTask[] = [
     project: null,
     minutesAgo: 60 * 80,
     rows: [user('Draw me a plan for the spring beds.'), answer(springPlan)],
+    followedBy: 'fern',
   },
   {
     title: 'Translate the seed labels',

@@ -5,6 +5,7 @@ import type { ConversationSearchDeviceModel } from '@/sessions/store/device-dire
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { deviceMirrorCleanupDisposition } from '../devices/presence-freshness'
 import { type ProjectAliasMap, resolveProjectAliasForSessions } from '../projects/project-alias-lookup'
+import { ZEPHYN_MAKE_ENABLED } from '../tasks/make-feature'
 import { searchCachedDeviceSessions } from './cached-search'
 import { filterResultsByRequestFilters, remoteIndexedSearchIgnoredWorkingDirs } from './search-filters'
 import { mergeConversationSearchFanout } from './search-merge'
@@ -96,7 +97,7 @@ async function searchDevice(
       invoke: (id, channel, args) => invoke(id, channel, args, { preSend }),
     })
     const answer = stampRemoteSearchResponse(
-      await transport.searchConversations({ ...narrowed, limit: REMOTE_LIMIT }),
+      await transport.searchConversations(remoteConversationSearchRequest(narrowed)),
       origin,
     )
     const isUseless = remoteIndexedSearchIgnoredWorkingDirs(answer, narrowed.filters?.workingDirs)
@@ -105,6 +106,12 @@ async function searchDevice(
     return remembered()
   }
 }
+
+/** A computer is asked for more than is shown: make sessions among its hits are dropped here. */
+const remoteConversationSearchRequest = (request: ConversationSearchRequest) => ({
+  ...request,
+  ...(!ZEPHYN_MAKE_ENABLED && { limit: REMOTE_LIMIT }),
+})
 
 /** An answer in the phone's form. Hits without a session that can be opened are left out. */
 export function stampRemoteSearchResponse(

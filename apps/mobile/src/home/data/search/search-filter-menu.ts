@@ -14,7 +14,11 @@ import {
   type ConversationSearchProjectSelection,
   nextConversationSearchProjectSelection,
 } from './search-projects'
-import type { ConversationSearchSort, ConversationSearchStatus } from './search-types'
+import {
+  type ConversationSearchSort,
+  type ConversationSearchStatus,
+  conversationSearchStatusFilter,
+} from './search-types'
 
 const SORTS: readonly ConversationSearchSort[] = ['relevance', 'activityDesc', 'activityAsc']
 const STATUSES: readonly ConversationSearchStatus[] = ['active', 'archived', 'all']
@@ -85,7 +89,7 @@ export function dispatchConversationSearchFilterAction(
   const [group, ...rest] = id.split(':')
   const value = rest.join(':')
   if (group === 'sort') handlers.onSortChange(value as ConversationSearchSort)
-  else if (group === 'status') handlers.onStatusChange(value as ConversationSearchStatus)
+  else if (group === 'status') handlers.onStatusChange(conversationSearchStatusFilter(value))
   else if (group === 'agent') handlers.onAgentKindChange(value as HomeVendorFilter)
   else if (group === 'lastActivity') handlers.onLastActivityChange(value as HomeLastActivityFilter)
   else if (group === 'project') {

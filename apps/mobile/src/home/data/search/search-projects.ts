@@ -79,6 +79,10 @@ export function reconcileConversationSearchProjectSelection(
   return left.length > 0 ? left : 'all'
 }
 
+/** The folders of the one project that is searched, or null. */
+export const conversationSearchWorkingDirs = (place: { lockedWorkingDirs?: readonly string[] | null }) =>
+  place.lockedWorkingDirs?.length ? [...place.lockedWorkingDirs] : null
+
 export function conversationSearchActiveFilterCount(filters: {
   status?: string
   agentKind?: string

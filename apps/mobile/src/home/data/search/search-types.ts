@@ -13,6 +13,9 @@ export interface ConversationSearchOrigin {
 
 export type ConversationSearchSort = 'relevance' | 'activityDesc' | 'activityAsc'
 export type ConversationSearchStatus = 'all' | 'active' | 'archived'
+/** What a menu or an older record says, as a status that can be searched. */
+export const conversationSearchStatusFilter = (value: unknown): ConversationSearchStatus =>
+  value === 'active' || value === 'archived' ? value : 'all'
 export interface ConversationSearchFilters {
   readonly agentKind?: HomeVendorFilter
   readonly lastActivity?: HomeLastActivityFilter

@@ -12,6 +12,7 @@ import {
   type ConversationSearchProject,
   type ConversationSearchProjectSelection,
   conversationSearchActiveFilterCount,
+  conversationSearchWorkingDirs,
   reconcileConversationSearchProjectSelection,
   scopedConversationSearchOrigins,
 } from './search-projects'
@@ -84,7 +85,7 @@ function useSearchFilters({ retainedState, lockedWorkingDirs, projects }: Search
   useEffect(() => {
     if (offered) setProjectSelection((chosen) => reconcileConversationSearchProjectSelection(chosen, offered))
   }, [offered, setProjectSelection])
-  const locked = useStable(lockedWorkingDirs?.length ? [...lockedWorkingDirs] : null)
+  const locked = useStable(conversationSearchWorkingDirs({ lockedWorkingDirs }))
   const resetFilters = useCallback(() => {
     setStatusFilter('all')
     setAgentFilter('all')

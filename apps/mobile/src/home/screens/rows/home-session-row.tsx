@@ -17,6 +17,7 @@ import { useMinuteNow } from '../list/minute-clock'
 import { useHomeRowDisplay } from '../list/row-display'
 import { SelectionMark } from '../selection/selection-mark'
 import { TaskTagDots } from '../tags/task-tag-dots'
+import { AutomationTimerIcon } from './automation-timer-icon'
 import { homeListStyles, SESSION_ROW_LONG_PRESS_MS } from './home-list-styles'
 import { HomeSessionInfoMeta } from './session-info-meta'
 import { SessionStatusMark } from './session-status-mark'
@@ -105,7 +106,10 @@ export function HomeSessionRow({ entry, current, selected, onPress, onLongPress,
         {isSingleLine ? null : (
           <View style={styles.sessionPreviewRow}>
             {item.automationGroup ? (
-              <AutomationGroupPreviewText item={item} sessionCount={item.automationGroup.sessionCount} />
+              <>
+                <AutomationTimerIcon paused={item.scheduleInfo?.scheduleStatus === 'paused'} />
+                <AutomationGroupPreviewText item={item} sessionCount={item.automationGroup.sessionCount} />
+              </>
             ) : (
               <Text
                 numberOfLines={1}

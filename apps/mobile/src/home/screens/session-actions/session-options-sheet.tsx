@@ -23,6 +23,7 @@ import { iconSize, iconStroke } from '@/theme/tokens'
 import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
 import { projectDraftSessionTitle } from '../../data/tasks/draft-session-title'
+import { TaskPeople } from '../followers/task-people'
 import { TaskMenuHeading } from '../tags/task-menu-heading'
 import { useTaskTagsSheet } from '../tags/use-task-tags-sheet'
 import { sessionAllowsProjectMove, useSessionProjectMoveSheet } from './use-session-project-move-sheet'
@@ -80,6 +81,7 @@ export function SessionOptionsPresenter({ session, onAction, onClose, onClosed, 
         testID="home.sessionActions"
       >
         {last ? <TaskMenuHeading session={last} showTitle={false} /> : null}
+        {last ? <TaskPeople session={last} /> : null}
         {last ? (
           <ContextSheetGroup>
             {others.map(row)}

@@ -79,7 +79,7 @@ export function useMessageEdit(
     editing.end()
   }, [editing])
 
-  const submit = async (document: ComposerDocument): Promise<void> => {
+  const submitMessageEdit = async (document: ComposerDocument): Promise<void> => {
     if (!edit || isSubmitting) return
     if (hasWaitingInputs()) return errorLine.set(t('session.messageEdit.queueNotEmpty'))
     const current = generation.current
@@ -115,5 +115,5 @@ export function useMessageEdit(
     setSubmitting(false)
     void sync.request({ reason: 'rewind-commit', replaceMessages: true })
   }
-  return { edit, isSubmitting, begin, cancel: close, submit }
+  return { edit, isSubmitting, begin, cancel: close, submit: submitMessageEdit }
 }

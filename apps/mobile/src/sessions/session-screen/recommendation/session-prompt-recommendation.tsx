@@ -14,9 +14,8 @@ import { useSessionScreen } from '../session-screen-context'
 import { NextPrompt } from './next-prompt'
 import { PromptRecommendation } from './prompt-recommendation'
 
-/** Offers the next message above an empty composer once the agent is done. */
-export function SessionPromptRecommendation({ composer }: { composer: SessionComposerState }) {
-  const { t } = useTranslation()
+/** What the user could say next, while the agent is done and the composer is empty. */
+function usePromptRecommendation(composer: SessionComposerState) {
   const { place, session, transport } = useSessionScreen()
   const { deviceId, sessionId } = place
   const { status, connectionEpoch, getPresenceAvailability } = useDeviceLink(deviceId)
@@ -50,8 +49,14 @@ export function SessionPromptRecommendation({ composer }: { composer: SessionCom
   }, [next, composer.isSending])
 
   const isShown = suggestion?.scope === scope && suggestion.revision === revision && !isRunning && !blocked
-  if (!isShown) return null
-  const { prompt } = suggestion
+  return { prompt: isShown ? suggestion.prompt : null, dismiss: () => next.dismiss() }
+}
+
+/** Offers the next message above an empty composer once the agent is done. */
+export function SessionPromptRecommendation({ composer }: { composer: SessionComposerState }) {
+  const { t } = useTranslation()
+  const { prompt, dismiss } = usePromptRecommendation(composer)
+  if (prompt === null) return null
   return (
     <View style={{ paddingHorizontal: spacing.lg, paddingBottom: spacing.sm }}>
       <PromptRecommendation
@@ -59,7 +64,7 @@ export function SessionPromptRecommendation({ composer }: { composer: SessionCom
         prompt={prompt}
         accessibilityLabel={t('session.promptRecommendation.a11y', { prompt })}
         onPress={() => composer.draft.show(textComposerDocument(prompt), { focus: true })}
-        onDismiss={() => next.dismiss()}
+        onDismiss={dismiss}
       />
     </View>
   )

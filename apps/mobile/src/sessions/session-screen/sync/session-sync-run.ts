@@ -58,7 +58,7 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
 
   const links = createRemoteSyncReopenCoordinator(() => link.reopenLink(deviceId))
   /** Reads again through passing failures, over a new link once the old one has failed. */
-  function read<Result>(start: () => Promise<Result>): Promise<Result> {
+  function retryRead<Result>(start: () => Promise<Result>): Promise<Result> {
     let failedVersion: number | null = null
     return retryRemoteSyncRead(run, async () => {
       if (failedVersion !== null) await links.reopenAfter(failedVersion)
@@ -73,7 +73,7 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
     })
   }
 
-  async function openLinkAndSubscribe(): Promise<void> {
+  async function prepareLinkAndSubscription(): Promise<void> {
     await retryRemoteSyncRead(run, () => link.openLink(deviceId))
     let version = links.captureVersion()
     const subscription = source.subscriptions.start({
@@ -104,7 +104,7 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
     }
     // Nobody shows the view any more, or the network went: whoever comes next reads it.
     if (!isHistoryViewUnavailable(error)) throw error ?? supersededError()
-    const page = await read(() =>
+    const page = await retryRead(() =>
       listMessagesWithPayloadRetry((limit) =>
         runSessionMessagesSnapshotSingleFlight(request(), limit, { kind: 'detail', authority }, () =>
           transport.listMessages(sessionId, { limit }),
@@ -116,7 +116,7 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
       isCurrent,
       needsBridge: (rows, more) => store.latestMessageWindowNeedsBridge(sessionId, rows, more),
       readBefore: (before) =>
-        read(() => listMessagesWithPayloadRetry((limit) => transport.listMessages(sessionId, { limit, before }))),
+        retryRead(() => listMessagesWithPayloadRetry((limit) => transport.listMessages(sessionId, { limit, before }))),
     })
   }
 
@@ -140,26 +140,30 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
   /** Applies an answer the moment it is there, unless the run was overtaken meanwhile. */
   async function commitRead<Result>(phase: string, start: () => Promise<Result>, apply: (result: Result) => void) {
     const readAt = Date.now()
-    const report = (more: object) => {
+    const reportSyncPhase = (more: object) => {
       if (!isCurrent()) return
       const { reasons } = run
       const totalMs = Math.max(0, Date.now() - startedAt)
       log('debug', 'recovery', 'detail sync phase', { startedAt, phase, reasons, totalMs, ...more })
     }
     try {
-      const result = await read(start)
+      const result = await retryRead(start)
       if (!isCurrent()) return
       const arrivedAt = Date.now()
       apply(result)
-      report({ readMs: arrivedAt - readAt, commitMs: Date.now() - arrivedAt, outcome: 'applied' })
+      reportSyncPhase({ readMs: arrivedAt - readAt, commitMs: Date.now() - arrivedAt, outcome: 'applied' })
     } catch (error) {
-      report({ readMs: Date.now() - readAt, outcome: 'failed' })
+      reportSyncPhase({ readMs: Date.now() - readAt, outcome: 'failed' })
       throw error
     }
   }
 
-  await openLinkAndSubscribe()
-  const projectionEpoch = store.captureInputProjectionAuthorityEpoch(sessionId)
+  await prepareLinkAndSubscription()
+  const authorityEpochAtStart = store.captureInputProjectionAuthorityEpoch(sessionId)
+  const fetchProjection = () =>
+    runSessionProjectionSnapshotSingleFlight(request(), authorityEpochAtStart, () =>
+      transport.input.getProjection(sessionId),
+    )
   const interactions = store.getPendingInteractions(sessionId)
   const parts = await Promise.allSettled([
     syncSessionMessageWindow({
@@ -167,7 +171,7 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
       historyConfirmation: source.historyConfirmation,
       isWindowSynced: (fresh) => store.isSessionMessageWindowSynced(sessionId, fresh),
       async readMetadata() {
-        const session = await read(() => transport.getSession(sessionId))
+        const session = await retryRead(() => transport.getSession(sessionId))
         if (isCurrent()) store.upsertDeviceSession(deviceId, deviceName, session)
         return session
       },
@@ -180,13 +184,8 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
         ),
       (list) => store.setPendingInteractions(sessionId, list, { finalizeStreaming: true, deviceId }),
     ),
-    commitRead(
-      'projection',
-      () =>
-        runSessionProjectionSnapshotSingleFlight(request(), projectionEpoch, () =>
-          transport.input.getProjection(sessionId),
-        ),
-      (projection) => store.setInputProjectionIfCurrent(sessionId, projection, projectionEpoch),
+    commitRead('projection', fetchProjection, (projection) =>
+      store.setInputProjectionIfCurrent(sessionId, projection, authorityEpochAtStart),
     ),
     commitRead(
       'goal',
