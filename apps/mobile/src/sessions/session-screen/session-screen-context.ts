@@ -14,7 +14,7 @@ import { type SessionDetailSync, useSessionDetailSync } from './sync/use-session
 
 /** The sheet that lies over the session; one at a time. */
 export type SessionSheet =
-  | { kind: 'menu'; view: 'menu' | 'model' | 'info' | 'rename' }
+  | { kind: 'menu'; view: 'menu' | 'model' | 'info' | 'rename' | 'folders' }
   | { kind: 'search' | 'tags' | 'move' | 'side-chats' | 'goal' | 'permission' }
 
 export interface ShownConversation extends SessionRenderWindow {

@@ -3,6 +3,7 @@ import {
   ArchiveRestore,
   Cpu,
   FolderInput,
+  FolderPlus,
   Info,
   type LucideIcon,
   MessagesSquare,
@@ -200,6 +201,18 @@ function TaskGroup() {
           dismissBeforePress
           onPress={() => sheet.set({ kind: 'move' })}
           testID="session.moveAction"
+        />
+      ) : null}
+      {session?.workingDir ? (
+        <ContextSheetRow
+          icon={<MenuIcon icon={FolderPlus} />}
+          label={t('session.menu.extraFolders')}
+          value={
+            Array.isArray(session.extraDirs) && session.extraDirs.length > 0 ? String(session.extraDirs.length) : ''
+          }
+          trailing="chevron"
+          onPress={() => sheet.set({ kind: 'menu', view: 'folders' })}
+          testID="session.foldersAction"
         />
       ) : null}
       <ContextSheetRow

@@ -5,17 +5,19 @@ import { ContextSheet } from '@/ui/context-sheet/context-sheet'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { useSessionScreen } from '../session-screen-context'
 import { useModelChoice } from '../settings/use-model-choice'
+import { ExtraFoldersView } from './extra-folders-view'
 import { MenuView } from './menu-view'
 import { ModelView } from './model-view'
 import { RenameActions, RenameField, useRename } from './rename-view'
 import { SessionInfoView } from './session-info-view'
 
-type View = 'menu' | 'model' | 'info' | 'rename'
+type View = 'menu' | 'model' | 'info' | 'rename' | 'folders'
 const TITLES: Record<View, string> = {
   menu: 'session.menu.title',
   model: 'session.info.model',
   info: 'session.menu.sessionInfo',
   rename: 'session.menu.renameAction',
+  folders: 'session.menu.extraFolders',
 }
 
 /** What can be done with the task, and what is known of it. */
@@ -53,6 +55,7 @@ function OpenedMenu({ view }: { view: View | null }) {
       {shown === 'menu' ? <MenuView model={model} /> : null}
       {shown === 'model' ? <ModelView choice={model} /> : null}
       {shown === 'info' ? <SessionInfoView /> : null}
+      {shown === 'folders' ? <ExtraFoldersView /> : null}
       {shown === 'rename' ? <RenameField {...rename} /> : null}
     </ContextSheet>
   )

@@ -1,0 +1,133 @@
+import { Folder, FolderUp, X } from 'lucide-react-native'
+import { useEffect, useState } from 'react'
+import { View } from 'react-native'
+import { basenameRemotePath } from '@/files/remote-path'
+import { useTranslation } from '@/i18n/use-translation'
+import { asRecord, readFitting, readName } from '@/lib/read-record'
+import { useStore } from '@/lib/use-store'
+import { useTheme } from '@/theme/theme-provider'
+import { iconSize, iconStroke, spacing } from '@/theme/tokens'
+import { MainWindowActionButton } from '@/ui/action-button'
+import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
+import { Spinner } from '@/ui/spinner'
+import { Touchable } from '@/ui/touchable'
+import { useSessionScreen } from '../session-screen-context'
+import { useOptimisticSessionChange } from '../settings/use-optimistic-session-change'
+
+interface Listing {
+  path: string
+  parent: string | null
+  folders: { name: string; path: string }[]
+}
+
+/** The folders beside its own in which the agent may work. */
+export function ExtraFoldersView() {
+  const { t } = useTranslation()
+  const { colors } = useTheme()
+  const { place, session, transport, busy } = useSessionScreen()
+  const isBusy = useStore(busy)
+  const change = useOptimisticSessionChange()
+  const ownFolder = typeof session?.workingDir === 'string' ? session.workingDir : ''
+  const extraDirs = readFitting(session?.extraDirs, readName)
+  const [path, setPath] = useState(ownFolder)
+  const { listing, hasFailed } = useListing(path)
+  const set = (dirs: string[]) =>
+    void change(() => transport.setExtraDirs(place.sessionId, dirs), { extraDirs: dirs }, { recover: 'refetch' })
+  const icon = (Icon: typeof Folder) => (
+    <Icon size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+  )
+  const here = listing?.path ?? path
+  return (
+    <>
+      {extraDirs.length > 0 ? (
+        <ContextSheetGroup footer={t('session.menu.extraFoldersHint')}>
+          {extraDirs.map((dir) => (
+            <ContextSheetRow
+              key={dir}
+              icon={icon(Folder)}
+              label={basenameRemotePath(dir)}
+              detail={dir}
+              trailing={
+                <Touchable
+                  accessibilityLabel={t('session.menu.removeFolder', { name: basenameRemotePath(dir) })}
+                  disabled={isBusy}
+                  hitSlop={12}
+                  onPress={() => set(extraDirs.filter((other) => other !== dir))}
+                >
+                  {icon(X)}
+                </Touchable>
+              }
+            />
+          ))}
+        </ContextSheetGroup>
+      ) : (
+        <ContextSheetNote text={t('session.menu.extraFoldersHint')} style={{ paddingTop: spacing.sm }} />
+      )}
+      <ContextSheetGroup label={here}>
+        {listing?.parent ? (
+          <ContextSheetRow
+            icon={icon(FolderUp)}
+            label={t('session.menu.folderAbove')}
+            onPress={() => setPath(listing.parent as string)}
+            testID="session.folders.above"
+          />
+        ) : null}
+        {listing?.folders.map((folder) => (
+          <ContextSheetRow
+            key={folder.path}
+            icon={icon(Folder)}
+            label={folder.name}
+            trailing="chevron"
+            onPress={() => setPath(folder.path)}
+          />
+        ))}
+      </ContextSheetGroup>
+      {hasFailed ? <ContextSheetNote text={t('session.menu.foldersFailed')} tone="error" /> : null}
+      {listing || hasFailed ? null : <Spinner />}
+      <View style={{ paddingTop: spacing.lg }}>
+        <MainWindowActionButton
+          action={{
+            label: t('session.menu.addThisFolder'),
+            tone: 'primary',
+            disabled: isBusy || !listing || here === ownFolder || extraDirs.includes(here),
+            onPress: () => set([...extraDirs, here]),
+            testID: 'session.folders.add',
+          }}
+        />
+      </View>
+    </>
+  )
+}
+
+function useListing(path: string): { listing: Listing | null; hasFailed: boolean } {
+  const { transport } = useSessionScreen()
+  const [read, setRead] = useState<{ path: string; listing: Listing | null } | null>(null)
+  useEffect(() => {
+    let isCurrent = true
+    transport.fs.listDir(path).then(
+      (answer) => isCurrent && setRead({ path, listing: readListing(answer) }),
+      () => isCurrent && setRead({ path, listing: null }),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [transport, path])
+  const current = read?.path === path ? read : null
+  return { listing: current?.listing ?? null, hasFailed: current !== null && current.listing === null }
+}
+
+function readListing(answer: unknown): Listing | null {
+  const record = asRecord(answer)
+  const path = readName(record?.resolvedPath)
+  if (!path) return null
+  return {
+    path,
+    parent: readName(record?.parent),
+    folders: readFitting(record?.entries, (value) => {
+      const entry = asRecord(value)
+      const name = readName(entry?.name)
+      const target = readName(entry?.path)
+      return entry?.kind === 'dir' && name && target ? { name, path: target } : null
+    }),
+  }
+}
