@@ -194,15 +194,15 @@ export class MessageList {
   }
 
   resized(metrics: MessageListMetrics): void {
-    const isOtherViewport = metrics.viewportHeight !== this.metrics.viewportHeight
     this.metrics = metrics
     this.overflows.set(metrics.contentHeight > metrics.viewportHeight + 1)
     if (!this.placed && this.places.rows.length > 0) this.reveal()
     this.updateWindow()
     if (this.reopening.isActive) this.reopening.requestCorrection()
     else {
-      // What stands below the list came or went: its end must not lie behind that for a frame.
-      if (isOtherViewport && this.followsEnd()) this.scrollTo(mobileMessageListEndOffset(metrics))
+      // At once, also when rows that fold make the height swing: the end must not lie hidden for a frame.
+      const end = mobileMessageListEndOffset(metrics)
+      if (end > metrics.offsetY && this.followsEnd()) this.scrollTo(end)
       this.follower.contentChanged()
     }
     this.older.check()
