@@ -1,5 +1,18 @@
 import { expect, test } from 'vitest'
-import { readAgentInputReferences } from './agent-input-references'
+import {
+  projectAgentFacingText,
+  projectLiteralUserText,
+  projectPersistedAgentFacingUserText,
+  readAgentInputReferences,
+} from './agent-input-references'
+import {
+  buildBotReferenceHref,
+  buildPluginResourceReferenceHref,
+  buildTodoReferenceHref,
+  parseBotReferenceHref,
+  parsePluginResourceReferenceHref,
+  parseTodoReferenceHref,
+} from './reference-links'
 
 const text = 'see it'
 const read = (kind: string, href: string, fields: object) =>
@@ -23,4 +36,21 @@ test.each([
   ['plugin-resource', 'zephyn://plugin-resource/git/issue/a/b', { label: 'Issue' }],
 ])('a %s whose link leads elsewhere is text', (kind, href, fields) => {
   expect(read(kind, href, fields)).toBe(false)
+})
+
+test('the agent reads where a reference leads, the user only what was typed', () => {
+  const agentReferences = [{ kind: 'bot', start: 4, end: 6, href: 'zephyn://bot/helper', name: 'Helper' }]
+  expect(projectAgentFacingText({ text, agentReferences })).toBe('see Helper (zephyn://bot/helper)')
+  expect(projectLiteralUserText({ text, agentReferences })).toBe('see')
+  expect(projectPersistedAgentFacingUserText(JSON.stringify({ text, agentReferences }))).toMatch(/^see Helper/)
+  expect(projectPersistedAgentFacingUserText(text)).toBeNull()
+})
+
+test('what a link is built of is read from it again', () => {
+  const resource = { wispId: 'git', tool: 'issue', resourceId: "a/(b)'s!" }
+  const href = buildPluginResourceReferenceHref(resource)
+  expect(href).not.toMatch(/[()'!]/)
+  expect(parsePluginResourceReferenceHref(href)).toEqual(resource)
+  expect(parseTodoReferenceHref(buildTodoReferenceHref('bot 1', 'todo?'))).toEqual({ botId: 'bot 1', todoId: 'todo?' })
+  expect(parseBotReferenceHref(buildBotReferenceHref('bot 1'))).toEqual({ botId: 'bot 1' })
 })

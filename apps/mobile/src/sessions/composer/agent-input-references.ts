@@ -1,5 +1,6 @@
-import { asRecord, readInteger, readName, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
+import { asRecord, parseJson, readInteger, readName, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
 import { parseSessionDeepLinkUrl } from '../rich-text/session-links'
+import { stripChatQuoteMarkerLines } from './chat-quote-format'
 import {
   parseBotReferenceHref,
   parseBrowserTabReferenceHref,
@@ -81,4 +82,61 @@ export function collectInlineMessageReferenceKeys(references: readonly UnknownRe
       agentInputMessageReferenceKey(String(sessionId), String(messageClientId)),
     ),
   )
+}
+
+/** One line that names a reference; null when it says nothing of itself. */
+export function describeAgentInputReference(reference: UnknownRecord): string | null {
+  const { kind, title, name, url, appName, label, text } = reference
+  const sources: Record<string, unknown> = {
+    session: title,
+    project: name,
+    'browser-tab': title || url,
+    'desktop-window': title || appName,
+    'plugin-resource': label,
+    bot: name,
+    todo: title,
+  }
+  const source = typeof kind === 'string' && kind in sources ? sources[kind] : text
+  return (readText(source) ?? '').replace(/\s+/g, ' ').trim() || null
+}
+
+interface UserText {
+  text: string
+  quotesEncoded?: boolean
+  agentReferences?: unknown
+}
+
+/** The text with something else in the place of each reference. */
+function projectText(content: UserText, project: (reference: AgentInputReference) => string): string {
+  const { text, quotesEncoded, agentReferences } = content
+  const literal = (from: number, to?: number) => {
+    const stretch = text.slice(from, to)
+    return quotesEncoded === true ? stripChatQuoteMarkerLines(stretch) : stretch
+  }
+  let projected = ''
+  let at = 0
+  for (const reference of readAgentInputReferences(agentReferences, text)) {
+    projected += literal(at, reference.start) + project(reference)
+    at = reference.end
+  }
+  return projected + literal(at)
+}
+
+/** What the agent reads: the name of each reference with its link. */
+export const projectAgentFacingText = (content: UserText): string =>
+  projectText(content, (reference) => {
+    const name = describeAgentInputReference(reference)
+    return name && name !== reference.href ? `${name} (${reference.href})` : reference.href
+  })
+
+/** What the user typed, without the references. */
+export const projectLiteralUserText = (content: UserText): string => projectText(content, () => '').trim()
+
+/** The same for a message as it is stored; null for one that holds no such record. */
+export function projectPersistedAgentFacingUserText(content: unknown): string | null {
+  const record = typeof content === 'string' && /^[{[]/.test(content) ? asRecord(parseJson(content)) : null
+  const text = readText(record?.text)
+  if (!record || text === null) return null
+  const { quotesEncoded, agentReferences } = record
+  return projectAgentFacingText({ text, quotesEncoded: quotesEncoded === true, agentReferences })
 }

@@ -32,9 +32,20 @@ export function stripChatQuoteMarkerLines(text: string): string {
     .join('\n')
 }
 
-/** Where a quote was taken from: the file and its lines. */
-export function chatQuoteSourceLabel({ sourcePath = '', startLine, endLine }: ChatQuote): string {
-  if (!isLine(startLine)) return basenameRemotePath(sourcePath)
+/** A message that begins with quotes. */
+export function formatQuotesForSend(quotes: readonly ChatQuote[], text: string): string {
+  return quotes.length === 0 ? text : [...quotes.map(formatQuoteForSend), text].join('\n\n').trimEnd()
+}
+
+export function quoteSourceLineRangeLabel({ startLine, endLine }: ChatQuote): string | null {
+  if (!isLine(startLine)) return null
   const end = endLineOf(startLine, endLine)
-  return `${basenameRemotePath(sourcePath)}:L${startLine}${end === startLine ? '' : `-L${end}`}`
+  return `L${startLine}${end === startLine ? '' : `-L${end}`}`
+}
+
+/** Where a quote was taken from: the file and its lines. */
+export function quoteSourceDisplayLabel(quote: ChatQuote): string | null {
+  if (!quote.sourcePath) return null
+  const lines = quoteSourceLineRangeLabel(quote)
+  return basenameRemotePath(quote.sourcePath) + (lines ? `:${lines}` : '')
 }

@@ -165,6 +165,7 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
     decode: decodeQuotes,
     isEmpty: (list) => list.length === 0,
   })
+  const everything = [...kinds, quotes]
 
   function clearComposerDraft(id: string): void {
     const sessionId = id.trim()
@@ -177,8 +178,8 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
   async function flushComposerDraftWrites(id?: string): Promise<void> {
     const sessionId = id?.trim()
     if (sessionId === '') return
-    const named = sessionId ? [sessionId] : [...new Set(kinds.flatMap((kind) => [...kind.pending.keys()]))]
-    await Promise.all(named.flatMap((one) => kinds.map((kind) => kind.flush(one))))
+    const named = sessionId ? [sessionId] : [...new Set(everything.flatMap((kind) => [...kind.pending.keys()]))]
+    await Promise.all(named.flatMap((one) => everything.map((kind) => kind.flush(one))))
     await Promise.all((sessionId ? [queues.get(sessionId)] : [...queues.values()]).map((queue) => queue?.idle))
   }
 
@@ -213,7 +214,7 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
       return text
     },
     async clearComposerDrafts(): Promise<void> {
-      for (const kind of kinds) {
+      for (const kind of everything) {
         for (const sessionId of [...kind.pending.keys()]) kind.cancel(sessionId)
         kind.cache.clear()
         kind.cleared.clear()
@@ -221,7 +222,7 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
       unsent.set(new Set())
       await Promise.all([...queues.values()].map((queue) => queue.idle))
       const keys = await store.getAllKeys().catch(() => [])
-      const drafts = keys.filter((key) => kinds.some(({ prefix }) => key.startsWith(`${prefix}.`)))
+      const drafts = keys.filter((key) => everything.some(({ prefix }) => key.startsWith(`${prefix}.`)))
       await store.multiRemove(drafts).catch(() => undefined)
     },
     flushComposerDraftWrites,

@@ -82,3 +82,17 @@ export function parseBotReferenceHref(href: string): { botId: string } | null {
   const botId = decoded(remainder, 128)
   return botId && isId(botId) ? { botId } : null
 }
+
+// Links are written with the app's own scheme; readers know the older ones too.
+const link = (word: string, parts: string[]) => `${allDeepLinkSchemes()[0]}://${word}/${parts.join('/')}`
+
+export const buildTodoReferenceHref = (botId: string, todoId: string): string =>
+  link('bot-todo', [botId, todoId].map(encodeURIComponent))
+export const buildBotReferenceHref = (botId: string): string => link('bot', [encodeURIComponent(botId)])
+
+/** Encodes what Markdown would take for its own, too. */
+const encodeForMarkdown = (part: string) =>
+  encodeURIComponent(part).replace(/[!'()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`)
+
+export const buildPluginResourceReferenceHref = (of: { wispId: string; tool: string; resourceId: string }): string =>
+  link('plugin-resource', [of.wispId, of.tool, of.resourceId].map(encodeForMarkdown))

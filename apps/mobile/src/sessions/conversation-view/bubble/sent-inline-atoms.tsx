@@ -9,7 +9,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, lineHeight, radius, spacing, textStyles, typeScale } from '@/theme/tokens'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
-import { chatQuoteSourceLabel } from '../../composer/chat-quote-format'
+import { quoteSourceDisplayLabel } from '../../composer/chat-quote-format'
 import type { ChatQuote } from '../../composer/chat-quotes'
 import type { SentInlineToken } from '../../composer/sent-inline-tokens'
 import { buildTextPayload, type MessagePayload } from '../../presentation/message-payload'
@@ -76,7 +76,7 @@ export function InlineQuoteChip({ quote, interactive = true }: { quote: ChatQuot
   const show = () =>
     void showAlert({
       title: t('message.quote.previewTitle'),
-      message: `“${quote.text}”${quote.sourcePath ? `\n\n${chatQuoteSourceLabel(quote)}` : ''}`,
+      message: `“${quote.text}”${quote.sourcePath ? `\n\n${quoteSourceDisplayLabel(quote)}` : ''}`,
       buttons: [{ label: t('message.renderer.closePayload') }],
     })
   return (
