@@ -83,3 +83,28 @@ export function joinChatQuoteTextSegments(segments: readonly ChatQuoteSegment[])
   }
   return joined ?? ''
 }
+
+/** The quotes with which a text begins, and what comes after them. */
+export function parseLeadingBlockquotes(body: string): { quotes: ChatQuote[]; body: string } {
+  if (!body.startsWith('> ')) return { quotes: [], body }
+  const lines = body.split('\n')
+  const quotes: ChatQuote[] = []
+  let quoted: string[] = []
+  let isMarked = false
+  const close = () => {
+    if (quoted.length > 0) quotes.push(quoteOf(quoted))
+    quoted = []
+    isMarked = false
+  }
+  let at = 0
+  for (; at < lines.length; at += 1) {
+    const line = lines[at] as string
+    if (line === CHAT_QUOTE_MARKER_LINE && quoted.length === 0 && !isMarked) isMarked = true
+    else if (line.startsWith('> ')) quoted.push(line.slice(2))
+    else if (line === '>') quoted.push('')
+    else if (line === '' && quoted.length > 0 && lines[at + 1]?.startsWith('> ')) close()
+    else break
+  }
+  close()
+  return { quotes, body: lines.slice(at).join('\n').replace(/^\n+/, '') }
+}

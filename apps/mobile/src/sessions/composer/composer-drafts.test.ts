@@ -61,7 +61,7 @@ test('quotes of an earlier run stay when others join them', async () => {
   const restarted = createComposerDrafts(store, clock)
   await Promise.all(['second', 'third'].map((text) => restarted.appendQuote('s', { text })))
   await clock.advance(400)
-  const quotes = await createComposerDrafts(store, clock).readQuotes('s')
+  const quotes = await createComposerDrafts(store, clock).hydrateQuotes('s')
   expect(quotes.map(({ text }) => text)).toEqual(['first', 'second', 'third'])
 })
 

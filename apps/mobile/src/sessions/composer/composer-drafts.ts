@@ -1,10 +1,11 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { cutUnits } from '@/lib/cut-text'
-import { asRecord, parseJson, readFitting, readName } from '@/lib/read-record'
+import { KeyedListeners } from '@/lib/keyed-listeners'
+import { asRecord, parseJson, readFitting, readName, readText } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
 import { createStore, type ReadableStore } from '@/lib/store'
 import type { KeyValueStore } from '@/platform/key-value-store-types'
-import type { ChatQuote } from './chat-quotes'
+import { type ChatQuote, parseChatQuoteSegments } from './chat-quotes'
 import {
   type ComposerDocument,
   composerDocumentHasContent,
@@ -159,12 +160,20 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
     }
   }
   /** What other screens have quoted for a session whose composer was not open. */
-  const quotes = createKind<readonly ChatQuote[]>({
+  const quotes = createKind<SessionQuotes>({
     prefix: QUOTES_PREFIX,
-    encode: (list) => JSON.stringify(list),
+    encode: ({ list, orderedDraft }) =>
+      JSON.stringify(orderedDraft ? { version: 2, quotes: list, orderedDraft } : list),
     decode: decodeQuotes,
-    isEmpty: (list) => list.length === 0,
+    isEmpty: ({ list }) => list.length === 0,
   })
+  const quoteListeners = new KeyedListeners()
+  function setQuotes(id: string, list: readonly ChatQuote[], orderedDraft: OrderedQuoteDraft | null = null): void {
+    const sessionId = id.trim()
+    if (!sessionId) return
+    quotes.save(sessionId, { list, orderedDraft })
+    quoteListeners.emit(sessionId)
+  }
   const everything = [...kinds, quotes]
 
   function clearComposerDraft(id: string): void {
@@ -232,13 +241,23 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
       if (!sessionId || !quote.text) return
       // Those of an earlier run are still on disk only, and would be written over.
       await quotes.read(sessionId)
-      quotes.save(sessionId, [...(quotes.readSync(sessionId) ?? []), quote])
+      setQuotes(sessionId, [...(quotes.readSync(sessionId)?.list ?? []), quote])
     },
-    getQuotes: (id: string): readonly ChatQuote[] => quotes.readSync(id.trim()) ?? [],
-    readQuotes: async (id: string): Promise<readonly ChatQuote[]> => (await quotes.read(id.trim())) ?? [],
-    clearQuotes(id: string): void {
-      if (id.trim()) quotes.save(id.trim(), [])
+    getQuotes: (id: string): readonly ChatQuote[] => quotes.readSync(id.trim())?.list ?? [],
+    setQuotes: (id: string, list: readonly ChatQuote[]) => setQuotes(id, list),
+    /** With the text around them, as long as that holds exactly these quotes. */
+    setOrderedQuoteDraft(id: string, list: readonly ChatQuote[], orderedDraft: OrderedQuoteDraft): void {
+      setQuotes(id, list, holdsQuotes(orderedDraft, list) ? orderedDraft : null)
     },
+    /** The text in which the quotes have their places; null for another text or other quotes. */
+    resolveOrderedQuoteDraft(id: string, text: string, list: readonly ChatQuote[]): OrderedQuoteDraft | null {
+      const orderedDraft = quotes.readSync(id.trim())?.orderedDraft
+      return orderedDraft?.projectedText === text && holdsQuotes(orderedDraft, list) ? orderedDraft : null
+    },
+    /** Loads what an earlier run has left. */
+    hydrateQuotes: async (id: string): Promise<readonly ChatQuote[]> => (await quotes.read(id.trim()))?.list ?? [],
+    clearQuotes: (id: string) => setQuotes(id, []),
+    subscribeQuotes: (id: string, listener: () => void): (() => void) => quoteListeners.add(id.trim(), listener),
 
     /**
      * After a send: wherever the sent input still stands as a draft, what remained in the composer takes its place. What
@@ -287,12 +306,40 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
   }
 }
 
-/** Older versions kept a list, later ones a record around it. */
-function decodeQuotes(stored: string): ChatQuote[] {
+/** A text as it is sent, quotes included, and the same text as the field showed it without them. */
+export interface OrderedQuoteDraft {
+  encodedBody: string
+  projectedText: string
+}
+interface SessionQuotes {
+  list: readonly ChatQuote[]
+  orderedDraft: OrderedQuoteDraft | null
+}
+
+const faceOf = ({ text, sourcePath, startLine, endLine }: ChatQuote) =>
+  JSON.stringify([text, sourcePath, startLine, endLine])
+
+function holdsQuotes({ encodedBody }: OrderedQuoteDraft, list: readonly ChatQuote[]): boolean {
+  const held = parseChatQuoteSegments(encodedBody).flatMap((part) => (part.kind === 'quote' ? part.quote : []))
+  return (
+    list.length > 0 &&
+    held.length === list.length &&
+    held.every((quote, at) => faceOf(quote) === faceOf(list[at] as ChatQuote))
+  )
+}
+
+/** A list, or a record around it when the text between the quotes is known. */
+function decodeQuotes(stored: string): SessionQuotes {
   const value = parseJson(stored)
-  return readFitting(Array.isArray(value) ? value : asRecord(value)?.quotes, (entry) => {
+  const record = asRecord(value)
+  const list = readFitting(Array.isArray(value) ? value : record?.quotes, (entry) => {
     const quote = asRecord(entry)
     const isQuote = readName(quote?.text) && (quote?.sourcePath === undefined || typeof quote.sourcePath === 'string')
     return isQuote ? (quote as unknown as ChatQuote) : null
   })
+  const ordered = asRecord(record?.orderedDraft)
+  const encodedBody = readText(ordered?.encodedBody)
+  const projectedText = readText(ordered?.projectedText)
+  const orderedDraft = encodedBody !== null && projectedText !== null ? { encodedBody, projectedText } : null
+  return { list, orderedDraft: orderedDraft && holdsQuotes(orderedDraft, list) ? orderedDraft : null }
 }

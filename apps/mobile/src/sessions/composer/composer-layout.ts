@@ -1,3 +1,5 @@
+import { i18n } from '@/i18n/i18n'
+
 interface ComposerSurroundings {
   screenHeight: number
   keyboardHeight: number
@@ -24,4 +26,54 @@ export function buildSessionNativeShellLayout({ screenHeight, keyboardHeight }: 
       ? between(base * 0.28, pick(96, 112), pick(180, 260))
       : between(base * 0.32, pick(118, 160), pick(180, 260)),
   }
+}
+
+interface OperationInput {
+  /** False until the phone knows the session. */
+  hasCurrentSession: boolean
+  /** Worded by the caller; an empty text is no reason. */
+  remoteUnavailableReason: string | null
+  hasActivePendingInteraction: boolean
+  /** Only `false` lets people write beside a request. */
+  pendingInteractionBlocksComposer?: boolean
+  readOnlyReason: string | null
+}
+
+/** Whether people can write to a session, why not, and what stands in the composer's place. */
+export function buildSessionOperationLayout(input: OperationInput) {
+  const { hasActivePendingInteraction, remoteUnavailableReason, readOnlyReason } = input
+  const placement = hasActivePendingInteraction ? ('above-composer' as const) : ('none' as const)
+  const closed = { canUseComposer: false, showPendingInteraction: false, showQueue: false } as const
+  const besides = { pendingInteractionPlacement: placement, showPendingInteraction: hasActivePendingInteraction }
+  const reason = (name: string) => i18n.t(`session.presentation.composer.operation.${name}`)
+  if (!input.hasCurrentSession)
+    return {
+      ...{
+        ...closed,
+        composerDisabledReason: reason('sessionSyncing'),
+        composerDisabledReasonSource: 'session-syncing',
+      },
+      ...{ composerSlot: 'missing-session', messageHistoryMode: 'hidden', pendingInteractionPlacement: 'none' },
+    } as const
+  if (remoteUnavailableReason)
+    return {
+      ...{
+        ...closed,
+        composerDisabledReason: remoteUnavailableReason,
+        composerDisabledReasonSource: 'caller-provided',
+      },
+      ...{ composerSlot: 'editable', messageHistoryMode: 'visible', pendingInteractionPlacement: 'none' },
+    } as const
+  if (hasActivePendingInteraction && input.pendingInteractionBlocksComposer !== false)
+    return {
+      ...{ ...closed, showPendingInteraction: true, composerDisabledReason: reason('pendingInteraction') },
+      ...{ composerDisabledReasonSource: 'pending-interaction', composerSlot: 'pending-interaction' },
+      ...{ messageHistoryMode: 'visible', pendingInteractionPlacement: 'composer' },
+    } as const
+  return {
+    ...{ ...besides, canUseComposer: !readOnlyReason, showQueue: true, messageHistoryMode: 'visible' },
+    composerDisabledReason: readOnlyReason || null,
+    composerDisabledReasonSource: readOnlyReason ? 'caller-provided' : null,
+    composerSlot: readOnlyReason ? 'read-only' : 'editable',
+  } as const
 }

@@ -16,6 +16,10 @@ export const {
   reconcileCommittedComposerDraft,
   appendQuote,
   getQuotes,
-  readQuotes,
+  setQuotes,
+  setOrderedQuoteDraft,
+  resolveOrderedQuoteDraft,
+  hydrateQuotes,
+  subscribeQuotes,
   clearQuotes,
 } = createComposerDrafts(keyValueStore)

@@ -1,7 +1,7 @@
 import { parseSessionDeepLinkUrl } from '../rich-text/session-links'
 import type { AgentInputReference } from './agent-input-references'
 import { formatQuoteForSend } from './chat-quote-format'
-import { parseChatQuoteSegments } from './chat-quotes'
+import { type ChatQuote, parseChatQuoteSegments } from './chat-quotes'
 import {
   type ComposerDocument,
   type ComposerNode,
@@ -154,4 +154,19 @@ function nodeOf(reference: AgentInputReference, raw: string): ComposerNode {
   if (kind === 'project') return { type: 'mention', kind, label: name ?? '', raw, href, workingDir }
   if (kind === 'todo') return { type: 'mention', kind, label: title ?? '', raw, href }
   return { type: 'text', text: raw }
+}
+
+/** A text of which only its quotes are known. */
+export const composerDocumentFromEncodedMessage = (text: string): ComposerDocument =>
+  composerDocumentFromSerializedMessage(text, { quotesEncoded: true })
+
+/** A draft that was kept as text and quotes: in their order where that is known, else the quotes first. */
+export function migrateLegacyComposerDraft(
+  text: string,
+  quotes: readonly ChatQuote[],
+  encodedBody?: string,
+): ComposerDocument {
+  if (encodedBody && quotes.length > 0) return composerDocumentFromEncodedMessage(encodedBody)
+  const nodes = quotes.map((quote): ComposerNode => ({ type: 'quote', quote }))
+  return normalizeComposerDocument({ version: 1, nodes: [...nodes, { type: 'text', text }] })
 }

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { keyValueStore } from '@/platform/key-value-store'
+import { formatQuoteForSend } from './chat-quote-format'
 import {
   type ComposerDocument,
   composerDocumentProjectedText,
@@ -51,7 +52,7 @@ describe('the draft of a task', () => {
     drafts.appendQuote('task', { text: 'quoted' })
     await Promise.all([draft.hydrate(), draft.hydrate()])
     expect(draft.current().nodes).toMatchObject([{ text: 'see' }, { type: 'quote', quote: { text: 'quoted' } }])
-    expect(await drafts.readQuotes('task')).toEqual([])
+    expect(await drafts.hydrateQuotes('task')).toEqual([])
   })
 
   it('stays what it is while an older message stands in its field, even one that opened first', async () => {
@@ -78,5 +79,18 @@ describe('the draft of a task', () => {
     left.putBack(textComposerDocument('hello'))
     resume()
     expect([text(shown), await stored()]).toEqual(['hello', 'hello'])
+  })
+
+  it('gives quotes of an older draft their places in the text again', async () => {
+    await drafts.clearComposerDrafts()
+    const quote = { text: 'quoted' }
+    const encodedBody = `before\n\n${formatQuoteForSend(quote)}\n\nafter`
+    const projectedText = 'before\n\nafter'
+    await keyValueStore.setItem('zqt.mobileComposerDraft.v1.task', projectedText)
+    const quotes = { version: 2, quotes: [quote], orderedDraft: { encodedBody, projectedText } }
+    await keyValueStore.setItem('zqt.chatQuotes.v1.task', JSON.stringify(quotes))
+    const draft = createSessionDraft('task')
+    await draft.hydrate()
+    expect(draft.current().nodes.map(({ type }) => type)).toEqual(['text', 'quote', 'text'])
   })
 })

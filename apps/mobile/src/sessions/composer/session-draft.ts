@@ -15,6 +15,7 @@ import { createComposerDraftSource } from './composer-draft-source'
 import { appendComposerNode, joinComposerDocuments } from './document-editing'
 import type { ComposerEditorHandle } from './editor/composer-editor'
 import * as drafts from './mobile-composer-drafts'
+import { migrateLegacyComposerDraft } from './serialized-composer-message'
 
 const withQuotes = (document: ComposerDocument, quotes: readonly ChatQuote[]) =>
   quotes.reduce((joined, quote) => appendComposerNode(joined, { type: 'quote', quote }), document)
@@ -139,9 +140,19 @@ export function createSessionDraft(sessionId: string) {
           const message = errorMessage(error)
           if (TOLD.some((code) => message.includes(code))) failure = message
         }
-        const quotes = await drafts.readQuotes(sessionId)
+        const quotes = await drafts.hydrateQuotes(sessionId)
         await Promise.all([drafts.readComposerDraft(sessionId), drafts.readComposerDocumentDraft(sessionId)])
-        const next = withQuotes(merge(inMemory(sessionId)), quotes)
+        const stored = inMemory(sessionId)
+        const merged = merge(stored)
+        const text = composerDocumentProjectedText(stored)
+        const isTextAlone = merged === stored && drafts.readComposerDocumentDraftSync(sessionId) === null
+        const next = isTextAlone
+          ? migrateLegacyComposerDraft(
+              text,
+              quotes,
+              drafts.resolveOrderedQuoteDraft(sessionId, text, quotes)?.encodedBody,
+            )
+          : withQuotes(merged, quotes)
         isHydrated = true
         if (composerDocumentsEqual(next, own())) save()
         else change(next)

@@ -85,15 +85,6 @@ export async function reconcileMobileOutboxDrafts(sessionId: string): Promise<vo
   await mobileDurableOutbox.reconcileDrafts(sessionId)
 }
 
-/** A conversation went back to before what the computer had taken: no history will ever confirm that. */
-export async function settleRewoundInputs(sessionId: string): Promise<void> {
-  for (const record of mobileDurableOutbox.getSnapshot()) {
-    const isTaken = record.item.sessionId === sessionId && record.state === 'host-owned'
-    if (isTaken && !isDurableOutboxSettled(record))
-      await mobileDurableOutbox.update(record, { cleanupOutcome: 'accepted' })
-  }
-}
-
 const PHASES = {
   queued: 'uploading',
   sending: 'dispatching',

@@ -117,7 +117,12 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
         </View>
         <View style={[column, { paddingHorizontal: 0, paddingBottom: insets.bottom + spacing.sm }]}>
           <SessionTail />
-          <ComposerActivityStatus deviceId={deviceId} sessionId={sessionId} isAwaited={sends.isAgentAwaited} />
+          <ComposerActivityStatus
+            deviceId={deviceId}
+            sessionId={sessionId}
+            isAwaited={sends.isAgentAwaited}
+            sending={sends.sending}
+          />
           <SessionQueueNotice queue={sends.queue} busy={sends.isQueueBusy} />
           <PendingRequests deviceId={deviceId} sessionId={sessionId} />
           <SessionPromptRecommendation composer={composer} />

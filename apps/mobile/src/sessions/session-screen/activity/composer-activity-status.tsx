@@ -7,6 +7,7 @@ import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
+import { useSlowSendVisible } from '../../composer/use-slow-send-visible'
 import { formatLocalizedSeconds } from '../../conversation-view/localized-duration'
 import { readTokenSpeedSnapshot } from '../../presentation/token-rate'
 import { useSessionPendingInteractions, useSessionRunStatus } from '../../store/use-session-store'
@@ -19,14 +20,16 @@ interface StatusProps {
   sessionId: string
   /** Something that has to go through first, whether or not the agent is at work. */
   pendingRecovery?: { label: string; attempt?: number; maxAttempts?: number } | null
-  slowSendPhase?: string | null
+  /** The oldest message that is on its way from this phone. */
+  sending?: { startedAt: number; phase: string } | null
   /** The agent is about to begin: the place is kept, so that the message just sent does not move when it does. */
   isAwaited?: boolean
 }
 
 /** Says above the composer that the agent is at work, for how long, and how fast it writes. */
 export function ComposerActivityStatus(props: StatusProps) {
-  const { deviceId, sessionId, pendingRecovery, slowSendPhase = null, isAwaited } = props
+  const { deviceId, sessionId, pendingRecovery, sending = null, isAwaited } = props
+  const slowSendPhase = useSlowSendVisible(sending?.startedAt ?? null) && sending ? sending.phase : null
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const run = useSessionRunStatus(sessionId)
@@ -55,6 +58,8 @@ export function ComposerActivityStatus(props: StatusProps) {
     const progress = attempt !== undefined && maxAttempts !== undefined ? ` ${attempt}/${maxAttempts}` : ''
     return <StatusRow label={label + progress} live />
   }
+  if (!visible && isAwaited && slowSendPhase && !isAway)
+    return <StatusRow label={activityLabel(t, null, slowSendPhase)} live />
   if (!visible || isAway) return visible || isAwaited ? <View style={styles.row} /> : null
   const rate = isSuppressed ? null : formatTokenRate(history.latestRate)
   const speed = rate !== null ? t('session.screen.tokenRate', { rate }) : null

@@ -6,7 +6,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { useMobileKeyboardState } from '@/ui/keyboard-state'
 import { ComposerCard } from '../../composer/composer-card'
-import { buildSessionNativeShellLayout } from '../../composer/composer-layout'
+import { buildSessionNativeShellLayout, buildSessionOperationLayout } from '../../composer/composer-layout'
 import { slashCommandTextNode } from '../../composer/document-editing'
 import { atResourceNode } from '../../composer/palettes/at-resources'
 import { appendComposerPluginTrigger, placeComposerPlugin } from '../../composer/palettes/composer-plugins'
@@ -36,6 +36,13 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   const [interaction] = useSessionPendingInteractions(place.sessionId)
   const canSend = useHasDraft(composer)
   const isRevoked = useRevokedDevices().has(place.deviceId)
+  const { canUseComposer, composerDisabledReason } = buildSessionOperationLayout({
+    hasCurrentSession: session !== null,
+    remoteUnavailableReason: isRevoked ? t('deviceLink.remoteError.accessRevoked') : null,
+    hasActivePendingInteraction: interaction !== undefined,
+    pendingInteractionBlocksComposer: false,
+    readOnlyReason: null,
+  })
   const [isStopping, setStopping] = useState(false)
   const stop = async () => {
     setStopping(true)
@@ -55,12 +62,8 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
         draft={draft}
         attachments={attachments}
         loadReference={loadReference}
-        placeholder={t(
-          isRevoked
-            ? 'deviceLink.remoteError.accessRevoked'
-            : `composer.placeholder.${interaction ? 'instead' : 'add'}`,
-        )}
-        canSend={canSend && session !== null && !isSending}
+        placeholder={composerDisabledReason ?? t(`composer.placeholder.${interaction ? 'instead' : 'add'}`)}
+        canSend={canSend && canUseComposer && !isSending}
         // What is typed into a message while it is being saved would be lost.
         disabled={isRevoked || (isEditing && isSending)}
         maxHeight={composerMaxHeight}

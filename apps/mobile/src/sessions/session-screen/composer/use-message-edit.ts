@@ -12,7 +12,6 @@ import {
   messageEditErrorText,
   messageEditRollbackHint,
 } from '../../outbox/message-edit'
-import { settleRewoundInputs } from '../../outbox/mobile-outbox'
 import { humanizeRemoteError } from '../../presentation/remote-error-copy'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { settleSaidInputs } from '../sends/settle-said-inputs'
@@ -96,7 +95,6 @@ export function useMessageEdit(
         stillCurrent: isCurrent,
       })
       store.applySessionPatch(deviceId, sessionId, patch)
-      await settleRewoundInputs(sessionId)
     } catch (error) {
       claimed.release()
       if (isCurrent()) errorLine.set(messageEditErrorText(error) ?? humanizeRemoteError(error))

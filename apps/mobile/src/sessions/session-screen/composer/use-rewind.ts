@@ -8,7 +8,6 @@ import {
   type RewindPreviewState,
   rewindCommitBindOpts,
 } from '../../outbox/message-edit'
-import { settleRewoundInputs } from '../../outbox/mobile-outbox'
 import { formatRemoteError } from '../../presentation/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { settleSaidInputs } from '../sends/settle-said-inputs'
@@ -44,7 +43,6 @@ export function useRewind(
       await settleSaidInputs(screen)
       const patch = await transport.rewindCommit(sessionId, preview.clientId, rewindCommitBindOpts(preview) ?? {})
       store.applySessionPatch(deviceId, sessionId, patch)
-      await settleRewoundInputs(sessionId)
       endMessageEdit()
       // What was being written stays, behind the message that came back.
       draft.putBack(preview.draftDocument ?? textComposerDocument(preview.draftText), { focus: true })

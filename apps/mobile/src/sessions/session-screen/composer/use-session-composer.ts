@@ -7,6 +7,7 @@ import { playHaptic } from '@/ui/play-haptic'
 import type { ClaimedAttachments } from '../../composer/attachments/claimed-attachments'
 import { useComposerAttachments } from '../../composer/attachments/use-composer-attachments'
 import { type ComposerDocument, composerDocumentHasContent } from '../../composer/composer-document'
+import { getQuotes, subscribeQuotes } from '../../composer/mobile-composer-drafts'
 import { openSessionDraft } from '../../composer/session-draft'
 import { getCurrentMobileOutboxRecords } from '../../outbox/mobile-outbox'
 import { isDurableOutboxHandedOff } from '../../outbox/outbox-record'
@@ -35,9 +36,14 @@ export function useSessionComposer(screen: SessionScreenState) {
   // Other screens may have written something for this composer while it lay beneath them.
   useFocusEffect(
     useCallback(() => {
-      void draft.hydrate().then((failure) => failure && errorLine.set(formatRemoteError(failure)))
-      return () => void draft.flush()
-    }, [draft, errorLine]),
+      const hydrate = () => void draft.hydrate().then((failure) => failure && errorLine.set(formatRemoteError(failure)))
+      hydrate()
+      const unsubscribe = subscribeQuotes(sessionId, () => getQuotes(sessionId).length > 0 && hydrate())
+      return () => {
+        unsubscribe()
+        void draft.flush()
+      }
+    }, [draft, sessionId, errorLine]),
   )
   // A screen that has put something into this composer leads the user there.
   const { focusComposerRequestKey } = useLocalSearchParams<{ focusComposerRequestKey?: string }>()

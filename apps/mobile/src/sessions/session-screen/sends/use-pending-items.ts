@@ -38,7 +38,7 @@ interface QueueState {
 export function usePendingItems(
   { place, conversation }: Pick<SessionScreenState, 'place' | 'conversation'>,
   { isBusy: busy, editingClientId, removedClientIds }: QueueState,
-): { items: PendingSendItem[]; isAgentAwaited: boolean } {
+): { items: PendingSendItem[]; isAgentAwaited: boolean; sending: { startedAt: number; phase: string } | null } {
   const { deviceId, sessionId } = place
   const records = useStore(outbox)
   const projection = useSessionInputProjection(sessionId)
@@ -108,7 +108,10 @@ export function usePendingItems(
     editingClientId,
     outboxWaitingFor,
   ])
-  return { items, isAgentAwaited }
+  const first = items.find(
+    ({ phase, sentAt }) => sentAt !== undefined && (phase === 'uploading' || phase === 'sending'),
+  )
+  return { items, isAgentAwaited, sending: first?.sentAt ? { startedAt: first.sentAt, phase: first.phase } : null }
 }
 
 /** Only what is drawn counts: an input that the phone knows to have arrived may still be missing in the conversation. */
