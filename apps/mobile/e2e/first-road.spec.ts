@@ -14,9 +14,14 @@ test('signs in, opens a task, writes, allows a command and finds everything agai
   await expect(conversation.getByRole('button', { name: /^Working/ })).toBeVisible()
   // The connection breaks while the agent writes: what comes meanwhile must not be missing afterwards.
   await world.control.closeConnections({})
-  await page.getByRole('button', { name: 'Allow once' }).click()
+  // A tap before the link is back is refused with "Try again once it is connected.", so the user does.
+  const allow = page.getByRole('button', { name: 'Allow once' })
+  await expect(async () => {
+    if (await allow.isVisible()) await allow.click({ timeout: 1_000 })
+    await expect(allow).toBeHidden({ timeout: 2_000 })
+  }).toPass({ timeout: 15_000 })
   await expect(conversation.getByText('All tests pass.')).toBeVisible()
-  await expect(page.getByRole('button', { name: 'Allow once' })).toBeHidden()
+  await expect(allow).toBeHidden()
 
   await page.reload()
   await expect(conversation.getByText('Please run the tests')).toHaveCount(1)
