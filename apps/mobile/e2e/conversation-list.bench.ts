@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
 import { reportFigure } from '../testing/figures'
 import { composerInput } from './composer-input'
+import { watchListEnd } from './list-end'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
@@ -87,29 +88,7 @@ it('keeps the row being read in its place while history comes in above it', asyn
 it('never strays from its end while an answer streams in', async () => {
   const { page, list, end } = await openConversation(25, '0.4')
   let isDone = false
-  const watched = list.evaluate(async (area, wanted) => {
-    let [growths, farthest, frames] = [0, 0, 0]
-    let height = area.scrollHeight
-    const until = performance.now() + 240_000
-    while (growths < wanted && performance.now() < until) {
-      // An intersection is measured as the frame is drawn.
-      const hidden = await new Promise<number>((measured) => {
-        const observer = new IntersectionObserver(
-          ([content]) => {
-            observer.disconnect()
-            measured(content?.rootBounds ? content.boundingClientRect.bottom - content.rootBounds.bottom : 0)
-          },
-          { root: area },
-        )
-        if (area.firstElementChild) observer.observe(area.firstElementChild)
-      })
-      frames++
-      farthest = Math.max(farthest, hidden)
-      if (area.scrollHeight > height) growths++
-      height = area.scrollHeight
-    }
-    return { growths, farthest, frames }
-  }, GROWTHS)
+  const watched = watchListEnd(list, { growths: GROWTHS, ms: 240_000 })
   watched.finally(() => {
     isDone = true
   })

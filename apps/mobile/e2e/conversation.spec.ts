@@ -1,5 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
 import { composerInput } from './composer-input'
+import { watchListEnd } from './list-end'
 import { signInByEmail } from './sign-in'
 import { expect, test, type World } from './world'
 
@@ -15,25 +16,7 @@ async function say(page: Page, text: string): Promise<void> {
   await page.getByRole('button', { name: 'Send', exact: true }).click()
 }
 
-/** How far the end lies below the list, at the worst, as the frames are drawn: an intersection is measured just then. */
-const farthestFromEnd = (list: Locator) =>
-  list.evaluate(async (area) => {
-    let farthest = 0
-    for (let frame = 0; frame < 40; frame++) {
-      const hidden = await new Promise<number>((measured) => {
-        const observer = new IntersectionObserver(
-          ([content]) => {
-            observer.disconnect()
-            measured(content?.rootBounds ? content.boundingClientRect.bottom - content.rootBounds.bottom : 0)
-          },
-          { root: area },
-        )
-        if (area.firstElementChild) observer.observe(area.firstElementChild)
-      })
-      farthest = Math.max(farthest, hidden)
-    }
-    return farthest
-  })
+const farthestFromEnd = async (list: Locator) => (await watchListEnd(list, { frames: 40 })).farthest
 const topOf = async (row: Locator) => Math.round((await row.boundingBox())?.y ?? Number.NaN)
 
 test.describe('at the speed of a person', () => {

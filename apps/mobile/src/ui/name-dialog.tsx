@@ -1,10 +1,9 @@
-import { Pressable, StyleSheet, View } from 'react-native'
-import { Modal } from '@/platform/modal'
+import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from './action-button'
-import { ModalContentArea } from './sheets/modal-content-area'
+import { ModalCard } from './modal-card'
 import { Text } from './text'
 import { TextInput } from './text-input'
 
@@ -35,70 +34,57 @@ export function NameDialog(props: NameDialogProps) {
     if (!saving) onCancel()
   }
   return (
-    <Modal
-      transparent
+    <ModalCard
       visible={visible}
-      animationType="fade"
-      supportedOrientations={['portrait', 'portrait-upside-down', 'landscape-left', 'landscape-right']}
       onRequestClose={cancel}
+      onPressBeside={cancel}
+      style={styles.card}
+      testID={`${testID}.modal`}
+      backdropTestID={`${testID}.backdrop`}
     >
-      <View style={styles.scrim} />
-      <ModalContentArea>
-        <Pressable aria-hidden onPress={cancel} style={StyleSheet.absoluteFill} testID={`${testID}.backdrop`} />
-        <View accessibilityViewIsModal style={styles.card} testID={`${testID}.modal`}>
-          <Text accessibilityRole="header" style={styles.title}>
-            {title}
-          </Text>
-          <TextInput
-            autoFocus
-            selectTextOnFocus
-            accessibilityLabel={title}
-            editable={!saving}
-            maxLength={props.maxLength}
-            placeholder={props.placeholder}
-            placeholderTextColor={colors.textPlaceholder}
-            returnKeyType="done"
-            onChangeText={props.onChangeDraft}
-            onSubmitEditing={canSave ? onConfirm : undefined}
-            style={styles.input}
-            testID={`${testID}.input`}
-            value={draft}
-          />
-          {error ? (
-            <Text accessibilityRole="alert" style={styles.error}>
-              {error}
-            </Text>
-          ) : null}
-          <View style={styles.actions} testID={`${testID}.actions`}>
-            <MainWindowActionButton
-              grow
-              action={{ ...props.cancel, disabled: saving, onPress: cancel, testID: `${testID}.cancel` }}
-            />
-            <MainWindowActionButton
-              grow
-              action={{
-                ...props.save,
-                ...{ tone: 'primary', busy: saving, disabled: !canSave, onPress: onConfirm, testID: `${testID}.save` },
-              }}
-            />
-          </View>
-        </View>
-      </ModalContentArea>
-    </Modal>
+      <Text accessibilityRole="header" style={styles.title}>
+        {title}
+      </Text>
+      <TextInput
+        autoFocus
+        selectTextOnFocus
+        accessibilityLabel={title}
+        editable={!saving}
+        maxLength={props.maxLength}
+        placeholder={props.placeholder}
+        placeholderTextColor={colors.textPlaceholder}
+        returnKeyType="done"
+        onChangeText={props.onChangeDraft}
+        onSubmitEditing={canSave ? onConfirm : undefined}
+        style={styles.input}
+        testID={`${testID}.input`}
+        value={draft}
+      />
+      {error ? (
+        <Text accessibilityRole="alert" style={styles.error}>
+          {error}
+        </Text>
+      ) : null}
+      <View style={styles.actions} testID={`${testID}.actions`}>
+        <MainWindowActionButton
+          grow
+          action={{ ...props.cancel, disabled: saving, onPress: cancel, testID: `${testID}.cancel` }}
+        />
+        <MainWindowActionButton
+          grow
+          action={{
+            ...props.save,
+            ...{ tone: 'primary', busy: saving, disabled: !canSave, onPress: onConfirm, testID: `${testID}.save` },
+          }}
+        />
+      </View>
+    </ModalCard>
   )
 }
 
 const createStyles = (colors: Palette) =>
   ({
-    scrim: { ...StyleSheet.absoluteFill, backgroundColor: colors.overlay },
-    card: {
-      width: '100%',
-      maxWidth: 440,
-      gap: spacing.lg,
-      padding: 20,
-      borderRadius: radius.container,
-      backgroundColor: colors.surfaceElevated,
-    },
+    card: { gap: spacing.lg },
     title: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary },
     input: {
       ...textStyles.body,

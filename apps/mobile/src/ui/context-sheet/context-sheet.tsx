@@ -4,7 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { ErrorNotice } from '../error-notice'
 import { SheetModal, type SheetModalProps } from '../sheets/sheet-modal'
-import { SheetSurface } from '../sheets/sheet-surface'
+import { SheetSurface, type SheetSurfaceProps } from '../sheets/sheet-surface'
 import { type ContextSheetSnap, computeContextSheetSnapHeights } from '../sheets/snap-heights'
 import { ContextSheetDismissContext } from './dismiss-context'
 
@@ -13,6 +13,10 @@ interface ContextSheetProps {
   title: string
   onClose: () => void
   onBack?: () => void
+  /** It has gone from the screen. */
+  onClosed?: () => void
+  /** For contents that scroll in a way of their own. */
+  renderScrollContent?: SheetSurfaceProps['renderScrollContent']
   keyboardAvoidingBehavior?: SheetModalProps['keyboardAvoidingBehavior']
   /** Above the rows. */
   media?: ReactNode
@@ -53,6 +57,7 @@ export function ContextSheet(props: ContextSheetProps) {
         const action = afterClose.current
         afterClose.current = null
         action?.()
+        props.onClosed?.()
       }}
       backdropTestID={testID ? `${testID}.backdrop` : undefined}
     >
@@ -67,6 +72,7 @@ export function ContextSheet(props: ContextSheetProps) {
           heights={computeContextSheetSnapHeights({ screenHeight: window.height, safeAreaTopInset: insets.top })}
           bottomInset={insets.bottom}
           footer={props.footer}
+          renderScrollContent={props.renderScrollContent}
           testID={testID}
         >
           {props.media}

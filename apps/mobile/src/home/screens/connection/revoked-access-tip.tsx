@@ -1,12 +1,11 @@
 import { Lock, X } from 'lucide-react-native'
-import { StyleSheet, View } from 'react-native'
+import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
-import { Modal } from '@/platform/modal'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/action-button'
-import { ModalContentArea } from '@/ui/sheets/modal-content-area'
+import { ModalCard } from '@/ui/modal-card'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
 
@@ -24,45 +23,38 @@ export function RevokedAccessTip({ deviceName, retrying, onRetry, onClose }: Tip
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   return (
-    <Modal transparent visible={deviceName !== null} animationType="fade" onRequestClose={onClose}>
-      <View style={styles.scrim} testID="home.revokedTip.backdrop" />
-      <ModalContentArea>
-        <View accessibilityViewIsModal style={styles.card} testID="home.revokedTip">
-          <View style={styles.top}>
-            <Lock size={iconSize.xl} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-            <Touchable accessibilityLabel={t('devices.list.a11y.close')} hitSlop={8} onPress={onClose}>
-              <X size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-            </Touchable>
-          </View>
-          <Text accessibilityRole="header" style={styles.title}>
-            {t('devices.list.revoked.title')}
-          </Text>
-          <Text style={styles.body}>
-            {t('devices.list.revoked.body', { deviceName: deviceName || t('devices.list.thisComputer') })}
-          </Text>
-          <MainWindowActionButton
-            action={{
-              label: t('devices.list.revoked.retry'),
-              ...{ tone: 'primary', busy: retrying, onPress: onRetry, testID: 'home.revokedTip.retry' },
-            }}
-          />
-        </View>
-      </ModalContentArea>
-    </Modal>
+    <ModalCard
+      visible={deviceName !== null}
+      onRequestClose={onClose}
+      style={styles.card}
+      testID="home.revokedTip"
+      backdropTestID="home.revokedTip.backdrop"
+    >
+      <View style={styles.top}>
+        <Lock size={iconSize.xl} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+        <Touchable accessibilityLabel={t('devices.list.a11y.close')} hitSlop={8} onPress={onClose}>
+          <X size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+        </Touchable>
+      </View>
+      <Text accessibilityRole="header" style={styles.title}>
+        {t('devices.list.revoked.title')}
+      </Text>
+      <Text style={styles.body}>
+        {t('devices.list.revoked.body', { deviceName: deviceName || t('devices.list.thisComputer') })}
+      </Text>
+      <MainWindowActionButton
+        action={{
+          label: t('devices.list.revoked.retry'),
+          ...{ tone: 'primary', busy: retrying, onPress: onRetry, testID: 'home.revokedTip.retry' },
+        }}
+      />
+    </ModalCard>
   )
 }
 
 const createStyles = (colors: Palette) =>
   ({
-    scrim: { ...StyleSheet.absoluteFill, backgroundColor: colors.overlay },
-    card: {
-      width: '100%',
-      maxWidth: 400,
-      gap: spacing.md,
-      padding: 20,
-      borderRadius: radius.container,
-      backgroundColor: colors.surfaceElevated,
-    },
+    card: { maxWidth: 400, gap: spacing.md },
     top: { flexDirection: 'row', justifyContent: 'space-between', alignItems: 'flex-start' },
     title: { ...textStyles.title, fontWeight: fontWeight.semibold, color: colors.textPrimary },
     body: { ...textStyles.bodySmall, color: colors.textSecondary, marginBottom: spacing.sm },

@@ -1,19 +1,14 @@
-import { useMemo, useState } from 'react'
-import { FlatList, RefreshControl, View } from 'react-native'
-import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { verticalScrollStyle } from '@/platform/vertical-scroll'
+import { useMemo } from 'react'
+import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
-import { createDisclosureListCell } from '@/ui/disclosure/disclosure-scope'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/empty-state'
 import { Text } from '@/ui/text'
-import { homeColumn } from '../home-column'
+import { EntryList } from '../list/entry-list'
 import { type HomeListHandlers, HomeListRow } from '../rows/home-list-row'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
 import { type DeviceHeadingEntry, type DeviceTaskEntry, deviceEntryHeight } from './device-task-entries'
-
-const Cell = createDisclosureListCell()
 
 interface ListProps {
   entries: readonly DeviceTaskEntry[]
@@ -27,39 +22,15 @@ interface ListProps {
 }
 
 export function DeviceTaskList({ entries, selected, swipe, handlers, empty, onRefresh }: ListProps) {
-  const { bottom } = useSafeAreaInsets()
-  const [pulling, setPulling] = useState(false)
-  const tops = useMemo(() => {
-    let offset = 0
-    return entries.map((entry) => {
-      const length = deviceEntryHeight(entry)
-      offset += length
-      return { length, offset: offset - length }
-    })
-  }, [entries])
-  const pull = async () => {
-    setPulling(true)
-    await onRefresh()
-    setPulling(false)
-  }
-  const renderItem = ({ item: entry }: { item: DeviceTaskEntry }) => {
+  const heights = useMemo(() => entries.map(deviceEntryHeight), [entries])
+  const renderEntry = (entry: DeviceTaskEntry) => {
     if (entry.kind === 'heading') return <Heading entry={entry} />
     const isChosen = entry.kind === 'task' && selected !== null ? selected.includes(entry.item.session.id) : null
     return <HomeListRow current={false} drag={null} selected={isChosen} {...{ entry, swipe, handlers }} />
   }
   return (
-    <FlatList
-      style={[verticalScrollStyle, { flex: 1 }]}
-      data={entries}
-      keyExtractor={(entry) => entry.key}
-      getItemLayout={(_, index) => ({ length: 0, offset: 0, ...tops[index], index })}
-      renderItem={renderItem}
-      CellRendererComponent={Cell}
-      keyboardShouldPersistTaps="handled"
-      keyboardDismissMode="on-drag"
-      onScrollBeginDrag={() => swipe.registry.closeOpenRow()}
-      refreshControl={<RefreshControl refreshing={pulling} onRefresh={() => void pull()} />}
-      contentContainerStyle={{ ...homeColumn, paddingBottom: bottom + spacing.xxl }}
+    <EntryList
+      {...{ entries, heights, renderEntry, swipe, onRefresh }}
       ListEmptyComponent={
         empty ? (
           <MainWindowEmptyState centered {...empty} style={{ paddingTop: spacing.xxl }} testID="deviceDetail.empty" />

@@ -1,14 +1,9 @@
-import { useMemo, useRef, useState, useSyncExternalStore } from 'react'
-import { FlatList, RefreshControl } from 'react-native'
-import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useMemo, useRef, useSyncExternalStore } from 'react'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
 import { unresponsiveDevicesStore } from '@/device-link/provider/unresponsive-devices'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
-import { verticalScrollStyle } from '@/platform/vertical-scroll'
-import { spacing } from '@/theme/tokens'
-import { createDisclosureListCell } from '@/ui/disclosure/disclosure-scope'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/empty-state'
 import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
 import { buildHomeProjectMachineIdentities, type HomeProjectMachines } from '../../data/list/project-machines'
@@ -17,13 +12,12 @@ import type { ProjectDrag } from '../drag/use-project-drag'
 import { HomeEmpty, HomeUnavailable } from '../empty/home-empty'
 import { HomeInitialLoadingState } from '../empty/home-initial-loading-state'
 import { HomeTaskSuggestions } from '../empty/home-task-suggestions'
-import { homeColumn } from '../home-column'
 import { type HomeListHandlers, HomeListRow } from '../rows/home-list-row'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
+import { EntryList } from './entry-list'
 import { type HomeListEntry, homeEntryHeight } from './home-list-entries'
 import type { HomePlaceholder } from './home-placeholder'
 
-const Cell = createDisclosureListCell()
 const NOTHING: readonly HomeListEntry[] = []
 
 interface HomeListProps {
@@ -50,24 +44,10 @@ export function HomeList(props: HomeListProps) {
   const { currentSessionId, selected, drag, swipe, handlers, isTextMode, onRefresh } = props
   // In the order and with the folds of the last time, or not yet.
   const entries = props.ready ? props.entries : NOTHING
-  const insets = useSafeAreaInsets()
   const machines = useMachines(props.home)
-  const [pulling, setPulling] = useState(false)
-  const tops = useMemo(() => {
-    let top = 0
-    return entries.map((entry) => {
-      const length = homeEntryHeight(entry, isTextMode)
-      top += length
-      return { length, offset: top - length }
-    })
-  }, [entries, isTextMode])
+  const heights = useMemo(() => entries.map((entry) => homeEntryHeight(entry, isTextMode)), [entries, isTextMode])
   const chosen = useMemo(() => selected && new Set(selected), [selected])
-  const pull = async () => {
-    setPulling(true)
-    await onRefresh()
-    setPulling(false)
-  }
-  const renderItem = ({ item: entry }: { item: HomeListEntry }) => {
+  const renderEntry = (entry: HomeListEntry) => {
     const sessionId = entry.kind === 'task' ? entry.item.session.id : null
     return (
       <HomeListRow
@@ -82,23 +62,10 @@ export function HomeList(props: HomeListProps) {
     )
   }
   return (
-    <FlatList
-      style={[verticalScrollStyle, { flex: 1 }]}
-      data={entries}
-      keyExtractor={(entry) => entry.key}
-      getItemLayout={(_, index) => ({ length: 0, offset: 0, ...tops[index], index })}
-      renderItem={renderItem}
-      CellRendererComponent={Cell}
+    <EntryList
+      {...{ entries, heights, renderEntry, swipe, onRefresh }}
       initialNumToRender={14}
       windowSize={7}
-      keyboardShouldPersistTaps="handled"
-      keyboardDismissMode="on-drag"
-      onScrollBeginDrag={() => swipe.registry.closeOpenRow()}
-      refreshControl={<RefreshControl refreshing={pulling} onRefresh={pull} />}
-      contentContainerStyle={{
-        ...homeColumn,
-        paddingBottom: insets.bottom + spacing.xxl,
-      }}
       ListFooterComponent={
         entries.length > 0 ? (
           <HomeTaskSuggestions home={props.home} place="footer" hasSearchOrFilter={props.isNarrowed} />

@@ -1,0 +1,58 @@
+import { type ComponentProps, type ReactElement, useMemo, useState } from 'react'
+import { FlatList, RefreshControl } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { verticalScrollStyle } from '@/platform/vertical-scroll'
+import { spacing } from '@/theme/tokens'
+import { createDisclosureListCell } from '@/ui/disclosure/disclosure-scope'
+import { homeColumn } from '../home-column'
+import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
+
+const Cell = createDisclosureListCell()
+
+interface EntryListProps<Entry extends { key: string }>
+  extends Pick<
+    ComponentProps<typeof FlatList<Entry>>,
+    'initialNumToRender' | 'windowSize' | 'ListFooterComponent' | 'ListEmptyComponent' | 'testID'
+  > {
+  entries: readonly Entry[]
+  /** Known beforehand: the list finds every place without drawing what is before it. */
+  heights: readonly number[]
+  renderEntry: (entry: Entry) => ReactElement
+  swipe: SessionSwipeControls
+  onRefresh(): Promise<void>
+}
+
+/** Lines of tasks that can be swiped, and pulled down to be read again. */
+export function EntryList<Entry extends { key: string }>(props: EntryListProps<Entry>) {
+  const { entries, heights, renderEntry, swipe, onRefresh, ...list } = props
+  const { bottom } = useSafeAreaInsets()
+  const [pulling, setPulling] = useState(false)
+  const places = useMemo(() => {
+    let offset = 0
+    return heights.map((length) => {
+      offset += length
+      return { length, offset: offset - length }
+    })
+  }, [heights])
+  const pull = async () => {
+    setPulling(true)
+    await onRefresh()
+    setPulling(false)
+  }
+  return (
+    <FlatList
+      {...list}
+      style={[verticalScrollStyle, { flex: 1 }]}
+      data={entries}
+      keyExtractor={(entry) => entry.key}
+      getItemLayout={(_, index) => ({ length: 0, offset: 0, ...places[index], index })}
+      renderItem={({ item }) => renderEntry(item)}
+      CellRendererComponent={Cell}
+      keyboardShouldPersistTaps="handled"
+      keyboardDismissMode="on-drag"
+      onScrollBeginDrag={() => swipe.registry.closeOpenRow()}
+      refreshControl={<RefreshControl refreshing={pulling} onRefresh={() => void pull()} />}
+      contentContainerStyle={{ ...homeColumn, paddingBottom: bottom + spacing.xxl }}
+    />
+  )
+}
