@@ -37,7 +37,10 @@ export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsPro
     setForm(next)
   }
 
-  if (form === 'password') return <PasswordStep {...props} onBack={() => open(null)} />
+  if (form === 'password') {
+    const knownName = state?.step === 'method-choice' ? state.email : ''
+    return <PasswordStep {...props} knownName={knownName} onBack={() => open(null)} />
+  }
   if (form === 'organization' && step === 'identifier') return <OrganizationStep {...props} onBack={() => open(null)} />
   switch (state?.step) {
     case undefined:

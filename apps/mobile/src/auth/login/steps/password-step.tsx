@@ -6,18 +6,19 @@ import { LoginConsentRow } from '../widgets/login-consent'
 import { LoginSkinInput } from '../widgets/login-field'
 import { LoginErrorText, LoginTitleBlock } from '../widgets/login-title-block'
 
-/** The account's name first, its password once the name is there. */
+/** The account's name first, its password once the name is there; who has given an address already is not asked again. */
 export function PasswordStep({
+  knownName = '',
   dispatch,
   consent,
   isBusy,
   error,
   clearError,
   onBack,
-}: LoginStepProps & { onBack: () => void }) {
-  const [username, setUsername] = useState('')
+}: LoginStepProps & { knownName?: string; onBack: () => void }) {
+  const [username, setUsername] = useState(knownName)
   const [password, setPassword] = useState('')
-  const [revealed, setRevealed] = useState(false)
+  const [revealed, setRevealed] = useState(knownName !== '')
   const submit = () => {
     const name = username.trim()
     if (isBusy || !name) return
