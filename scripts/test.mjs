@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import { findChromium } from './chromium.mjs'
 import { Complaint, install, main, root, run } from './toolchain.mjs'
-import { exportApp } from './web-app.mjs'
+import { buildAndroidScript, exportApp } from './web-app.mjs'
 
 const failed = []
 const counts = []
@@ -50,6 +50,13 @@ await main(async () => {
   // From here one after the other: what is timed would suffer from whatever runs beside it.
   await step('logic tests', () => run('vitest', ['run']), /^\s*(Test Files|Tests)\s/)
   await step('Android build', () => exportApp('android', join(temporary, 'android')))
+  // Built here, since it would hold up the scenarios that run beside the one that needs it.
+  await step('Android script', () =>
+    buildAndroidScript().then(
+      () => ({ code: 0, output: '' }),
+      (error) => ({ code: 1, output: String(error) }),
+    ),
+  )
   if (isBuilt) await step('browser scenarios', scenarios, /^\s*\d+ (passed|failed|flaky|skipped|did not run)/)
   for (const line of counts) console.log(line)
   if (failed.length > 0) throw new Complaint(`Failed: ${failed.join(', ')}.`)

@@ -14,19 +14,19 @@ const SOURCES = [
 ]
 const KEPT_BUILDS = 3
 
-function fingerprint(routes) {
-  const hash = createHash('sha256')
+function fingerprint(kind, extraSources) {
+  const hash = createHash('sha256').update(kind)
   const visit = (path) => {
     const entry = statSync(join(root, path), { throwIfNoEntry: false })
     if (entry?.isDirectory()) for (const name of readdirSync(join(root, path)).sort()) visit(join(path, name))
     else if (entry && !/\.(test|bench)\.tsx?$/.test(path)) hash.update(path).update(readFileSync(join(root, path)))
   }
-  for (const source of routes ? [...SOURCES, `apps/mobile/${routes}`] : SOURCES) visit(source)
+  for (const source of [...SOURCES, ...extraSources]) visit(source)
   return hash.digest('hex').slice(0, 16)
 }
 
-export function exportApp(platform, folder, extraEnv = {}) {
-  return run('expo', ['export', '--platform', platform, '--output-dir', folder], {
+export function exportApp(platform, folder, extraEnv = {}, options = []) {
+  return run('expo', ['export', '--platform', platform, '--output-dir', folder, ...options], {
     cwd: join(root, 'apps/mobile'),
     // The browser's app talks to whoever serves it, whatever this shell was used for before.
     extraEnv: platform === 'web' ? { EXPO_PUBLIC_SERVICE_ORIGIN: '', ...extraEnv } : extraEnv,
@@ -37,14 +37,27 @@ export function exportApp(platform, folder, extraEnv = {}) {
  * The folder with the browser's app, built unless it stands there from the same sources. Another folder of routes than
  * the app's own makes another app of the same stack.
  */
-export async function buildWebApp(routes = '') {
+export function buildWebApp(routes = '') {
   const builds = join(root, '.sandbox', 'web')
-  const folder = join(builds, fingerprint(routes))
+  return routes
+    ? buildOnce(builds, 'web', [`apps/mobile/${routes}`], { ZEPHYN_ROUTES: routes })
+    : buildOnce(builds, 'web', [], {})
+}
+
+/** The folder with the program for Android as a script that a phone made of Node can run. */
+export function buildAndroidScript() {
+  const kind = 'apps/mobile/e2e/phone/program'
+  const env = { EXPO_OVERRIDE_METRO_CONFIG: join(root, kind, 'metro.config.mjs') }
+  return buildOnce(join(root, '.sandbox', 'android'), 'android', [kind], env, ['--no-bytecode', '--no-minify'])
+}
+
+async function buildOnce(builds, platform, extraSources, extraEnv, options) {
+  const folder = join(builds, fingerprint(platform, extraSources))
   if (existsSync(folder)) return folder
   console.log('Building the app …')
   mkdirSync(builds, { recursive: true })
   const unfinished = `${folder}.${process.pid}`
-  const { code, output } = await exportApp('web', unfinished, routes ? { ZEPHYN_ROUTES: routes } : {})
+  const { code, output } = await exportApp(platform, unfinished, extraEnv, options)
   if (code !== 0) {
     rmSync(unfinished, { recursive: true, force: true })
     throw new Complaint(`The app could not be built.\n${output}`)

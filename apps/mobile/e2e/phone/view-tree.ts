@@ -1,0 +1,34 @@
+/** A view as the app's renderer describes it to the system. A change makes a new one with the same tag. */
+export interface ViewNode {
+  readonly tag: number
+  readonly viewName: string
+  readonly props: Readonly<Record<string, unknown>>
+  /** What the renderer wants back with each event. */
+  readonly handle: object
+  readonly children: ViewNode[]
+}
+
+export interface Frame {
+  /** Within the parent. */
+  x: number
+  y: number
+  /** On the screen. */
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
+export function* everyNode(nodes: readonly ViewNode[]): Generator<ViewNode> {
+  for (const node of nodes) {
+    yield node
+    yield* everyNode(node.children)
+  }
+}
+
+export function textOf(node: ViewNode): string {
+  return node.viewName === 'RCTRawText' ? String(node.props.text ?? '') : node.children.map(textOf).join('')
+}
+
+export const isModal = (node: ViewNode): boolean => node.viewName.endsWith('ModalHostView')
+export const isScrollView = (node: ViewNode): boolean => node.viewName.endsWith('ScrollView')
