@@ -22,7 +22,7 @@ test('the program for Android goes the first road too', async ({ browser, world 
   await phone.tap('composer.send')
   await phone.tap(/^Allow once/)
   await phone.see('All tests pass.')
-  await phone.tap('session.backButton')
+  phone.pressBack()
   await phone.see('home.pinnedRow')
   expect(phone.problems).toEqual([])
   await phone.end()

@@ -29,6 +29,8 @@ interface CallableModules {
 export class Phone {
   /** What went wrong inside the app. */
   readonly problems: string[] = []
+  /** The system's own button or gesture. */
+  readonly pressBack: () => void
   private readonly screen: Screen
   private readonly pages: EmbeddedPages
   private readonly network: ReturnType<typeof createNetwork>
@@ -47,6 +49,7 @@ export class Phone {
       }
     const callable = {} as CallableModules
     const emit = (name: string, payload: unknown) => callable.RCTDeviceEventEmitter().emit(name, payload)
+    this.pressBack = () => emit('hardwareBackPress', null)
     const context = {
       SharedObject,
       AppError: world.Error,
