@@ -7,7 +7,7 @@ import { createExpoModules } from './expo-modules'
 import { createNetwork } from './network'
 import { Screen } from './screen'
 import { createSystemModules } from './system-modules'
-import { textOf, type ViewNode } from './view-tree'
+import { isModal, textOf, type ViewNode } from './view-tree'
 
 const PATIENCE_MS = 15_000
 const TAP_MS = 50
@@ -49,7 +49,11 @@ export class Phone {
       }
     const callable = {} as CallableModules
     const emit = (name: string, payload: unknown) => callable.RCTDeviceEventEmitter().emit(name, payload)
-    this.pressBack = () => emit('hardwareBackPress', null)
+    this.pressBack = () => {
+      const modal = this.screen.nodes.findLast(isModal)
+      if (modal) this.screen.send(modal, 'topRequestClose', {})
+      else emit('hardwareBackPress', null)
+    }
     const context = {
       SharedObject,
       AppError: world.Error,
