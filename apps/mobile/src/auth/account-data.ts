@@ -7,6 +7,7 @@ import { resetTaskTagCatalogCache } from '@/device-link/provider/task-tag-catalo
 import { resetDeviceResponsivenessTracking } from '@/device-link/provider/unresponsive-devices'
 import { clearAccountMediaCache } from '@/files/account-media-cache'
 import { clearPeerFileCaches } from '@/files/peer-file-cache'
+import { clearSharedCopies } from '@/files/share-copy'
 import { resetHomeViewedPriorityHold } from '@/home/data/list/priority-context'
 import { clearHomeSessionPrCache } from '@/home/data/pull-requests/home-session-pr-cache'
 import { clearCachedHomeListSnapshot } from '@/home/data/sync/home-list-snapshot'
@@ -73,6 +74,7 @@ const stores: ((accountKey: string) => unknown)[] = [
   () => clearRemoteResourceCache(),
   clearAccountMediaCache,
   () => clearPeerFileCaches(),
+  () => clearSharedCopies(),
 ]
 
 /** Never fails: one store that cannot be cleared must not keep the others. */

@@ -1,15 +1,12 @@
 import { encodeBase64Url } from 'tamber-shared/base64url'
-import { FILE_PEER_MAX_BYTES } from 'tamber-shared/file-peer-messages'
 import { LruCache } from '@/lib/lru-cache'
-import { asRecord, parseJson, readFitting, readInteger, readName } from '@/lib/read-record'
-import { createSerialQueue } from '@/lib/serial-queue'
-import { SingleFlight } from '@/lib/single-flight'
 import { randomUuid, sha256 } from '@/platform/crypto'
 import { files } from '@/platform/files'
 import { httpRequest } from '@/platform/http'
 import type { PeerFileDescription } from './peer-hooks'
-import { peerMediaUri, recordPeerMedia } from './peer-media'
+import { clearPeerMedia, peerMediaUri, recordPeerMedia } from './peer-media'
 import { type RemoteMediaResult, validFileVersion } from './remote-media'
+import { createRemoteMediaDiskCache, type RemoteMediaDiskCache } from './remote-media-disk-cache'
 
 const MAX_BYTES = 1_073_741_824
 const MAX_ENTRIES = 500
@@ -17,23 +14,8 @@ const MAX_INLINE_BYTES = 16_777_216
 const DOWNLOAD_MS = 600_000
 
 type IsCurrent = () => boolean
-interface Entry {
-  key: string
-  version: string
-  mimeType: string
-  size: number
-}
 
 const nameOf = (...parts: string[]) => encodeBase64Url(sha256(new TextEncoder().encode(JSON.stringify(parts))))
-
-function readEntry(value: unknown): Entry | null {
-  const record = asRecord(value)
-  const key = readName(record?.key, 64)
-  const mimeType = readName(record?.mimeType, 256)
-  const size = readInteger(record?.size, 0, FILE_PEER_MAX_BYTES)
-  if (!record || !key || !mimeType || size === null || !validFileVersion(record.version)) return null
-  return { key, version: record.version, mimeType, size }
-}
 
 const keptFolder = `${files.cacheDirectory}peer-files/`
 const stagedFolder = `${files.cacheDirectory}peer-staged/`
@@ -55,26 +37,24 @@ export async function stageFile(path: string, result: RemoteMediaResult): Promis
 
 /** Files of an account's computers that are kept on the phone: one copy of each, what was used last. */
 export class PeerFileCache {
-  private readonly folder: string
-  private readonly queue = createSerialQueue()
-  /** By age of their last use, oldest first. */
-  private entries: Map<string, Entry> | null = null
+  private readonly kept: RemoteMediaDiskCache
   private readonly inline = new LruCache<string, RemoteMediaResult>({
     maxBytes: MAX_INLINE_BYTES,
     sizeOf: ({ inlineBase64 = '' }) => inlineBase64.length,
   })
 
   constructor(scope: string) {
-    this.folder = `${keptFolder}${nameOf(scope)}/`
+    const limits = { maxBytes: MAX_BYTES, maxEntries: MAX_ENTRIES }
+    this.kept = createRemoteMediaDiskCache(`${keptFolder}${nameOf(scope)}/`, limits)
   }
 
   /** A copy of exactly this version. */
-  read(device: string, url: string, file: PeerFileDescription | undefined, isCurrent: IsCurrent) {
-    return this.take(device, url, isCurrent, ({ version }) => file !== undefined && version === file.version)
+  async read(device: string, url: string, file: PeerFileDescription | undefined, isCurrent: IsCurrent) {
+    return file?.version ? this.take(nameOf(device, url), isCurrent, file.version) : null
   }
   /** Whatever copy there is: the caller finds out whether it is still the newest. */
   readLatest(device: string, url: string, isCurrent: IsCurrent) {
-    return this.take(device, url, isCurrent, () => true)
+    return this.take(nameOf(device, url), isCurrent)
   }
 
   readInline(device: string, url: string, version: string): RemoteMediaResult | null {
@@ -87,36 +67,21 @@ export class PeerFileCache {
   }
 
   invalidate(device: string, url: string): Promise<void> {
-    const key = nameOf(device, url)
-    this.inline.delete(key)
-    return this.queue(async () => {
-      const entries = await this.load()
-      if (entries.has(key)) await this.drop(entries, key)
-    })
+    this.inline.delete(nameOf(device, url))
+    return this.kept.remove(nameOf(device, url))
   }
 
   /** Makes room for a file that is about to come. */
   prune(device: string, url: string, size: number): Promise<void> {
-    return this.queue(async () => this.makeRoom(await this.load(), nameOf(device, url), size))
+    return this.kept.makeRoom(nameOf(device, url), size)
   }
 
   /** Keeps a copy of the staged file. */
-  store(device: string, url: string, result: RemoteMediaResult): Promise<void> {
+  async store(device: string, url: string, result: RemoteMediaResult): Promise<void> {
     const uri = peerMediaUri(result)
     const { size, mimeType, version } = result
-    if (!uri || size === undefined || size > MAX_BYTES || !mimeType || !validFileVersion(version))
-      return Promise.resolve()
-    const key = nameOf(device, url)
-    return this.queue(async () => {
-      const entries = await this.load()
-      await this.makeRoom(entries, key, size)
-      const beside = `${this.folder}${key}.new`
-      await files.copy(uri, beside)
-      await files.rename(beside, this.folder + key)
-      entries.delete(key)
-      entries.set(key, { key, version, mimeType, size })
-      await this.save(entries)
-    })
+    if (uri && mimeType && validFileVersion(version))
+      await this.kept.store(nameOf(device, url), uri, mimeType, size, version)
   }
 
   /** Fetches the object that the computer uploaded, keeps it and stages a copy. */
@@ -136,72 +101,45 @@ export class PeerFileCache {
     await files.writeBytes(path, bytes)
     const { mimeType, size, version, ossKey } = result
     const staged = await stageFile(path, { mimeType, size, version, ossKey })
-    if (staged) await this.store(device, url, staged).catch(() => undefined)
+    if (staged) await this.store(device, url, staged)
     return staged
   }
 
-  private take(device: string, url: string, isCurrent: IsCurrent, fits: (entry: Entry) => boolean) {
-    return this.queue(async (): Promise<RemoteMediaResult | null> => {
-      const entries = await this.load()
-      const entry = entries.get(nameOf(device, url))
-      if (!entry || !fits(entry) || !isCurrent()) return null
-      const info = await files.info(this.folder + entry.key)
-      if (info?.size !== entry.size) {
-        // The system takes cache files as it likes.
-        await this.drop(entries, entry.key)
-        return null
-      }
+  private async take(name: string, isCurrent: IsCurrent, version?: string): Promise<RemoteMediaResult | null> {
+    const copy = await this.kept.lookup(name, version)
+    if (!copy || !isCurrent()) return null
+    const release = this.kept.protect(name)
+    try {
       // A copy of its own: the user of one read may release it while another still shows it.
       const path = await newStagedPath()
-      await files.copy(this.folder + entry.key, path)
-      entries.delete(entry.key)
-      entries.set(entry.key, entry)
-      const { mimeType, size, version } = entry
-      return stageFile(path, { mimeType, size, version, ossKey: '' })
-    })
+      await files.copy(copy.uri, path)
+      const { mimeType, size } = copy
+      return await stageFile(path, { mimeType, size, version: copy.version, ossKey: '' })
+    } finally {
+      release()
+    }
   }
 
-  private async load(): Promise<Map<string, Entry>> {
-    if (this.entries) return this.entries
-    const index = asRecord(parseJson(await files.readText(`${this.folder}index.json`).catch(() => '')))
-    const known = index?.v === 1 ? readFitting(index.entries, readEntry, MAX_ENTRIES) : []
-    this.entries = new Map(known.map((entry) => [entry.key, entry]))
-    return this.entries
-  }
-  private save(entries: Map<string, Entry>): Promise<void> {
-    return files.replaceText(`${this.folder}index.json`, JSON.stringify({ v: 1, entries: [...entries.values()] }))
-  }
-  private async drop(entries: Map<string, Entry>, key: string): Promise<void> {
-    entries.delete(key)
-    await this.save(entries)
-    await files.remove(this.folder + key)
-  }
-  private async makeRoom(entries: Map<string, Entry>, coming: string, size: number): Promise<void> {
-    let bytes = size
-    for (const { key, size: kept } of entries.values()) if (key !== coming) bytes += kept
-    for (const { key, size: kept } of [...entries.values()]) {
-      if (bytes <= MAX_BYTES && entries.size < MAX_ENTRIES) return
-      if (key === coming) continue
-      await this.drop(entries, key)
-      bytes -= kept
-    }
+  clear(): Promise<void> {
+    this.inline.clear()
+    return this.kept.clear()
   }
 }
 
 const opened = new Map<string, PeerFileCache>()
-const opening = new SingleFlight<string, PeerFileCache>()
 
 /** One for each scope, which is the JSON text of [realm, account id]. */
-export function createPeerFileCache(scope: string): Promise<PeerFileCache> {
-  return opening.run(scope, async () => {
-    const cache = opened.get(scope) ?? new PeerFileCache(scope)
-    opened.set(scope, cache)
-    return cache
-  })
+export async function createPeerFileCache(scope: string): Promise<PeerFileCache> {
+  const cache = opened.get(scope) ?? new PeerFileCache(scope)
+  opened.set(scope, cache)
+  return cache
 }
 
-/** Nothing that computers have sent stays behind when somebody signs out. */
+/** Nothing that computers have sent stays behind when somebody signs out, nor what is still on its way. */
 export async function clearPeerFileCaches(): Promise<void> {
+  const caches = [...opened.values()]
   opened.clear()
-  await files.remove(keptFolder)
+  clearPeerMedia()
+  await Promise.all(caches.map((cache) => cache.clear()))
+  await Promise.all([keptFolder, stagedFolder].map(files.remove))
 }

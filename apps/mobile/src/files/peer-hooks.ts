@@ -76,21 +76,7 @@ export async function canMobilePeerUpload(deviceId: string, size: number): Promi
 }
 export const tryMobilePeerUpload: PeerUpload = async (...upload) => (await uploadHook.get()?.(...upload)) ?? null
 
-export async function tryMobilePeerFile(
-  deviceId: string,
-  url: string,
-  signal?: AbortSignal,
-  trace?: number,
-  file?: PeerFileDescription,
-  onProgress?: FileProgress,
-): Promise<RemoteMediaResult | null> {
-  return (await downloadHook.get()?.(deviceId, url, signal, trace, file, onProgress)) ?? null
-}
-export async function tryMobilePeerFileRange(
-  deviceId: string,
-  url: string,
-  range: FilePeerRange,
-  signal?: AbortSignal,
-): Promise<RemoteMediaResult | null> {
-  return (await downloadHook.get()?.(deviceId, url, signal, undefined, undefined, undefined, range)) ?? null
-}
+export const tryMobilePeerFile: PeerFileDownload = async (...download) =>
+  (await downloadHook.get()?.(...download)) ?? null
+export const tryMobilePeerFileRange = (deviceId: string, url: string, range: FilePeerRange, signal?: AbortSignal) =>
+  tryMobilePeerFile(deviceId, url, signal, undefined, undefined, undefined, range)

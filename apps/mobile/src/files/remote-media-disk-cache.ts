@@ -5,15 +5,18 @@ import { randomUuid } from '@/platform/crypto'
 import { files } from '@/platform/files'
 import { readMediaSource } from './media-source'
 import { extOfMime } from './remote-file-names'
+import { validFileVersion } from './remote-media'
 import type { LocalMediaCopy } from './resolved-remote-media'
 
 const INDEX = 'index.json'
+const NAME = /^[0-9a-f]{18}(?:-[0-9a-f]{64})?\.[a-z0-9]+$/
 
 interface Entry {
   name: string
   mimeType: string
   size: number
   lastUsedAt: number
+  version?: string
 }
 export type RemoteMediaDiskCache = ReturnType<typeof createRemoteMediaDiskCache>
 
@@ -36,12 +39,15 @@ function readEntry(value: unknown): Entry | null {
   const mimeType = readName(record?.mimeType)
   const size = readInteger(record?.size, 0)
   const lastUsedAt = readNumber(record?.lastUsedAt)
-  if (!name || !/^[0-9a-f]{18}\.[a-z0-9]+$/.test(name) || !mimeType || size === null || lastUsedAt === null) return null
-  return { name, mimeType, size, lastUsedAt }
+  const version = record?.version
+  if (!name || !NAME.test(name) || !mimeType || size === null || lastUsedAt === null) return null
+  if (version !== undefined && !validFileVersion(version)) return null
+  return { name, mimeType, size, lastUsedAt, ...(version && { version }) }
 }
 
-/** Copies of computers' media in a folder of their own. When they take more than `maxBytes`, what was used last stays. */
-export function createRemoteMediaDiskCache(folder: string, { maxBytes, now = Date.now }: CacheOptions) {
+/** Copies of computers' files in a folder of their own. When they become too many, what was used last stays. */
+export function createRemoteMediaDiskCache(folder: string, options: CacheOptions) {
+  const { maxBytes, maxEntries = Number.POSITIVE_INFINITY, now = Date.now } = options
   const inOrder = createSerialQueue()
   const users = new Map<string, number>()
   let index: Map<string, Entry> | null = null
@@ -62,37 +68,45 @@ export function createRemoteMediaDiskCache(folder: string, { maxBytes, now = Dat
     return known
   }
 
-  async function evict(entries: Map<string, Entry>): Promise<void> {
-    let bytes = 0
-    for (const { size } of entries.values()) bytes += size
-    for (const [key, { name, size }] of [...entries].sort(([, a], [, b]) => a.lastUsedAt - b.lastUsedAt)) {
-      if (bytes <= maxBytes) return
+  const save = (entries: Map<string, Entry>) =>
+    files.replaceText(folder + INDEX, JSON.stringify({ version: 1, entries: Object.fromEntries(entries) }))
+
+  /** Leaves room for the file that is about to take the place of `coming`. */
+  async function evict(entries: Map<string, Entry>, coming?: { key: string; size: number }): Promise<void> {
+    const others = [...entries].filter(([key]) => key !== coming?.key)
+    let count = others.length + (coming ? 1 : 0)
+    let bytes = others.reduce((sum, [, { size }]) => sum + size, coming?.size ?? 0)
+    for (const [key, { name, size }] of others.sort(([, a], [, b]) => a.lastUsedAt - b.lastUsedAt)) {
+      if (bytes <= maxBytes && count <= maxEntries) return
       if (users.has(key)) continue
       entries.delete(key)
       await files.remove(folder + name)
       bytes -= size
+      count -= 1
     }
   }
 
   /** The file is written beside and takes its place whole. Whatever goes wrong, the older copy stays. */
-  async function keep(url: string, mimeType: string, write: (path: string) => Promise<void>, expected?: number) {
+  async function keep({ url, mimeType, size: expected, version }: Copy, write: (path: string) => Promise<void>) {
+    if (isCleared || (expected !== undefined && expected > maxBytes)) return false
     const beside = `${folder}${randomUuid()}.tmp`
     try {
       await inOrder(load)
       await write(beside)
       const size = (await files.info(beside))?.size ?? 0
-      if (size === 0 || size > maxBytes || (expected !== undefined && size !== expected)) return false
+      const isWhole = expected === undefined ? size > 0 : size === expected
+      if (!isWhole || size > maxBytes) return false
       return await inOrder(async () => {
         if (isCleared) return false
         const entries = await load()
         const key = cacheKeyOf(url)
-        const name = `${key}.${extOfMime(mimeType)}`
+        const name = `${key}${version ? `-${version}` : ''}.${extOfMime(mimeType)}`
         const previous = entries.get(key)
         await files.rename(beside, folder + name)
         if (previous && previous.name !== name) await files.remove(folder + previous.name)
-        entries.set(key, { name, mimeType, size, lastUsedAt: now() })
+        entries.set(key, { name, mimeType, size, lastUsedAt: now(), ...(version && { version }) })
         await evict(entries)
-        await files.replaceText(folder + INDEX, JSON.stringify({ version: 1, entries: Object.fromEntries(entries) }))
+        await save(entries)
         return entries.has(key)
       })
     } catch {
@@ -103,12 +117,13 @@ export function createRemoteMediaDiskCache(folder: string, { maxBytes, now = Dat
   }
 
   return {
-    lookup: (url: string): Promise<LocalMediaCopy | null> =>
+    /** The copy of exactly this version, or whatever copy there is. */
+    lookup: (url: string, version?: string): Promise<LocalMediaCopy | null> =>
       inOrder(async () => {
         const entries = await load()
         const key = cacheKeyOf(url)
-        const entry = isCleared ? undefined : entries.get(key)
-        if (!entry) return null
+        const entry = entries.get(key)
+        if (!entry || (version !== undefined && version !== entry.version)) return null
         const uri = folder + entry.name
         if ((await files.info(uri))?.size !== entry.size) {
           // The system takes cache files as it likes.
@@ -116,19 +131,39 @@ export function createRemoteMediaDiskCache(folder: string, { maxBytes, now = Dat
           return null
         }
         entry.lastUsedAt = now()
-        return { uri, mimeType: entry.mimeType, size: entry.size }
+        return { uri, mimeType: entry.mimeType, size: entry.size, version: entry.version }
       }),
 
     /** Brings the medium here from an address that a viewer can load. False: it was not kept. */
-    store(url: string, source: string, mimeType: string, size?: number): Promise<boolean> {
+    store(url: string, source: string, mimeType: string, size?: number, version?: string): Promise<boolean> {
       const write = async (path: string) =>
         source.startsWith('file:') ? files.copy(source, path) : files.writeBytes(path, await readMediaSource(source))
-      return keep(url, mimeType, write, size)
+      return keep({ url, mimeType, size, version }, write)
     },
     async storeBytes(url: string, base64: string, mimeType: string): Promise<boolean> {
       const bytes = decodeBase64(base64)
-      return bytes !== null && keep(url, mimeType, (path) => files.writeBytes(path, bytes))
+      return bytes !== null && keep({ url, mimeType }, (path) => files.writeBytes(path, bytes))
     },
+
+    /** Removes what was used least, so that a file of that size will find room. */
+    makeRoom: (url: string, size: number): Promise<void> =>
+      inOrder(async () => {
+        if (size > maxBytes) return
+        const entries = await load()
+        const before = entries.size
+        await evict(entries, { key: cacheKeyOf(url), size })
+        if (entries.size !== before) await save(entries)
+      }),
+
+    remove: (url: string): Promise<void> =>
+      inOrder(async () => {
+        const entries = await load()
+        const entry = entries.get(cacheKeyOf(url))
+        if (!entry) return
+        entries.delete(cacheKeyOf(url))
+        await save(entries)
+        await files.remove(folder + entry.name)
+      }),
 
     /** The file stays until the returned function is called. */
     protect(url: string): () => void {
@@ -147,12 +182,23 @@ export function createRemoteMediaDiskCache(folder: string, { maxBytes, now = Dat
     /** Removes everything. Nothing is kept here afterwards, also not what is still on its way. */
     clear(): Promise<void> {
       isCleared = true
-      return inOrder(() => files.remove(folder))
+      return inOrder(() => {
+        index = new Map()
+        return files.remove(folder)
+      })
     },
   }
 }
 
+interface Copy {
+  url: string
+  mimeType: string
+  /** Another size is a failure. */
+  size?: number
+  version?: string
+}
 interface CacheOptions {
   maxBytes: number
+  maxEntries?: number
   now?: () => number
 }

@@ -18,6 +18,7 @@ export interface LocalMediaCopy {
   uri: string
   mimeType: string
   size: number
+  version?: string
 }
 
 export const canPreviewResolvedRemoteMedia = (kind: string, mimeType: string): boolean =>
