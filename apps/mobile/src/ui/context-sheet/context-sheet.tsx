@@ -1,11 +1,9 @@
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
-import { useWindowDimensions } from 'react-native'
-import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { type ReactNode, useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { ErrorNotice } from '../error-notice'
 import { SheetModal, type SheetModalProps } from '../sheets/sheet-modal'
 import { SheetSurface, type SheetSurfaceProps } from '../sheets/sheet-surface'
-import { type ContextSheetSnap, computeContextSheetSnapHeights } from '../sheets/snap-heights'
+import { useSheetSnap } from '../sheets/use-sheet-snap'
 import { ContextSheetDismissContext } from './dismiss-context'
 
 interface ContextSheetProps {
@@ -30,14 +28,10 @@ interface ContextSheetProps {
 export function ContextSheet(props: ContextSheetProps) {
   const { visible, onClose, onBack, testID } = props
   const { t } = useTranslation()
-  const window = useWindowDimensions()
-  const insets = useSafeAreaInsets()
-  const [snap, setSnap] = useState<ContextSheetSnap>('half')
+  const snap = useSheetSnap(visible)
   const afterClose = useRef<(() => void) | null>(null)
   useEffect(() => {
-    if (!visible) return
-    setSnap('half')
-    afterClose.current = null
+    if (visible) afterClose.current = null
   }, [visible])
   const closeThen = useCallback(
     (action: () => void) => {
@@ -63,14 +57,11 @@ export function ContextSheet(props: ContextSheetProps) {
     >
       <ContextSheetDismissContext value={closeThen}>
         <SheetSurface
+          {...snap}
           title={props.title}
           onBack={onBack}
           backAccessibilityLabel={t('interaction.contextSheet.backAccessibility')}
           onClose={onClose}
-          snap={snap}
-          onSnapChange={setSnap}
-          heights={computeContextSheetSnapHeights({ screenHeight: window.height, safeAreaTopInset: insets.top })}
-          bottomInset={insets.bottom}
           footer={props.footer}
           renderScrollContent={props.renderScrollContent}
           testID={testID}

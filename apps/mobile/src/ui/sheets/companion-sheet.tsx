@@ -1,14 +1,14 @@
 import { X } from 'lucide-react-native'
-import { type ReactNode, useEffect, useState } from 'react'
-import { StyleSheet, useWindowDimensions } from 'react-native'
-import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { type ReactNode, useState } from 'react'
+import { StyleSheet } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius } from '@/theme/tokens'
 import { type MainWindowAction, MainWindowActionButton } from '../action-button'
 import { Touchable } from '../touchable'
 import { SheetModal, type SheetModalProps } from './sheet-modal'
 import { SheetSurface } from './sheet-surface'
-import { type ContextSheetSnap, computeContextSheetSnapHeights } from './snap-heights'
+import type { ContextSheetSnap } from './snap-heights'
+import { useSheetSnap } from './use-sheet-snap'
 
 interface LeadingAction {
   label: string
@@ -39,15 +39,10 @@ interface CompanionSheetProps {
 
 /** A titled sheet for forms and lists, with a cross to leave it and an action of its own. */
 export function CompanionSheet(props: CompanionSheetProps) {
-  const { visible, onClose, onBack, preventDismiss = false, initialSnap = 'half' } = props
-  const window = useWindowDimensions()
-  const insets = useSafeAreaInsets()
-  const [snap, setSnap] = useState(initialSnap)
+  const { visible, onClose, onBack, preventDismiss = false } = props
+  const snap = useSheetSnap(visible, props.initialSnap)
   // A new surface springs back to its height after a drag that was refused.
   const [refusals, setRefusals] = useState(0)
-  useEffect(() => {
-    if (visible) setSnap(initialSnap)
-  }, [visible, initialSnap])
   const dismiss = preventDismiss ? () => undefined : onClose
   return (
     <SheetModal
@@ -60,14 +55,11 @@ export function CompanionSheet(props: CompanionSheetProps) {
       onShow={props.onShow}
     >
       <SheetSurface
+        {...snap}
         key={refusals}
         title={props.title}
         onBack={onBack}
         onClose={() => (preventDismiss ? setRefusals((count) => count + 1) : onClose())}
-        heights={computeContextSheetSnapHeights({ screenHeight: window.height, safeAreaTopInset: insets.top })}
-        snap={snap}
-        onSnapChange={setSnap}
-        bottomInset={insets.bottom}
         footer={props.footer}
         headerLeading={props.leadingAction ? <CloseButton action={props.leadingAction} /> : undefined}
         headerTrailing={

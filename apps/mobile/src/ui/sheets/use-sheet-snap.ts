@@ -1,0 +1,20 @@
+import { useEffect, useState } from 'react'
+import { useWindowDimensions } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { type ContextSheetSnap, computeContextSheetSnapHeights } from './snap-heights'
+
+/** The height at which a sheet stands in this window, for its surface. Each time that it opens it begins anew. */
+export function useSheetSnap(visible: boolean, initialSnap: ContextSheetSnap = 'half') {
+  const { height: screenHeight } = useWindowDimensions()
+  const { top: safeAreaTopInset, bottom: bottomInset } = useSafeAreaInsets()
+  const [snap, onSnapChange] = useState(initialSnap)
+  useEffect(() => {
+    if (visible) onSnapChange(initialSnap)
+  }, [visible, initialSnap])
+  return {
+    heights: computeContextSheetSnapHeights({ screenHeight, safeAreaTopInset }),
+    snap,
+    onSnapChange,
+    bottomInset,
+  }
+}
