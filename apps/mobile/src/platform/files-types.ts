@@ -21,7 +21,6 @@ export interface Files {
   readBytes(path: string, range?: { offset: number; length: number }): Promise<Uint8Array<ArrayBuffer>>
   writeText(path: string, text: string): Promise<void>
   writeBytes(path: string, bytes: Uint8Array): Promise<void>
-  appendBytes(path: string, bytes: Uint8Array): Promise<void>
   /** For what is too large to stand in memory. Starts the file anew; one writer at a time. */
   openWriter(path: string): Promise<FileWriter>
   /** Written beside, then renamed: after a crash the old text stands there, or the new one, whole. */
@@ -35,7 +34,5 @@ export interface Files {
   /** Names in the folder; empty when there is none. */
   list(path: string): Promise<string[]>
   info(path: string): Promise<FileEntry | null>
-  /** What an image, a video or a page takes to show the file; good until the file changes. */
-  viewUri(path: string, mimeType?: string): Promise<string>
   freeBytes(): Promise<number>
 }

@@ -1,17 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import {
-  appendFile,
-  copyFile,
-  mkdir,
-  open,
-  readdir,
-  readFile,
-  rename,
-  rm,
-  stat,
-  statfs,
-  writeFile,
-} from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, statfs, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -54,7 +42,6 @@ export const files: Files = {
   },
   writeText: async (path, text) => writeFile(await writable(path), text),
   writeBytes: async (path, bytes) => writeFile(await writable(path), bytes),
-  appendBytes: async (path, bytes) => appendFile(await writable(path), bytes),
   async openWriter(path) {
     const handle = await open(await writable(path), 'w')
     return { write: async (bytes) => void (await handle.writeFile(bytes)), close: () => handle.close() }
@@ -73,7 +60,6 @@ export const files: Files = {
     const entry = await stat(local(path)).catch(() => null)
     return entry && { size: entry.size, modifiedAt: entry.mtimeMs, isDirectory: entry.isDirectory() }
   },
-  viewUri: async (path) => path,
   async freeBytes() {
     const { bavail, bsize } = await statfs(root)
     return bavail * bsize

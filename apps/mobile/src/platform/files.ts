@@ -35,10 +35,6 @@ export const files: Files = {
     ensureParent(path)
     await new File(path).write(bytes)
   },
-  async appendBytes(path, bytes) {
-    ensureParent(path)
-    await new File(path).write(bytes, { append: true })
-  },
   async openWriter(path) {
     ensureParent(path)
     const file = new File(path)
@@ -78,6 +74,5 @@ export const files: Files = {
     if (file.exists) return { size: file.size, modifiedAt: file.modificationTime ?? 0, isDirectory: false }
     return new Directory(path).exists ? { size: 0, modifiedAt: 0, isDirectory: true } : null
   },
-  viewUri: async (path) => path,
   freeBytes: async () => Paths.availableDiskSpace,
 }

@@ -9,7 +9,8 @@ interface StoredFile {
 
 /** Whole files under their paths; a folder is there as soon as something lies below it. */
 const records = openRecordStore('zephyn.files')
-const shown = new Map<string, string>()
+/** The addresses that the browser has made for files. */
+const shown = new Map<string, Promise<string>>()
 
 const below = (path: string) => {
   const prefix = `${path.replace(/\/+$/, '')}/`
@@ -25,8 +26,7 @@ async function read(path: string): Promise<Blob> {
   return file.content
 }
 function forgetShown(path: string): void {
-  const url = shown.get(path)
-  if (url) URL.revokeObjectURL(url)
+  shown.get(path)?.then(URL.revokeObjectURL, () => undefined)
   shown.delete(path)
 }
 async function write(path: string, content: Blob): Promise<void> {
@@ -45,13 +45,6 @@ export const files: Files = {
   },
   writeText: (path, text) => write(path, new Blob([text])),
   writeBytes: (path, bytes) => write(path, new Blob([new Uint8Array(bytes)])),
-  async appendBytes(path, bytes) {
-    await records.change(async (store) => {
-      const old = await settled<StoredFile | undefined>(store.get(path))
-      store.put(fileOf(new Blob([...(old ? [old.content] : []), new Uint8Array(bytes)])), path)
-    })
-    forgetShown(path)
-  },
   async openWriter(path) {
     // The browser moves the pieces out of the page's memory; appending would copy the whole file each time.
     const pieces: Blob[] = []
@@ -100,17 +93,18 @@ export const files: Files = {
     const inside = await records.keys(below(path).range)
     return inside.length > 0 ? { size: 0, modifiedAt: 0, isDirectory: true } : null
   },
-  async viewUri(path, mimeType) {
-    if (path.startsWith('blob:')) return path
-    const known = shown.get(path)
-    if (known) return known
-    const url = URL.createObjectURL(new Blob([await read(path)], { type: mimeType }))
-    forgetShown(path)
-    shown.set(path, url)
-    return url
-  },
   async freeBytes() {
     const { quota = 0, usage = 0 } = await navigator.storage.estimate()
     return Math.max(0, quota - usage)
   },
+}
+
+/** The address under which an image view can show the file; good until the file changes. */
+export function addressOfFile(path: string): Promise<string> {
+  const known = shown.get(path)
+  if (known) return known
+  const address = read(path).then(URL.createObjectURL)
+  shown.set(path, address)
+  address.catch(() => shown.get(path) === address && shown.delete(path))
+  return address
 }

@@ -1,3 +1,5 @@
+import { encodeBase64 } from 'tamber-shared/base64'
+
 const LATIN =
   'U+0000-00FF,U+0131,U+0152-0153,U+02BB-02BC,U+02C6,U+02DA,U+02DC,U+0304,U+0308,U+0329,U+2000-206F,U+20AC,U+2122,U+2191,U+2193,U+2212,U+2215,U+FEFF,U+FFFD'
 const FACES: [family: string, file: string][] = [
@@ -19,12 +21,12 @@ let face: Promise<string | null> | null = null
 /** The app's own face for a page that cannot read the app's files. */
 export function loadPageFontFace(): Promise<string | null> {
   face ??= fetch(FACES[0]?.[1] ?? '')
-    .then(async (response) => {
-      const bytes = new Uint8Array(await response.arrayBuffer())
-      let binary = ''
-      for (const byte of bytes) binary += String.fromCharCode(byte)
-      return `data:font/woff2;base64,${btoa(binary)}`
+    .then((response) => response.arrayBuffer())
+    .then((bytes) => `data:font/woff2;base64,${encodeBase64(new Uint8Array(bytes))}`)
+    .catch(() => {
+      // The next page asks again.
+      face = null
+      return null
     })
-    .catch(() => null)
   return face
 }

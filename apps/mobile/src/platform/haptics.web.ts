@@ -1,3 +1,3 @@
 import type { Haptics } from './haptics-types'
 
-export const haptics: Haptics = { selection() {}, impact() {}, notify() {} }
+export const haptics: Haptics = { selection() {}, impact() {} }

@@ -21,12 +21,4 @@ export interface PhotoPickOptions {
   /** One when absent. */
   limit?: number
   videos?: boolean
-  /** Lets the user cut a square, where the system can. */
-  squareCrop?: boolean
-}
-
-export interface DocumentPickOptions {
-  multiple?: boolean
-  /** MIME types; all when absent. */
-  types?: string[]
 }

@@ -1,4 +1,4 @@
-import type { DocumentPickOptions, PhotoPickOptions, PickResult } from './pickers-types'
+import type { PhotoPickOptions, PickResult } from './pickers-types'
 
 const answers: PickResult[] = []
 
@@ -11,4 +11,4 @@ const next = async (): Promise<PickResult> => answers.shift() ?? { outcome: 'can
 
 export const pickPhotos = (_options: PhotoPickOptions = {}): Promise<PickResult> => next()
 export const takePhoto = (): Promise<PickResult> => next()
-export const pickDocuments = (_options: DocumentPickOptions = {}): Promise<PickResult> => next()
+export const pickDocuments = (): Promise<PickResult> => next()

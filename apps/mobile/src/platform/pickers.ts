@@ -6,7 +6,9 @@ import {
   launchImageLibraryAsync,
   requestCameraPermissionsAsync,
 } from 'expo-image-picker'
-import type { DocumentPickOptions, PhotoPickOptions, PickedFile, PickResult } from './pickers-types'
+import type { PhotoPickOptions, PickedFile, PickResult } from './pickers-types'
+
+const NO_CAMERA = 'ERR_MISSING_ACTIVITY_TO_HANDLE_INTENT'
 
 function readAsset(asset: ImagePickerAsset): PickedFile {
   return {
@@ -24,25 +26,29 @@ function readResult(result: ImagePickerResult): PickResult {
   return result.canceled ? { outcome: 'cancelled' } : { outcome: 'picked', files: result.assets.map(readAsset) }
 }
 
-export async function pickPhotos({ limit = 1, videos, squareCrop }: PhotoPickOptions = {}): Promise<PickResult> {
+export async function pickPhotos({ limit = 1, videos }: PhotoPickOptions = {}): Promise<PickResult> {
   const result = await launchImageLibraryAsync({
     mediaTypes: videos ? ['images', 'videos'] : ['images'],
     allowsMultipleSelection: limit > 1,
     orderedSelection: limit > 1,
     selectionLimit: limit,
     quality: 1,
-    ...(squareCrop && { allowsEditing: true, aspect: [1, 1] }),
   })
   return readResult(result)
 }
 
 export async function takePhoto(): Promise<PickResult> {
   if (!(await requestCameraPermissionsAsync()).granted) return { outcome: 'denied' }
-  return readResult(await launchCameraAsync({ mediaTypes: ['images'], quality: 1 }))
+  try {
+    return readResult(await launchCameraAsync({ mediaTypes: ['images'], quality: 1 }))
+  } catch (error) {
+    if ((error as { code?: unknown }).code === NO_CAMERA) return { outcome: 'unavailable' }
+    throw error
+  }
 }
 
-export async function pickDocuments({ multiple, types }: DocumentPickOptions = {}): Promise<PickResult> {
-  const result = await getDocumentAsync({ multiple, copyToCacheDirectory: true, ...(types && { type: types }) })
+export async function pickDocuments(): Promise<PickResult> {
+  const result = await getDocumentAsync({ copyToCacheDirectory: true })
   if (result.canceled) return { outcome: 'cancelled' }
   return {
     outcome: 'picked',

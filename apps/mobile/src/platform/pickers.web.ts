@@ -1,4 +1,4 @@
-import type { DocumentPickOptions, PhotoPickOptions, PickedFile, PickResult } from './pickers-types'
+import type { PhotoPickOptions, PickedFile, PickResult } from './pickers-types'
 
 interface Request {
   accept: string
@@ -37,6 +37,6 @@ export function takePhoto(): Promise<PickResult> {
   return choose({ accept: 'image/*', camera: true })
 }
 
-export function pickDocuments({ multiple, types = [] }: DocumentPickOptions = {}): Promise<PickResult> {
-  return choose({ accept: types.join(','), limit: multiple ? Number.POSITIVE_INFINITY : 1 })
+export function pickDocuments(): Promise<PickResult> {
+  return choose({ accept: '' })
 }

@@ -1,29 +1,17 @@
 import { files } from './files.web'
 import type { ShareFileOptions } from './share-sheet-types'
 
-/** Not every browser has a share sheet. A file can always be saved instead. */
-export function isShareAvailable(what: 'text' | 'file' = 'text'): boolean {
-  return what === 'file' || 'share' in navigator
-}
-
-async function offer(data: ShareData): Promise<void> {
-  try {
-    await navigator.share(data)
-  } catch (error) {
-    // The user closed the sheet.
-    if (!(error instanceof DOMException && error.name === 'AbortError')) throw error
-  }
-}
-
-export function shareText(text: string, title?: string): Promise<void> {
-  return offer({ text, title })
-}
-
+/** Not every browser has a share sheet: there the file is saved instead. */
 export async function shareFile(path: string, { mimeType, title }: ShareFileOptions = {}): Promise<void> {
   const name = decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))
   const file = new File([await files.readBytes(path)], name, { type: mimeType })
   const data: ShareData = { files: [file], title }
-  if ('share' in navigator && navigator.canShare(data)) return offer(data)
+  if ('share' in navigator && navigator.canShare(data)) {
+    return navigator.share(data).catch((error) => {
+      // The user closed the sheet.
+      if (!(error instanceof DOMException && error.name === 'AbortError')) throw error
+    })
+  }
   const link = document.createElement('a')
   link.href = URL.createObjectURL(file)
   link.download = name

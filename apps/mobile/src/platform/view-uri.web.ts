@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { encodeBase64 } from 'tamber-shared/base64'
-import { files } from './files'
+import { addressOfFile, files } from './files.web'
 
 /** A drawing may hold programs. Opened in a tab of its own, it must not have the app's origin, as the app's files do. */
 const addressOf = async (uri: string) =>
-  uri.endsWith('.svg') ? `data:image/svg+xml;base64,${encodeBase64(await files.readBytes(uri))}` : files.viewUri(uri)
+  uri.endsWith('.svg') ? `data:image/svg+xml;base64,${encodeBase64(await files.readBytes(uri))}` : addressOfFile(uri)
 
 /** The browser shows the app's own files only under addresses that it makes for them. */
 export function useViewUri(uri: string | null | undefined): string | null {

@@ -12,7 +12,7 @@ import Animated, {
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, listDisclosureMotion, spacing, textStyles } from '@/theme/tokens'
-import { useReduceMotionEnabled } from './reduce-motion'
+import { useMotionDuration } from './motion'
 import { Text } from './text'
 import { Touchable } from './touchable'
 
@@ -28,7 +28,7 @@ interface CollapsibleProps {
 export function Collapsible({ isOpen, onOpenChange, label = '', labelStyle, children }: CollapsibleProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
-  const duration = useReduceMotionEnabled() === false ? listDisclosureMotion.duration : 0
+  const duration = useMotionDuration(listDisclosureMotion.duration)
   const opened = useSharedValue(isOpen ? 1 : 0)
   useEffect(() => {
     opened.value = withTiming(isOpen ? 1 : 0, { duration })

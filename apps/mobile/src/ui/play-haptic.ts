@@ -13,7 +13,7 @@ export function playHaptic(kind: HapticKind): void {
     const module = findNativeModule<HapticsModule>('ZephynHaptics')
     if (module) module.play(kind).catch(() => undefined)
     else if (kind === 'selection') haptics.selection()
-    else haptics.impact('light')
+    else haptics.impact()
   } catch {
     // A missing tick is no reason to fail the tap.
   }

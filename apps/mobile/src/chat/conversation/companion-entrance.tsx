@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import Animated, { useAnimatedStyle, useSharedValue, withDelay, withTiming } from 'react-native-reanimated'
+import { LruCache } from '@/lib/lru-cache'
 import { motionDuration } from '@/theme/tokens'
 import { easing } from '@/ui/motion'
 import { getCachedReduceMotionEnabled } from '@/ui/reduce-motion'
@@ -38,16 +39,14 @@ function Entrance(props: Omit<CompanionFadeInProps, 'play'>) {
 
 const FRESH_MS = 15_000
 const MAX_REMEMBERED = 200
-const entered = new Set<string>()
+const entered = new LruCache<string, true>({ maxEntries: MAX_REMEMBERED })
 
 /** True once for something that has just been written; what is opened again does not come in again. */
 function noteCompanionEntrance(id: string, createdAt: unknown, now: number = Date.now()): boolean {
   const time =
     typeof createdAt === 'number' ? createdAt : typeof createdAt === 'string' ? Date.parse(createdAt) : Number.NaN
   if (entered.has(id) || !(now - time < FRESH_MS)) return false
-  entered.add(id)
-  const [oldest] = entered
-  if (entered.size > MAX_REMEMBERED && oldest !== undefined) entered.delete(oldest)
+  entered.set(id, true)
   return true
 }
 
