@@ -9,6 +9,12 @@ export function remoteErrorCode(error: unknown): string | null {
   return /^\[([A-Z][A-Z0-9_]*)\]/.exec(text)?.[1] ?? null
 }
 
+/** The computer has no such channel, or keeps it from phones: it is older, or somebody else's. */
+export function isChannelRefused(error: unknown): boolean {
+  const code = remoteErrorCode(error)
+  return code === 'CHANNEL_NOT_ALLOWED' || code === 'DEVICE_LINK_CHANNEL_NOT_ALLOWED'
+}
+
 export const TRANSIENT_REMOTE_MARKERS = [
   'NOT_CONNECTED',
   'LINK_NOT_OPEN',

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
 import type { AuthSession } from './auth-session'
-import { FakeAuthService } from './fake-auth-service'
+import { FakeAuthService } from './service/fake-auth-service'
 
 type Trouble = 'crashes' | 'fails to write'
 

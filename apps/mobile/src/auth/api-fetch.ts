@@ -1,3 +1,4 @@
+import { RELAY_AUTHORIZATION_SCHEME } from 'tamber-shared/relay-auth'
 import { selfHostedRelayAuthorizationFor } from '@/device-link/client/self-hosted-relay'
 import { abortAfter } from '@/lib/abort'
 import { CodedError } from '@/lib/coded-error'
@@ -83,7 +84,7 @@ export async function apiFetchRaw<Answer = unknown>(
 
 function authorizationFor(baseUrl: string, token: string | null | undefined): string | null {
   const relay = selfHostedRelayAuthorizationFor(baseUrl)
-  if (relay) return relay.kind === 'relay' ? `ZephynRelay ${relay.credential}` : null
+  if (relay) return relay.kind === 'relay' ? `${RELAY_AUTHORIZATION_SCHEME} ${relay.credential}` : null
   return token ? `Bearer ${token}` : null
 }
 

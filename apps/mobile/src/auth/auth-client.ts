@@ -1,9 +1,9 @@
 import { log } from '@/lib/log'
 import { httpRequest } from '@/platform/http'
 import type { AuthRealm } from './account-key'
-import { ZephynAuthClient } from './auth-api'
 import { BUILD_AUTH_REGION } from './build-config'
 import { getAuthLocale } from './login-language'
+import { ZephynAuthClient } from './service/auth-api'
 import { getMobileEndpointForRealm } from './session-realm'
 
 /** A client for one operation; the realm's addresses must be loaded. */

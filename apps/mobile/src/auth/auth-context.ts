@@ -1,10 +1,10 @@
 import { createContext, useContext } from 'react'
 import type { DeletionAvailability, DeletionChallenge } from 'tamber-shared/auth'
-import type { MobileSavedAccount } from './account-vault-record'
+import type { MobileSavedAccount } from './accounts/vault/account-vault-record'
 import type { ApiFetchOptions } from './api-fetch'
-import type { AccountDeletionStatus } from './auth-schemas'
-import type { LoginAction, LoginFlowState } from './login-flow'
+import type { LoginAction, LoginFlowState } from './login/flow/login-flow'
 import type { MobileUser } from './mobile-user'
+import type { AccountDeletionStatus } from './service/auth-schemas'
 
 /** The signed-in session as the app sees it; a new record whenever one of its values changes. */
 export interface AuthContext {

@@ -1,4 +1,4 @@
-import { Listeners } from '@/lib/listeners'
+import { createStore, type ReadableStore } from '@/lib/store'
 import { type AuthRealm, accountVaultKey } from './account-key'
 
 /**
@@ -15,21 +15,20 @@ export interface MobileAuthOwner {
   readonly switching?: true
 }
 
-let current: MobileAuthOwner = Object.freeze({ accountId: '', accountKey: '', generation: 0 })
-const listeners = new Listeners()
+const owner = createStore<MobileAuthOwner>(Object.freeze({ accountId: '', accountKey: '', generation: 0 }))
 
-export function getMobileAuthOwner(): MobileAuthOwner {
-  return current
-}
+/** For `useStore`. */
+export const mobileAuthOwner: ReadableStore<MobileAuthOwner> = owner
+
+export const getMobileAuthOwner = owner.get
 
 export function isMobileAuthOwnerCurrent(captured: Pick<MobileAuthOwner, 'accountKey' | 'generation'>): boolean {
+  const current = owner.get()
   return captured.generation === current.generation && captured.accountKey === current.accountKey
 }
 
 /** The listener is called after each change, before the publishing call returns. Returns its own unsubscribe. */
-export function subscribeMobileAuthOwner(listener: () => void): () => void {
-  return listeners.add(listener)
-}
+export const subscribeMobileAuthOwner = owner.subscribe
 
 export function setMobileAuthOwner(accountId: string | null, realm: AuthRealm = 'global'): void {
   publish(accountId, realm, false)
@@ -42,8 +41,8 @@ export function invalidateMobileAuthOwnerForSwitch(): void {
 function publish(id: string | null, realm: AuthRealm, switching: boolean): void {
   const accountId = id?.trim() ?? ''
   const accountKey = accountId && accountVaultKey(realm, accountId)
+  const current = owner.get()
   if (accountKey === current.accountKey && switching === (current.switching ?? false)) return
   const generation = current.generation + 1
-  current = Object.freeze({ accountId, accountKey, generation, ...(switching && { switching: true as const }) })
-  listeners.emit()
+  owner.set(Object.freeze({ accountId, accountKey, generation, ...(switching && { switching: true as const }) }))
 }

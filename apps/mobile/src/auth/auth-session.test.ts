@@ -1,15 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createDeferred } from '@/lib/deferred'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { secureStore } from '@/platform/secure-store'
 import { accountVaultKey } from './account-key'
-import type { MobileAccountVault } from './account-vault-record'
-import { MOBILE_ACCOUNT_VAULT_KEY, readMobileAccountVault } from './account-vault-store'
+import type { MobileAccountVault } from './accounts/vault/account-vault-record'
+import { MOBILE_ACCOUNT_VAULT_KEY, readMobileAccountVault } from './accounts/vault/account-vault-store'
 import { authClientFor } from './auth-client'
 import { getMobileAuthOwner, setMobileAuthOwner, subscribeMobileAuthOwner } from './auth-owner'
 import { AuthSession } from './auth-session'
 import { EDITION_MANIFEST } from './builtin-manifests'
-import { FakeAuthService } from './fake-auth-service'
-import type { AuthBrowserResult, AuthSessionPorts } from './session-core'
+import { FakeAuthService } from './service/fake-auth-service'
+import type { AuthBrowserResult, AuthSessionPorts } from './session/session-core'
 import { applyResolvedClientEndpoints, resetMobileSessionRealm } from './session-realm'
 
 const items = vi.hoisted(() => new Map<string, string>())
@@ -243,6 +244,36 @@ test('logging out removes every credential here and at the service, and no start
   const next = start()
   await next.started
   expect(next.core.current.user).toBeNull()
+})
+
+test('a slow sign-out takes nothing from the account that signs in meanwhile', async () => {
+  const clearing = createDeferred<undefined>()
+  const clearDrafts = vi.fn(async () => undefined)
+  const session = start({ clearAccountData: () => clearing.promise, clearDrafts })
+  await session.started
+  await signIn(session, 'anna')
+  const leaving = session.operations.logout()
+  await vi.waitFor(() => expect(session.core.current.user).toBeNull())
+  expect(clearDrafts).toHaveBeenCalledOnce()
+  await signIn(session, 'ben')
+  clearing.resolve(undefined)
+  await leaving
+  expect(clearDrafts).toHaveBeenCalledOnce()
+  expect(session.core.current.savedAccounts.map(({ membershipId }) => membershipId)).toEqual(['ben'])
+})
+
+test('a sign-out ends the account also when the adding of another one begins meanwhile', async () => {
+  const releasing = createDeferred<undefined>()
+  const releaseAccount = vi.fn(() => releasing.promise)
+  const session = start({ releaseAccount })
+  await session.started
+  await signIn(session, 'anna')
+  const leaving = session.operations.logout()
+  await vi.waitFor(() => expect(releaseAccount).toHaveBeenCalled())
+  session.operations.beginAddAccount()
+  releasing.resolve(undefined)
+  await leaving
+  expect(session.core.current).toMatchObject({ user: null, addingAccount: false })
 })
 
 test('an account that cannot be saved does not hand the session back to the one before', async () => {

@@ -1,29 +1,29 @@
+import type { AuthContext } from './auth-context'
+import { MOBILE_REDIRECT_URL } from './build-config'
+import { completeOAuthCallback } from './login/flow/browser-sign-in'
+import { dispatchLoginAction } from './login/flow/login-actions'
+import { keepLoginEntryLoaded } from './login/flow/login-entry'
+import { matchesOAuthCallbackUrl } from './login/flow/oauth-callback'
 import {
   clearAccountDeletionReceipt,
   confirmAccountDeletion,
   getAccountDeletionAvailability,
   getAccountDeletionStatus,
   requestAccountDeletionChallenge,
-} from './account-deletion'
+} from './session/account-deletion'
 import {
   beginAddAccount,
   cancelAddAccount,
   resumeAddingAccount,
   switchAccount,
   syncSavedAccounts,
-} from './account-switch'
-import type { AuthContext } from './auth-context'
-import { authenticatedFetch } from './authenticated-fetch'
-import { completeOAuthCallback } from './browser-sign-in'
-import { MOBILE_REDIRECT_URL } from './build-config'
-import { dispatchLoginAction } from './login-actions'
-import { keepLoginEntryLoaded } from './login-entry'
-import { matchesOAuthCallbackUrl } from './oauth-callback'
-import { type AuthSessionPorts, SessionCore, type SessionState } from './session-core'
-import { logout } from './session-end'
-import { getSessionAccessToken, refreshSession } from './session-refresh'
-import { revalidateWhileUnconfirmed } from './session-revalidation'
-import { restoreSession } from './session-start'
+} from './session/account-switch'
+import { authenticatedFetch } from './session/authenticated-fetch'
+import { type AuthSessionPorts, SessionCore, type SessionState } from './session/session-core'
+import { logout } from './session/session-end'
+import { getSessionAccessToken, refreshSession } from './session/session-refresh'
+import { revalidateWhileUnconfirmed } from './session/session-revalidation'
+import { restoreSession } from './session/session-start'
 
 type AuthOperations = Pick<
   AuthContext,

@@ -1,3 +1,4 @@
+import { abortAfter } from '@/lib/abort'
 import { parseUrl } from '@/lib/parse-url'
 import { httpRequest } from '@/platform/http'
 import type { AuthRealm } from './account-key'
@@ -120,20 +121,15 @@ export function describeFetchFailure(error: unknown): string {
 }
 
 export async function fetchMobileEndpointManifest(url: string, timeoutMs: number): Promise<ManifestFetch> {
-  const controller = new AbortController()
-  let timedOut = false
-  const timer = setTimeout(() => {
-    timedOut = true
-    controller.abort()
-  }, timeoutMs)
+  const limit = abortAfter(timeoutMs)
   try {
     const fresh = `${url}${url.includes('?') ? '&' : '?'}t=${Date.now()}`
-    const response = await httpRequest(fresh, { signal: controller.signal })
+    const response = await httpRequest(fresh, { signal: limit.signal })
     if (!response.ok) return { ok: false, detail: `http-${response.status}` }
     return { ok: true, text: await response.text() }
   } catch (error) {
-    return { ok: false, detail: timedOut ? `timeout-${timeoutMs}ms` : describeFetchFailure(error) }
+    return { ok: false, detail: limit.signal.aborted ? `timeout-${timeoutMs}ms` : describeFetchFailure(error) }
   } finally {
-    clearTimeout(timer)
+    limit.done()
   }
 }

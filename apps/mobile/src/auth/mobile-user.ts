@@ -1,6 +1,6 @@
 import { asRecord, own, readOneOf, readText } from '@/lib/read-record'
 import { DISPLAY_BRAND_NAME } from '@/theme/brand'
-import type { Membership } from './auth-schemas'
+import type { Membership } from './service/auth-schemas'
 
 /** The signed-in user as the whole app sees it. */
 export interface MobileUser {

@@ -3,7 +3,7 @@ import { CodedError, errorCode } from '@/lib/coded-error'
 import { appState } from '@/platform/app-state'
 import { findNativeModule } from '@/platform/native-module'
 import { GOOGLE_IOS_CLIENT_ID, GOOGLE_WEB_CLIENT_ID, WECHAT_APP_ID, WECHAT_UNIVERSAL_LINK } from './build-config'
-import { createState } from './oauth-callback'
+import { createState } from './login/flow/oauth-callback'
 import { cancelWechatAuthRequest, isWechatInstalled, requestWechatAuthCode } from './wechat-login'
 
 /** Signing in with an account that the phone itself knows, without a browser. */

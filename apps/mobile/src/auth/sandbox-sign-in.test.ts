@@ -5,8 +5,8 @@ import { accountVaultKey } from './account-key'
 import { authClientFor } from './auth-client'
 import { AuthSession } from './auth-session'
 import { EDITION_MANIFEST } from './builtin-manifests'
-import type { LoginAction } from './login-flow'
-import type { AuthBrowserResult } from './session-core'
+import type { LoginAction } from './login/flow/login-flow'
+import type { AuthBrowserResult } from './session/session-core'
 import { applyResolvedClientEndpoints } from './session-realm'
 
 const items = vi.hoisted(() => new Map<string, string>())

@@ -1,5 +1,5 @@
 import { setOxbowUser } from './oxbow'
-import type { AuthSessionPorts, EstablishedSession } from './session-core'
+import type { AuthSessionPorts, EstablishedSession } from './session/session-core'
 
 /** What starts with every new session; nobody waits for it. A feature that needs a signed-in token adds its line here. */
 const tasks: ((session: EstablishedSession) => Promise<unknown>)[] = [({ user }) => setOxbowUser(user.id)]

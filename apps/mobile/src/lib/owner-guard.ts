@@ -27,15 +27,17 @@ function captureOwner(
   }
 }
 
-/** A counter that names the present owner; `next` supersedes all tokens captured before. */
+/** A counter that names the present owner. */
 export class Generation {
   private count = 0
 
   get value(): number {
     return this.count
   }
-  next(): number {
-    return ++this.count
+  /** Supersedes all tokens captured before; gives the new owner's. */
+  next(superseded?: () => Error): OwnerToken {
+    this.count++
+    return this.capture(superseded)
   }
   capture(superseded?: () => Error): OwnerToken {
     const captured = this.count

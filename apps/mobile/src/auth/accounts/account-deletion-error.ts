@@ -1,5 +1,5 @@
-import { AuthApiError } from '../auth-api-error'
 import { type LoginTextKey, loginText } from '../login-texts'
+import { AuthApiError } from '../service/auth-api-error'
 
 const KEYS = new Map<string, LoginTextKey>([
   ['ACCOUNT_DELETION_CHALLENGE_INVALID', 'accountDeletionErrorChallenge'],

@@ -17,11 +17,11 @@ import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
 import { MobileUserAvatar } from '@/ui/user-avatar'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
-import type { MobileSavedAccount } from '../account-vault-record'
-import { authErrorCode } from '../auth-api-error'
 import { useAuth } from '../auth-context'
 import { authErrorText } from '../login-texts'
+import { authErrorCode } from '../service/auth-api-error'
 import { presentSavedAccount } from './saved-account-presentation'
+import type { MobileSavedAccount } from './vault/account-vault-record'
 
 interface AccountSwitcherProps {
   visible: boolean

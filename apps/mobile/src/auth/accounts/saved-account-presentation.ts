@@ -1,5 +1,5 @@
 import { DISPLAY_BRAND_NAME } from '@/theme/brand'
-import type { MobileSavedAccount } from '../account-vault-record'
+import type { MobileSavedAccount } from './vault/account-vault-record'
 
 export interface SavedAccountPresentation {
   isOrg: boolean

@@ -1,12 +1,12 @@
-import { Pressable, View } from 'react-native'
+import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { mobileInteractionStyles } from '@/ui/interaction-styles'
 import { Text } from '@/ui/text'
-import type { AccountDeletionStatus } from '../auth-schemas'
+import { Touchable } from '@/ui/touchable'
 import { getAuthLocale } from '../login-language'
 import { loginText } from '../login-texts'
+import type { AccountDeletionStatus } from '../service/auth-schemas'
 
 function deletionTexts(status: AccountDeletionStatus): { title: string; body: string } {
   switch (status.status) {
@@ -46,14 +46,9 @@ export function AccountDeletionStatusPanel({
       <Text style={styles.title}>{title}</Text>
       <Text style={styles.body}>{body}</Text>
       {onDismiss ? (
-        <Pressable
-          accessibilityRole="button"
-          onPress={onDismiss}
-          testID="login.accountDeletionDismissButton"
-          style={({ pressed }) => [styles.dismiss, pressed && mobileInteractionStyles.pressed]}
-        >
+        <Touchable onPress={onDismiss} testID="login.accountDeletionDismissButton" style={styles.dismiss}>
           <Text style={styles.dismissLabel}>{loginText('accountDeletionDismiss')}</Text>
-        </Pressable>
+        </Touchable>
       ) : null}
     </View>
   )

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { errorCode } from '@/lib/coded-error'
 import { useAuth } from '../auth-context'
-import type { AccountDeletionStatus } from '../auth-schemas'
+import type { AccountDeletionStatus } from '../service/auth-schemas'
 
 const POLL_MS = 30_000
 

@@ -2,8 +2,8 @@ import { useCallback, useRef, useState } from 'react'
 import { Keyboard } from 'react-native'
 import { acceptPrivacyConsent } from '../analytics-consent'
 import { useAuth } from '../auth-context'
-import { type ConsentStamp, canResumePendingConsent, makeConsentStamp } from '../login-input-rules'
 import { initMobileOxbow } from '../oxbow'
+import { type ConsentStamp, canResumePendingConsent, makeConsentStamp } from './login-input-rules'
 
 /** Recording the consent never holds up a sign-in. */
 function recordConsent(): void {

@@ -1,4 +1,4 @@
-import { CN_PHONE_LENGTH, CN_PHONE_PREFIX, sanitizeCnPhoneInput } from '../login-input-rules'
+import { CN_PHONE_LENGTH, CN_PHONE_PREFIX, sanitizeCnPhoneInput } from './login-input-rules'
 
 const group = (digits: string) => [digits.slice(0, 3), digits.slice(3, 7), digits.slice(7)].filter(Boolean).join(' ')
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Keyboard } from 'react-native'
-import type { Rect } from '../login-input-rules'
+import type { Rect } from './login-input-rules'
 
 /** Where the keyboard stands on the screen. */
 export function useLoginKeyboardRect(): { visible: boolean; rect: Rect | null } {

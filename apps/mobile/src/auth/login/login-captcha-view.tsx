@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { Pressable, StyleSheet, View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { EmbeddedPage } from '@/platform/embedded-page'
 import { Modal } from '@/platform/modal'
 import type { Palette } from '@/theme/palettes'
@@ -7,6 +7,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
 import { Spinner } from '@/ui/spinner'
 import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
 import { loginText } from '../login-texts'
 import { isAllowedLoginCaptchaNavigation, parseCaptchaWebViewMessage, withLoginCaptchaTheme } from './login-captcha'
 
@@ -87,9 +88,9 @@ export function LoginCaptchaWebView({ url, onResult }: CaptchaProps) {
 function PanelLink({ label, onPress, testID }: { label: string; onPress: () => void; testID: string }) {
   const styles = useThemedStyles(createStyles)
   return (
-    <Pressable accessibilityRole="button" onPress={onPress} style={styles.link} testID={testID}>
+    <Touchable onPress={onPress} style={styles.link} testID={testID}>
       <Text style={styles.linkLabel}>{label}</Text>
-    </Pressable>
+    </Touchable>
   )
 }
 

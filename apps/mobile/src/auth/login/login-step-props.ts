@@ -1,5 +1,5 @@
-import type { LoginAction } from '../login-flow'
 import type { ConsentGate } from './consent-gate'
+import type { LoginAction } from './flow/login-flow'
 
 /** What each step of the sign-in works with. */
 export interface LoginStepProps {

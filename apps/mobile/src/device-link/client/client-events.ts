@@ -13,53 +13,69 @@ import type {
   StaleLinkHandler,
 } from './client-types'
 
-type Handler<Args extends unknown[]> = (...args: Args) => unknown
+class LoggedListeners<Args extends unknown[]> extends Listeners<Args> {
+  private readonly log: DeviceLinkLogger
+  private readonly failure: string
+
+  constructor(log: DeviceLinkLogger, failure: string) {
+    super()
+    this.log = log
+    this.failure = failure
+  }
+
+  override add(handler: (...args: Args) => void): () => void {
+    return super.add((...args) => {
+      try {
+        handler(...args)
+      } catch (error) {
+        this.log.error(this.failure, error)
+      }
+    })
+  }
+}
 
 /** Who wants to hear what. A handler that fails is logged and never keeps the others from their turn. */
 export class ClientEvents {
   private readonly log: DeviceLinkLogger
-  readonly status = new Listeners<[DeviceLinkStatus]>()
-  readonly issue = new Listeners<[ConnectionIssue | null]>()
-  readonly presence = new Listeners<Parameters<PresenceHandler>>()
-  readonly streamAccepted = new Listeners<[PeerStreamAccepted]>()
-  readonly routeState = new Listeners<[PeerRouteState]>()
-  readonly transportReset = new Listeners<[PeerTransportReset]>()
-  readonly path = new Listeners<[PeerPathChange]>()
-  private readonly frameHandlers = new Set<{ call: FrameHandler }>()
-  private readonly staleLinkHandlers = new Set<{ call: StaleLinkHandler }>()
+  readonly status: Listeners<[DeviceLinkStatus]>
+  readonly issue: Listeners<[ConnectionIssue | null]>
+  readonly presence: Listeners<Parameters<PresenceHandler>>
+  readonly streamAccepted: Listeners<[PeerStreamAccepted]>
+  readonly routeState: Listeners<[PeerRouteState]>
+  readonly transportReset: Listeners<[PeerTransportReset]>
+  readonly path: Listeners<[PeerPathChange]>
+  private readonly frame = new Listeners<Parameters<FrameHandler>, ReturnType<FrameHandler>>()
+  private readonly staleLink = new Listeners<Parameters<StaleLinkHandler>, unknown>()
 
   constructor(log: DeviceLinkLogger) {
     this.log = log
-  }
-
-  subscribe<Args extends unknown[]>(to: Listeners<Args>, handler: Handler<Args>, failure: string): () => void {
-    return to.add((...args) => {
-      try {
-        handler(...args)
-      } catch (error) {
-        this.log.error(failure, error)
-      }
-    })
+    this.status = new LoggedListeners(log, 'status handler threw')
+    this.issue = new LoggedListeners(log, 'connection issue handler threw')
+    this.presence = new LoggedListeners(log, 'presence handler threw')
+    this.streamAccepted = new LoggedListeners(log, 'peer stream handler threw')
+    this.routeState = new LoggedListeners(log, 'device-link peer route state handler failed')
+    this.transportReset = new LoggedListeners(log, 'device-link peer transport reset handler failed')
+    this.path = new LoggedListeners(log, 'peer path handler threw')
   }
 
   onFrame(handler: FrameHandler): () => void {
-    return register(this.frameHandlers, handler)
+    return this.frame.add(handler)
   }
 
   onStaleLink(handler: StaleLinkHandler): () => void {
-    return register(this.staleLinkHandlers, handler)
+    return this.staleLink.add(handler)
   }
 
   get hasStaleLinkHandlers(): boolean {
-    return this.staleLinkHandlers.size > 0
+    return this.staleLink.size > 0
   }
 
   /** Whether any handler did something about the peer's missing link. */
   emitStaleLink(peer: string): boolean {
     let acted = false
-    for (const handler of [...this.staleLinkHandlers]) {
+    for (const handle of this.staleLink.calls()) {
       try {
-        if (handler.call(peer) !== false) acted = true
+        if (handle(peer) !== false) acted = true
       } catch (error) {
         this.log.error('reliable-frame-before-link handler threw', error)
       }
@@ -69,11 +85,11 @@ export class ClientEvents {
 
   /** One handler after the other, each after the promise of the one before. The answer is whether none failed. */
   emitFrame(envelope: DeviceLinkEnvelope): boolean | Promise<boolean> {
-    const handlers = [...this.frameHandlers]
+    const handlers = this.frame.calls()
     let delivered = true
     for (let at = 0; at < handlers.length; at++) {
       try {
-        const waiting = handlers[at]?.call(envelope)
+        const waiting = handlers[at]?.(envelope)
         if (waiting) return this.emitRest(envelope, handlers.slice(at + 1), waiting, delivered)
       } catch (error) {
         this.log.error('frame handler threw', error)
@@ -85,7 +101,7 @@ export class ClientEvents {
 
   private async emitRest(
     envelope: DeviceLinkEnvelope,
-    rest: { call: FrameHandler }[],
+    rest: FrameHandler[],
     first: Promise<void>,
     deliveredSoFar: boolean,
   ): Promise<boolean> {
@@ -99,13 +115,7 @@ export class ClientEvents {
       }
     }
     await settle(() => first)
-    for (const handler of rest) await settle(() => handler.call(envelope))
+    for (const handle of rest) await settle(() => handle(envelope))
     return delivered
   }
-}
-
-function register<Call>(handlers: Set<{ call: Call }>, call: Call): () => void {
-  const entry = { call }
-  handlers.add(entry)
-  return () => void handlers.delete(entry)
 }

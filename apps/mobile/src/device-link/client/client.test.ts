@@ -1,9 +1,13 @@
 import type { DirectLinkNegotiatorDeps } from 'tamber-shared/direct-link/types'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
+import { SHARED_TASK_RELAY_CAPABILITY } from 'tamber-shared/protocol'
 import { TRANSPORT_MAX_PAYLOAD_BYTES } from 'tamber-shared/reliable-transport'
 import { describe, expect, it } from 'vitest'
+import { ManualClock } from '@/lib/manual-clock'
 import type { PeerPathChange } from './client-types'
-import { HOST_ID, PHONE_ID } from './testing/fake-relay'
+import { RoutedDeviceLinkClient } from './routed-client'
+import { sharedTaskHostPeer } from './scoped-peers'
+import { FakeRelay, HOST_ID, PHONE_ID } from './testing/fake-relay'
 import { ACK, LINK_OFFER, metaOf, startClient } from './testing/linked-client'
 
 const request = (args: unknown[] = []) => ({ channel: 'test', args })
@@ -248,4 +252,26 @@ describe('direct paths', () => {
     const { attach } = await startWithDirectPath()
     expect(attach(PHONE_ID)?.isActive()).toBe(false)
   })
+})
+
+it('whatever concerns a peer goes over the connection that serves it', async () => {
+  const clock = new ManualClock()
+  const [main, own] = [new FakeRelay(clock), new FakeRelay(clock)]
+  own.capabilities = [SHARED_TASK_RELAY_CAPABILITY]
+  const client = new RoutedDeviceLinkClient(main.options())
+  const end = client.registerScopedConnection({ kind: 'shared-task', resourceId: 't1' }, own.options())
+  client.start()
+  await clock.advance(10)
+  const task = sharedTaskHostPeer('t1', HOST_ID)
+  const opening = client.openLink(task, LINK_OFFER)
+  const kinds = ({ socket }: FakeRelay) => socket.sent.map(({ kind }) => kind)
+  expect([client.hasPendingRequestsTo(task), kinds(main), kinds(own)]).toEqual([
+    true,
+    ['hello'],
+    ['hello', 'link-open'],
+  ])
+  end()
+  await expect(opening).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+  await expect(client.invoke(task, request())).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+  client.stop()
 })

@@ -1,7 +1,5 @@
 import type { LinkAcceptPayload, PresenceRecord } from 'tamber-shared/envelope'
 import { systemClock } from '@/lib/clock'
-import { Acknowledgements } from './acknowledgements'
-import { BacklogWarnLimiter, InboundInvokeChannels } from './backlog-warnings'
 import { ClientEvents } from './client-events'
 import type { ClientParts } from './client-parts'
 import type {
@@ -23,41 +21,43 @@ import type {
   PresenceHandler,
   StaleLinkHandler,
 } from './client-types'
-import { ConnectionHealth } from './connection-health'
-import { DirectDiagnostics } from './direct-diagnostics'
-import { DirectFrames } from './direct-frames'
-import { DirectNegotiation } from './direct-negotiation'
-import { DirectPaths } from './direct-paths'
-import { DirectShares } from './direct-shares'
-import { FrameDispatch } from './frame-dispatch'
-import { FrameWriter } from './frame-writer'
-import { GapRepair } from './gap-repair'
-import { Heartbeat } from './heartbeat'
-import { InvokeScheduler } from './invoke-scheduler'
-import { InvokeTransfers } from './invoke-transfers'
-import { Invokes } from './invokes'
-import { LegacyInbound } from './legacy-inbound'
-import { LinkCapabilities } from './link-capabilities'
-import { LinkConfirmations } from './link-confirmations'
-import { Links } from './links'
-import { SessionMessageReuse } from './message-body-reuse'
-import { NetworkProbe } from './network-probe'
-import { PeerNotices } from './peer-notices'
-import { PeerTransports } from './peer-transports'
-import { PresenceUpdates } from './presence-updates'
-import { ReceivePipeline } from './receive-pipeline'
-import { ReceiveStreams } from './receive-streams'
-import { DEFAULT_DEVICE_LINK_TIMING } from './reconnect-policy'
-import { RelayChallenges } from './relay-challenges'
-import { RelayConnection } from './relay-connection'
-import { RelayWriter } from './relay-writer'
-import { Requests } from './requests'
-import { RetryExhaustion } from './retry-exhaustion'
-import { RetryPasses } from './retry-passes'
-import { RouteHistory } from './route-history'
-import { SendStreams } from './send-streams'
-import { diagnosticRef, StallDiagnostics } from './stall-diagnostics'
-import { TransportDiagnostics } from './transport-diagnostics'
+import { BacklogWarnLimiter, InboundInvokeChannels } from './diagnostics/backlog-warnings'
+import { DirectDiagnostics } from './diagnostics/direct-diagnostics'
+import { diagnosticRef, StallDiagnostics } from './diagnostics/stall-diagnostics'
+import { TransportDiagnostics } from './diagnostics/transport-diagnostics'
+import { DirectFrames } from './direct/direct-frames'
+import { DirectNegotiation } from './direct/direct-negotiation'
+import { DirectPaths } from './direct/direct-paths'
+import { DirectShares } from './direct/direct-shares'
+import { InvokeScheduler } from './links/invoke-scheduler'
+import { InvokeTransfers } from './links/invoke-transfers'
+import { Invokes } from './links/invokes'
+import { LinkCapabilities } from './links/link-capabilities'
+import { LinkConfirmations } from './links/link-confirmations'
+import { Links } from './links/links'
+import { SessionMessageReuse } from './links/message-body-reuse'
+import { Requests } from './links/requests'
+import { ConnectionHealth } from './relay/connection-health'
+import { FrameDispatch } from './relay/frame-dispatch'
+import { Heartbeat } from './relay/heartbeat'
+import { LegacyInbound } from './relay/legacy-inbound'
+import { NetworkProbe } from './relay/network-probe'
+import { PresenceUpdates } from './relay/presence-updates'
+import { ReceivePipeline } from './relay/receive-pipeline'
+import { DEFAULT_DEVICE_LINK_TIMING } from './relay/reconnect-policy'
+import { RelayConnection } from './relay/relay-connection'
+import { RelayWriter } from './relay/relay-writer'
+import { RouteHistory } from './relay/route-history'
+import { RelayChallenges } from './self-hosted/relay-challenges'
+import { Acknowledgements } from './streams/acknowledgements'
+import { FrameWriter } from './streams/frame-writer'
+import { GapRepair } from './streams/gap-repair'
+import { PeerNotices } from './streams/peer-notices'
+import { PeerTransports } from './streams/peer-transports'
+import { ReceiveStreams } from './streams/receive-streams'
+import { RetryExhaustion } from './streams/retry-exhaustion'
+import { RetryPasses } from './streams/retry-passes'
+import { SendStreams } from './streams/send-streams'
 
 const SILENT: DeviceLinkLogger = { debug() {}, info() {}, warn() {}, error() {} }
 
@@ -171,52 +171,61 @@ export class DeviceLinkClient {
     this.parts.presence.set(presence)
   }
 
-  // One computer
+  // One computer, over the connection that serves it
+
+  /** Another connection that serves the peer, where there are several; null for this one. */
+  routed(_peerId: string): DeviceLinkClient | null {
+    return null
+  }
+  private serving(peerId: string): DeviceLinkClient {
+    return this.routed(peerId)?.serving(peerId) ?? this
+  }
 
   openLink(
     peerId: string,
     payload: object,
     timeoutMs: number = this.parts.timing.requestTimeoutMs,
   ): Promise<LinkAcceptPayload> {
-    return this.parts.links.open(peerId, payload, timeoutMs)
+    return this.serving(peerId).parts.links.open(peerId, payload, timeoutMs)
   }
   closeLink(peerId: string, reason: string, direction?: 'outbound' | 'inbound'): void {
-    this.parts.links.close(peerId, reason, direction)
+    this.serving(peerId).parts.links.close(peerId, reason, direction)
   }
   sendLinkAccept(peerId: string, requestId: string, payload: object): void {
-    this.parts.links.accept(peerId, requestId, payload)
+    this.serving(peerId).parts.links.accept(peerId, requestId, payload)
   }
   invoke(peerId: string, request: InvokeRequest, timeoutMs?: number, options?: InvokeOptions): Promise<InvokeResult> {
-    return this.parts.invokes.invoke(peerId, request, timeoutMs, options)
+    return this.serving(peerId).parts.invokes.invoke(peerId, request, timeoutMs, options)
   }
   sendInvokeResult(peerId: string, requestId: string, result: InvokeResult): void {
-    this.parts.invokes.sendResult(peerId, requestId, result)
+    this.serving(peerId).parts.invokes.sendResult(peerId, requestId, result)
   }
   sendPush(peerId: string, channel: string, payload: unknown, ownerStamp?: unknown): void {
-    this.parts.invokes.push(peerId, channel, payload, ownerStamp)
+    this.serving(peerId).parts.invokes.push(peerId, channel, payload, ownerStamp)
   }
   noteRemoteControlEnabled(peerId: string): void {
-    this.remoteControlDisabled.delete(peerId)
+    this.serving(peerId).remoteControlDisabled.delete(peerId)
   }
   noteRemoteControlDisabled(peerId: string): void {
-    this.remoteControlDisabled.add(peerId)
+    this.serving(peerId).remoteControlDisabled.add(peerId)
   }
   hasPendingRequestsTo(peerId: string): boolean {
-    return this.parts.requests.to(peerId).length > 0
+    return this.serving(peerId).parts.requests.to(peerId).length > 0
   }
   isOutboundExplicitlyClosed(peerId: string): boolean {
-    return this.parts.peers.find(peerId)?.outboundExplicitlyClosed === true
+    return this.serving(peerId).parts.peers.find(peerId)?.outboundExplicitlyClosed === true
   }
   isLinkReady(peerId: string): boolean {
-    return this.parts.links.isReady(peerId)
+    return this.serving(peerId).parts.links.isReady(peerId)
   }
   /** Whether the computer can be reached although the relay cannot; ends a right whose time is up. */
   hasOfflineDirectPath(peerId: string): boolean {
-    return !this.parts.direct.hasExpiredGrace(peerId) && this.parts.direct.hasRetainedDirectPathReadOnly(peerId)
+    const { direct } = this.serving(peerId).parts
+    return !direct.hasExpiredGrace(peerId) && direct.hasRetainedDirectPathReadOnly(peerId)
   }
   /** The same without changing anything. */
   peekOfflineDirectPath(peerId: string): boolean {
-    return this.parts.direct.hasRetainedDirectPathReadOnly(peerId)
+    return this.serving(peerId).parts.direct.hasRetainedDirectPathReadOnly(peerId)
   }
   getPeerLinkSnapshots(): PeerLinkSnapshot[] {
     return this.parts.diagnostics.snapshots()
@@ -225,43 +234,30 @@ export class DeviceLinkClient {
   // What happens; each registration returns the function that ends it
 
   onStatusChange(handler: (status: DeviceLinkStatus) => void): () => void {
-    return this.on('status', handler, 'status handler threw')
+    return this.parts.events.status.add(handler)
   }
   onConnectionIssue(handler: (issue: ConnectionIssue | null) => void): () => void {
-    return this.on('issue', handler, 'connection issue handler threw')
+    return this.parts.events.issue.add(handler)
   }
   onPresenceChanged(handler: PresenceHandler): () => void {
-    return this.on('presence', handler, 'presence handler threw')
+    return this.parts.events.presence.add(handler)
   }
   onPeerStreamAccepted(handler: (accepted: PeerStreamAccepted) => void): () => void {
-    return this.on('streamAccepted', handler, 'peer stream handler threw')
+    return this.parts.events.streamAccepted.add(handler)
   }
   onPeerRouteStateChanged(handler: (state: PeerRouteState) => void): () => void {
-    return this.on('routeState', handler, 'device-link peer route state handler failed')
+    return this.parts.events.routeState.add(handler)
   }
   onPeerTransportReset(handler: (reset: PeerTransportReset) => void): () => void {
-    return this.on('transportReset', handler, 'device-link peer transport reset handler failed')
+    return this.parts.events.transportReset.add(handler)
   }
   onPeerPathChanged(handler: (change: PeerPathChange) => void): () => void {
-    return this.on('path', handler, 'peer path handler threw')
+    return this.parts.events.path.add(handler)
   }
   onFrame(handler: FrameHandler): () => void {
     return this.parts.events.onFrame(handler)
   }
   onStaleLink(handler: StaleLinkHandler): () => void {
     return this.parts.events.onStaleLink(handler)
-  }
-
-  private on<
-    Name extends 'status' | 'issue' | 'presence' | 'streamAccepted' | 'routeState' | 'transportReset' | 'path',
-  >(
-    name: Name,
-    // biome-ignore lint/suspicious/noExplicitAny: each registration above states its own argument.
-    handler: (event: any) => void,
-    failure: string,
-  ): () => void {
-    const { events } = this.parts
-    // biome-ignore lint/suspicious/noExplicitAny: as above.
-    return events.subscribe(events[name] as any, handler, failure)
   }
 }

@@ -11,7 +11,6 @@ import type {
   PeerRouteState,
 } from './client-types'
 import { type LegacyPeerRules, LegacyPeers } from './legacy-peers'
-import { PeerRoutedClient } from './peer-routed-client'
 import { type ConnectionScope, ScopedConnections, type ScopedRegistration } from './scoped-connections'
 import { isScopedPeer } from './scoped-peers'
 
@@ -38,7 +37,7 @@ const never = () => false
  * The one client that the app talks to. It is itself the account's connection to its relay, and knows for every peer
  * which of its connections carries the traffic; what the others report is merged into its own events.
  */
-export class RoutedDeviceLinkClient extends PeerRoutedClient {
+export class RoutedDeviceLinkClient extends DeviceLinkClient {
   private readonly crossAccount: DeviceLinkClient | null
   private readonly crossAccountActive: () => boolean
   private readonly crossAccountUsesLegacy: () => boolean
@@ -78,7 +77,7 @@ export class RoutedDeviceLinkClient extends PeerRoutedClient {
   // Which connection serves whom
 
   /** Null: the primary one, which is this client itself. */
-  routed(peerId: string): DeviceLinkClient | null {
+  override routed(peerId: string): DeviceLinkClient | null {
     const registration = this.scoped.of(peerId)
     if (registration) {
       if (!registration.live) return this.retired
@@ -282,7 +281,7 @@ export class RoutedDeviceLinkClient extends PeerRoutedClient {
       this.legacyRunning && !isScopedPeer(peerId) && (this.routed(peerId) === legacy || this.legacyProbes(peerId))
     if (!legacy || !asksLegacy) return super.openLink(...args)
     const acceptance = await legacy.openLink(...args)
-    return this.legacyPeers.settle(peerId, acceptance) ? this.openPrimaryLink(...args) : acceptance
+    return this.legacyPeers.settle(peerId, acceptance) ? super.openLink(...args) : acceptance
   }
 
   override closeLink(...args: Parameters<DeviceLinkClient['closeLink']>): void {

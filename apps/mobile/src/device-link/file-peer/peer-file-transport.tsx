@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useAuth } from '@/auth/auth-context'
-import { getMobileAuthOwner, subscribeMobileAuthOwner } from '@/auth/auth-owner'
+import { mobileAuthOwner } from '@/auth/auth-owner'
 import { DEVICE_LINK_API_BASE_URL, getActiveMobileSessionRealm } from '@/auth/session-realm'
 import { createPeerFileCache } from '@/files/peer-file-cache'
 import { asRecord } from '@/lib/read-record'
@@ -12,13 +12,12 @@ import { FILE_PEER_PAGE } from './page/file-peer.page.generated'
 import { PeerFiles } from './peer-files'
 
 const MAX_MESSAGE = 8_388_608
-const authOwner = { get: getMobileAuthOwner, subscribe: subscribeMobileAuthOwner }
 
 /** Gives the app a second road to a computer's files, as long as it is before the user. */
 export function PeerFileTransport() {
   const { invoke } = useDeviceLink()
   const { apiFetch } = useAuth()
-  const owner = useStore(authOwner)
+  const owner = useStore(mobileAuthOwner)
   const peerFiles = useMemo(
     () =>
       new PeerFiles({

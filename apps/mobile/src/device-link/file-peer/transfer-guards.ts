@@ -1,4 +1,5 @@
 import { FILE_PEER_IDLE_MS } from 'tamber-shared/file-peer-messages'
+import { LruCache } from '@/lib/lru-cache'
 import { asRecord, parseJson } from '@/lib/read-record'
 
 export const FILE_PEER_COMMAND_TIMEOUT_MS = 15_000
@@ -13,14 +14,12 @@ export type TransferPath = 'relay' | 'direct' | 'unknown'
 
 /** Each failure makes the next try wait longer, so that a network which blocks the way costs little. */
 export function createPeerTransferCooldown(now: () => number = Date.now) {
-  const entries = new Map<string, { failures: number; until: number }>()
+  const entries = new LruCache<string, { failures: number; until: number }>({ maxEntries: MAX_DEVICES })
   return {
-    remaining: (device: string) => Math.max(0, (entries.get(device)?.until ?? 0) - now()),
+    remaining: (device: string) => Math.max(0, (entries.peek(device)?.until ?? 0) - now()),
     fail(device: string): number {
-      const failures = Math.min(MAX_FAILURES, (entries.get(device)?.failures ?? 0) + 1)
+      const failures = Math.min(MAX_FAILURES, (entries.peek(device)?.failures ?? 0) + 1)
       const pause = Math.min(MAX_PAUSE_MS, FIRST_PAUSE_MS * 2 ** (failures - 1))
-      entries.delete(device)
-      if (entries.size >= MAX_DEVICES) entries.delete(entries.keys().next().value as string)
       entries.set(device, { failures, until: now() + pause })
       return pause
     },

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
-import { getMobileAuthOwner, isMobileAuthOwnerCurrent, subscribeMobileAuthOwner } from '@/auth/auth-owner'
+import { isMobileAuthOwnerCurrent, mobileAuthOwner } from '@/auth/auth-owner'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/app-state'
 import { deviceInfo } from '@/platform/device-info'
@@ -29,8 +29,6 @@ import { connectSessionMirror } from './session-mirror'
 connectSessionMirror(remoteSessionStore, remoteHistoryViews)
 provideSessionBelongings({ clearHistoryDisk, clearRemoteHistoryViews, resetRemoteHistoryViews })
 
-/** Known before the session is confirmed: a start without a network still belongs to somebody. */
-const authOwner = { get: getMobileAuthOwner, subscribe: subscribeMobileAuthOwner }
 const relayRoute = { get: getSelfHostedRelayRouteGeneration, subscribe: subscribeSelfHostedRelayRoute }
 const skeinPreferences = {
   get: () => getMobileSkeinPreferences().generation,
@@ -40,7 +38,8 @@ const skeinPreferences = {
 /** Reaches the signed-in account's computers for everything below it. */
 export function DeviceLinkProvider({ children }: { children: ReactNode }) {
   const { deviceId, getAccessToken, apiFetch } = useAuth()
-  const owner = useStore(authOwner)
+  // Known before the session is confirmed: a start without a network still belongs to somebody.
+  const owner = useStore(mobileAuthOwner)
   const routeGeneration = useStore(relayRoute)
   const skeinGeneration = useStore(skeinPreferences)
   const ownerKey = `${owner.accountKey}:${owner.generation}`

@@ -1,14 +1,16 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { installPeerInvoke } from '@/files/peer-hooks'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import type { NetworkNotice } from '@/platform/network-state-types'
 import { DeviceLinkError } from '../client/device-link-error'
+import { LOW_PRIORITY_READ_MAX_ACTIVE } from './calls/low-priority-reads'
 import { DeviceLinkRuntime } from './device-link-runtime'
 import type { DeviceDirectoryEntry } from './device-link-types'
-import { PRESENCE_WIPE_DELAY_MS } from './device-presence'
-import { FakeLinkClient } from './fake-link-client'
+import { PRESENCE_WIPE_DELAY_MS } from './presence/device-presence'
 import { ProviderState } from './provider-state'
 import { revokedDevicesStore } from './revoked-devices'
 import { connectSessionMirror, type SessionMirror } from './session-mirror'
+import { FakeLinkClient } from './testing/fake-link-client'
 import { resetDeviceResponsivenessTracking, unresponsiveDevicesStore } from './unresponsive-devices'
 
 const MAC = 'mac'
@@ -92,7 +94,8 @@ afterEach(() => {
 
 describe('recovery', () => {
   test('the relay cut during the recovery reads leaves no late answer', async () => {
-    const { client, online, openLink, subscribe } = startRuntime()
+    const { runtime, client, online, openLink, subscribe } = startRuntime()
+    const isRecovering = () => runtime.state.published.get().recoveringDeviceIds.has(MAC)
     await online()
     await openLink(MAC)
     await subscribe('screen', MAC, ['sessions', 'session:s1'])
@@ -109,12 +112,14 @@ describe('recovery', () => {
     expect(mirror.setPendingInteractions).not.toHaveBeenCalled()
     expect(mirror.setInputProjectionIfCurrent).not.toHaveBeenCalled()
     expect(mirror.setGoalStatus).not.toHaveBeenCalled()
+    expect(isRecovering()).toBe(true)
 
     // The second connection asked for itself, and its answers count.
     for (const channel of SNAPSHOT_READS)
       client.sentTo(channel)[1]?.answer(channel.endsWith('list') ? [{ id: 'm1' }] : [])
     await settle(60)
     expect(mirror.setLatestMessageWindow).toHaveBeenCalledOnce()
+    expect(isRecovering()).toBe(false)
     expect(client.sentTo('device-link:subscribe')).toHaveLength(3)
   })
 
@@ -354,6 +359,21 @@ test('what a computer announces is read again: its providers once for a burst, i
   await list()
   await settle()
   expect(client.sentTo('sidebar-settings:get-project-aliases')).toHaveLength(1)
+})
+
+test('a read that still waits when its account leaves never takes the next account’s way to the computer', async () => {
+  const { runtime, client, online, invoke } = startRuntime()
+  await online()
+  const reads = [1, 2, 3, 4, 5].map((id) => invoke(MAC, 'git-context:pr-status', [id]).catch(() => undefined))
+  await settle()
+  expect(client.sent).toHaveLength(LOW_PRIORITY_READ_MAX_ACTIVE)
+  runtime.stop()
+  const byPeer = vi.fn(async () => null)
+  const uninstall = installPeerInvoke(byPeer)
+  for (const read of client.sent) read.fail(new DeviceLinkError('NOT_CONNECTED', 'client stopped'))
+  await Promise.all(reads)
+  uninstall()
+  expect(byPeer).not.toHaveBeenCalled()
 })
 
 describe('access', () => {

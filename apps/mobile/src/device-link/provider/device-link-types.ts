@@ -66,8 +66,8 @@ export type DeviceInvoke = <Result = unknown>(
   options?: DeviceInvokeOptions,
 ) => Promise<Result>
 
-/** The user's computers: state that changes, and operations that keep their identity while the client does. */
-export interface DeviceLinkContextValue {
+/** What is known of the user's computers and the way to them. */
+export interface DeviceLinkState {
   status: DeviceLinkStatus
   connectionIssue: ConnectionIssue | null
   connectionEpoch: number
@@ -80,7 +80,10 @@ export interface DeviceLinkContextValue {
   /** Unknown until the relay of the shared tasks has greeted. */
   sharedTaskAvailable?: boolean
   sharedTaskConnection?: DeviceConnectionState
+}
 
+/** The state that changes, and operations that keep their identity while the client does. */
+export interface DeviceLinkContextValue extends DeviceLinkState {
   /** True: online with remote control on; false: requests are refused at once; undefined: nobody has said yet. */
   getPresenceAvailability(deviceId: string): boolean | undefined
   getConnectionState(deviceId: string): DeviceConnectionState

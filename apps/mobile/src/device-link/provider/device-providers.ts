@@ -1,5 +1,5 @@
 import type { ProviderDirectory } from 'tamber-shared/records'
-import { remoteErrorCode } from 'tamber-shared/remote-errors'
+import { isChannelRefused, remoteErrorCode } from 'tamber-shared/remote-errors'
 import { type Clock, systemClock } from '@/lib/clock'
 import { CodedError } from '@/lib/coded-error'
 import { DeviceStore } from '@/lib/device-store'
@@ -8,7 +8,7 @@ import { readFitting } from '@/lib/read-record'
 import { retry } from '@/lib/retry'
 import { MetadataSnapshotExpiry, momentOf } from '@/sharing/metadata-snapshot-expiry'
 import { isProviderAccessDeniedError } from '@/sharing/provider-metadata-continuity'
-import { readProviderRecord } from './provider-records'
+import { readProviderRecord } from './catalogs/provider-records'
 
 const READ_ATTEMPTS = 3
 const RETRY_DELAY_MS = 250
@@ -171,8 +171,4 @@ export function isDeviceProvidersVisibilityNotReadyError(error: unknown): boolea
   return remoteErrorCode(error) === 'MODEL_VISIBILITY_NOT_READY'
 }
 
-/** The host has no such channel. */
-export function isDeviceProvidersUnsupportedError(error: unknown): boolean {
-  const code = remoteErrorCode(error)
-  return code === 'CHANNEL_NOT_ALLOWED' || code === 'DEVICE_LINK_CHANNEL_NOT_ALLOWED'
-}
+export const isDeviceProvidersUnsupportedError = isChannelRefused

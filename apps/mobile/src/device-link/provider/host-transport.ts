@@ -17,9 +17,9 @@ import { CodedError } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
 import { pendingWispCardFormDelivery } from '@/plugins/platform/card-form-deliveries'
 import { isSharedTaskPeer } from '../client/scoped-peers'
-import { composerPluginListSchema, expandPluginText, startsWithPluginCommand } from './composer-plugins'
-import { bindHostCalls, type HostInvoke } from './host-calls'
-import { createRemoteFileReads, type RemoteFileAnswer } from './remote-file-reads'
+import { composerPluginListSchema, expandPluginText, startsWithPluginCommand } from './calls/composer-plugins'
+import { bindHostCalls, type HostInvoke } from './calls/host-calls'
+import { createRemoteFileReads, type RemoteFileAnswer } from './files/remote-file-reads'
 
 export const MOBILE_TAMBER_CHANNELS: readonly string[] = [...REMOTE_INVOKE_ALLOWLIST]
 

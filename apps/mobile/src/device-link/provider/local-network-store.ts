@@ -1,4 +1,4 @@
-import { Listeners } from '@/lib/listeners'
+import { createStore } from '@/lib/store'
 import type { NetworkNotice } from '@/platform/network-state-types'
 
 export type LocalNetworkStatus = 'available' | 'unavailable' | 'unknown'
@@ -16,19 +16,18 @@ function statusOf(notice: NetworkNotice | undefined): LocalNetworkStatus {
 }
 
 function createLocalNetworkStore() {
-  const listeners = new Listeners()
-  let snapshot: LocalNetworkSnapshot = { status: 'unknown' }
+  const store = createStore<LocalNetworkSnapshot>({ status: 'unknown' })
   return {
     /** Another object only when status or type changed: comparing it tells whether the network did. */
-    getSnapshot: () => snapshot,
-    subscribe: (listener: () => void) => listeners.add(listener),
+    getSnapshot: store.get,
+    subscribe: store.subscribe,
     update(notice?: NetworkNotice): void {
       const status = statusOf(notice)
       const type = notice?.type
       const connectedType = notice?.isConnected && type && type !== 'UNKNOWN' && type !== 'NONE' ? type : undefined
-      if (status === snapshot.status && connectedType === snapshot.connectedType) return
-      snapshot = connectedType ? { status, connectedType } : { status }
-      listeners.emit()
+      const known = store.get()
+      if (status === known.status && connectedType === known.connectedType) return
+      store.set(connectedType ? { status, connectedType } : { status })
     },
   }
 }

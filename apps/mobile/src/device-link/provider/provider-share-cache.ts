@@ -3,14 +3,14 @@ import { DeviceStore } from '@/lib/device-store'
 import { KeyedListeners } from '@/lib/keyed-listeners'
 import { later, MetadataSnapshotExpiry, type Moment, momentOf, msUntil } from '@/sharing/metadata-snapshot-expiry'
 import { isProviderAccessDeniedError, PROVIDER_METADATA_TRUST_MS } from '@/sharing/provider-metadata-continuity'
-import { isDeviceProvidersUnsupportedError } from './device-providers'
 import {
   mergeProviderShareCatalogs,
   type ProviderShareCatalogEntry,
   type ProviderShareCatalogs,
   parseProviderShareCatalogsResult,
   withoutPayload,
-} from './provider-share-catalogs'
+} from './catalogs/provider-share-catalogs'
+import { isDeviceProvidersUnsupportedError } from './device-providers'
 
 type Entries = ProviderShareCatalogEntry[]
 type EntriesListener = (entries: Entries) => void

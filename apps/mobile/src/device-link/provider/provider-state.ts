@@ -1,28 +1,17 @@
 import type { LinkAcceptPayload } from 'tamber-shared/envelope'
 import { createStore } from '@/lib/store'
-import type { ConnectionIssue, DeviceLinkStatus } from '../client/client-types'
-import type { DeviceConnectionState, PresenceSnapshot } from './device-link-types'
-import type { LinkClient, LinkConnection } from './link-client'
-import { PeerRecoveryOpenIntentRegistry } from './peer-recovery-intents'
-import type { AvailabilityMap, OfflineVerdicts, PresenceTrackedRequest } from './presence-availability'
-import { createPresenceAvailabilityEpochs } from './presence-epochs'
+import type { LinkClient, LinkConnection } from './connection/link-client'
+import type { DeviceConnectionState, DeviceLinkState } from './device-link-types'
+import { SubscriptionAcknowledgements } from './links/subscription-acknowledgements'
+import { DeviceLinkTopicRegistry, sessionsOf } from './links/topic-registry'
+import type { AvailabilityMap, OfflineVerdicts, PresenceTrackedRequest } from './presence/presence-availability'
+import { createPresenceAvailabilityEpochs } from './presence/presence-epochs'
+import { PeerRecoveryOpenIntentRegistry } from './recovery/peer-recovery-intents'
 import { revokedDevicesStore } from './revoked-devices'
 import { sessionMirror } from './session-mirror'
-import { SubscriptionAcknowledgements } from './subscription-acknowledgements'
-import { DeviceLinkTopicRegistry, sessionsOf } from './topic-registry'
 
 /** What screens see change. */
-export interface PublishedState {
-  status: DeviceLinkStatus
-  connectionIssue: ConnectionIssue | null
-  connectionEpoch: number
-  presenceVersion: number
-  lastPresenceSnapshot: PresenceSnapshot | null
-  recoveringDeviceIds: ReadonlySet<string>
-  rosterVersion: number
-  providerShareCatalogVersions: ReadonlyMap<string, number>
-  sharedTaskAvailable?: boolean
-  sharedTaskConnection?: DeviceConnectionState
+export interface PublishedState extends DeviceLinkState {
   /** Moves with every acknowledgement, so that screens ask again for the identity of theirs. */
   acknowledgementVersion: number
 }

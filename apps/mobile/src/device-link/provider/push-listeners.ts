@@ -1,3 +1,4 @@
+import { Listeners } from '@/lib/listeners'
 import { asRecord, readName, readOneOf, readText } from '@/lib/read-record'
 import type { RemoteResourceChangedPayload } from '@/resources/remote-resource-changes'
 
@@ -6,15 +7,11 @@ import type { RemoteResourceChangedPayload } from '@/resources/remote-resource-c
  * client logs it with the frame.
  */
 class PushListeners<Args extends unknown[]> {
-  private readonly entries = new Set<{ call: (...args: Args) => void }>()
+  private readonly listeners = new Listeners<Args>()
 
-  subscribe = (call: (...args: Args) => void): (() => void) => {
-    const entry = { call }
-    this.entries.add(entry)
-    return () => void this.entries.delete(entry)
-  }
-  emit = (...args: Args): void => {
-    for (const entry of [...this.entries]) entry.call(...args)
+  subscribe = (listener: (...args: Args) => void): (() => void) => this.listeners.add(listener)
+  emit(...args: Args): void {
+    for (const call of this.listeners.calls()) call(...args)
   }
 }
 

@@ -1,6 +1,6 @@
 import { openSocket } from '@/platform/sockets'
 import type { DeviceLinkSocket } from '../client/client-types'
-import { recordDeviceLinkWireFrame } from './traffic-meter'
+import { recordDeviceLinkWireFrame } from './metering/traffic-meter'
 
 type Listener = (first?: unknown, second?: unknown) => void
 

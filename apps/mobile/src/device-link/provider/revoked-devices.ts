@@ -1,4 +1,4 @@
-import { DeviceIdSet } from './device-id-set'
+import { DeviceIdSet } from './presence/device-id-set'
 
 /** Computers that took this phone's access away. Each mark has a token of its own, so that an older success cannot lift it. */
 class RevokedDevices extends DeviceIdSet {

@@ -13,7 +13,7 @@ import {
   fetchRelayInfo,
   submitRelayPairRequest,
   waitForRelayApproval,
-} from '../client/relay-pairing'
+} from '../client/self-hosted/relay-pairing'
 import { setActiveSelfHostedRelay } from '../client/self-hosted-relay'
 import { connectSessionMirror } from './session-mirror'
 import { startPhone } from './testing/start-phone'

@@ -1,6 +1,6 @@
 import { DeviceLinkError } from '../client/device-link-error'
-import { DeviceIdSet } from './device-id-set'
-import { createDeviceResponsivenessBreaker } from './responsiveness-breaker'
+import { createDeviceResponsivenessBreaker } from './calls/responsiveness-breaker'
+import { DeviceIdSet } from './presence/device-id-set'
 
 export const DEVICE_RESPONSIVENESS_PROBE_CHANNEL = 'local-db:sessions:list'
 export const buildDeviceResponsivenessProbeArgs = (): unknown[] => [1, 'all', { includePinned: false }]

@@ -1,19 +1,17 @@
 import { useEffect, useRef } from 'react'
 import { useAuth } from '@/auth/auth-context'
-import { getMobileAuthOwner, subscribeMobileAuthOwner } from '@/auth/auth-owner'
+import { mobileAuthOwner } from '@/auth/auth-owner'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/app-state'
 import type { MediaRequest } from './attachments/attachment-objects'
 import { createOutboxService } from './outbox-service'
 
-const authOwner = { get: getMobileAuthOwner, subscribe: subscribeMobileAuthOwner }
-
 /** Delivers what was sent, whichever screen is open. */
 export function MobileOutboxBridge() {
   const link = useDeviceLink()
   const auth = useAuth()
-  const owner = useStore(authOwner)
+  const owner = useStore(mobileAuthOwner)
   const current = useRef({ link, auth })
   current.current = { link, auth }
   const service = useRef<ReturnType<typeof createOutboxService> | null>(null)

@@ -1,7 +1,7 @@
 import type { LoginMethod } from 'tamber-shared/auth'
-import type { Membership } from '../../auth-schemas'
-import type { LoginFlowStep } from '../../login-flow'
 import { loginText } from '../../login-texts'
+import type { Membership } from '../../service/auth-schemas'
+import type { LoginFlowStep } from '../flow/login-flow'
 import type { LoginStepProps } from '../login-step-props'
 import {
   LoginBackButton,

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { loginText } from '../../login-texts'
-import { getSsoOrgHistorySnapshot, hydrateSsoOrgHistory } from '../../sso-org-history'
+import { getSsoOrgHistorySnapshot, hydrateSsoOrgHistory } from '../flow/sso-org-history'
 import type { LoginStepProps } from '../login-step-props'
 import { LoginBackButton, LoginPrimaryButton } from '../widgets/login-buttons'
 import { LoginSkinInput } from '../widgets/login-field'

@@ -2,7 +2,7 @@ import type { StyleProp, TextStyle } from 'react-native'
 import { openUrl } from '@/platform/links'
 import { fontWeight } from '@/theme/tokens'
 import { Text } from '@/ui/text'
-import { LEGAL_LINKS, parseLegalSegments } from '../../legal-links'
+import { LEGAL_LINKS, parseLegalSegments } from '../legal-links'
 
 const openTerms = () => void openUrl(LEGAL_LINKS.termsOfService)
 const openPrivacyPolicy = () => void openUrl(LEGAL_LINKS.privacyPolicy)

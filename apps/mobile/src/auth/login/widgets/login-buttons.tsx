@@ -1,12 +1,12 @@
 import { Building2, ChevronLeft, ChevronRight, ExternalLink, Mail, Phone, User } from 'lucide-react-native'
 import { Children, isValidElement, type ReactNode, useEffect, useState } from 'react'
-import { Pressable, StyleSheet, View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { mobileInteractionStyles } from '@/ui/interaction-styles'
 import { Spinner } from '@/ui/spinner'
 import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
 import { formatResendCountdown, RESEND_COUNTDOWN_TICK_MS, resendCountdownRemaining } from '../resend-countdown'
 
 interface ButtonProps {
@@ -21,18 +21,16 @@ export function LoginPrimaryButton({ label, onPress, disabled = false, busy = fa
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={label}
-      accessibilityState={{ busy, disabled: disabled || busy }}
+      accessibilityState={{ busy }}
       disabled={disabled || busy}
+      // While it works, it is no fainter.
+      disabledStyle={busy ? null : undefined}
+      pressedStyle={styles.primaryPressed}
       onPress={onPress}
       testID={testID}
-      style={({ pressed }) => [
-        styles.primary,
-        pressed && styles.primaryPressed,
-        disabled && !busy && mobileInteractionStyles.disabled,
-      ]}
+      style={styles.primary}
     >
       {busy ? (
         <View accessibilityRole="progressbar" style={styles.spinner}>
@@ -42,29 +40,18 @@ export function LoginPrimaryButton({ label, onPress, disabled = false, busy = fa
       <Text numberOfLines={1} style={[styles.primaryLabel, busy && styles.behindSpinner]}>
         {label}
       </Text>
-    </Pressable>
+    </Touchable>
   )
 }
 
 export function LoginTextAction({ label, onPress, disabled = false, testID }: ButtonProps) {
   const styles = useThemedStyles(createStyles)
   return (
-    <Pressable
-      accessibilityRole="button"
-      accessibilityState={{ disabled }}
-      disabled={disabled}
-      onPress={onPress}
-      testID={testID}
-      style={({ pressed }) => [
-        styles.textAction,
-        pressed && mobileInteractionStyles.pressed,
-        disabled && mobileInteractionStyles.disabled,
-      ]}
-    >
+    <Touchable disabled={disabled} onPress={onPress} testID={testID} style={styles.textAction}>
       <Text numberOfLines={1} style={styles.textActionLabel}>
         {label}
       </Text>
-    </Pressable>
+    </Touchable>
   )
 }
 
@@ -108,17 +95,16 @@ export function LoginBackButton({ label, onPress, disabled = false, testID }: Bu
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={label}
-      accessibilityState={{ disabled }}
       disabled={disabled}
+      disabledStyle={null}
       onPress={onPress}
       testID={testID}
-      style={({ pressed }) => [styles.back, pressed && mobileInteractionStyles.pressed]}
+      style={styles.back}
     >
       <ChevronLeft size={iconSize.action} strokeWidth={iconStroke.medium} color={colors.login.controlText} />
-    </Pressable>
+    </Touchable>
   )
 }
 
@@ -140,18 +126,12 @@ export function LoginMethodRow(props: MethodRowProps) {
   const Icon = METHOD_ICONS[icon]
   const Trailing = external ? ExternalLink : ChevronRight
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={title}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={props.onPress}
       testID={props.testID}
-      style={({ pressed }) => [
-        styles.method,
-        pressed && mobileInteractionStyles.pressed,
-        disabled && mobileInteractionStyles.disabled,
-      ]}
+      style={styles.method}
     >
       <Icon size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.login.secondaryText} />
       <View style={styles.methodTexts}>
@@ -165,7 +145,7 @@ export function LoginMethodRow(props: MethodRowProps) {
         ) : null}
       </View>
       <Trailing size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.login.secondaryText} />
-    </Pressable>
+    </Touchable>
   )
 }
 
@@ -208,20 +188,15 @@ export function LoginSocialButton({
 }: SocialButtonProps) {
   const styles = useThemedStyles(createStyles)
   return (
-    <Pressable
-      accessibilityRole="button"
+    <Touchable
       accessibilityLabel={label}
       accessibilityState={{ busy }}
       onPress={onPress}
       testID={testID}
-      style={({ pressed }) => [
-        styles.social,
-        variant === 'apple' && styles.apple,
-        pressed && mobileInteractionStyles.pressed,
-      ]}
+      style={[styles.social, variant === 'apple' && styles.apple]}
     >
       {children}
-    </Pressable>
+    </Touchable>
   )
 }
 

@@ -1,11 +1,11 @@
 import { Check } from 'lucide-react-native'
-import { Pressable, View } from 'react-native'
+import { View } from 'react-native'
 import { Modal } from '@/platform/modal'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { mobileInteractionStyles } from '@/ui/interaction-styles'
 import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
 import { loginText } from '../../login-texts'
 import { LegalStatementText, plainStatement } from './legal-statement'
 
@@ -16,7 +16,7 @@ export function LoginConsentRow({ checked, onToggle }: { checked: boolean; onTog
   const statement = loginText('consentStatement')
   return (
     <View style={styles.row} testID="login.consentRow">
-      <Pressable
+      <Touchable
         accessibilityRole="checkbox"
         accessibilityLabel={plainStatement(statement)}
         accessibilityState={{ checked }}
@@ -27,7 +27,7 @@ export function LoginConsentRow({ checked, onToggle }: { checked: boolean; onTog
         <View style={[styles.radio, checked && styles.checkedRadio]}>
           {checked ? <Check size={14} strokeWidth={3} color={colors.login.consentRadioCheck} /> : null}
         </View>
-      </Pressable>
+      </Touchable>
       <LegalStatementText statement={statement} style={styles.statement} testID="login.consent" />
     </View>
   )
@@ -57,20 +57,11 @@ export function LoginConsentDialog({ onAgree, onDisagree }: { onAgree: () => voi
 function DialogButton(props: { label: string; onPress: () => void; primary?: boolean; testID: string }) {
   const styles = useThemedStyles(createStyles)
   return (
-    <Pressable
-      accessibilityRole="button"
-      onPress={props.onPress}
-      testID={props.testID}
-      style={({ pressed }) => [
-        styles.button,
-        props.primary && styles.agree,
-        pressed && mobileInteractionStyles.pressed,
-      ]}
-    >
+    <Touchable onPress={props.onPress} testID={props.testID} style={[styles.button, props.primary && styles.agree]}>
       <Text numberOfLines={1} style={[styles.buttonLabel, props.primary && styles.agreeLabel]}>
         {props.label}
       </Text>
-    </Pressable>
+    </Touchable>
   )
 }
 

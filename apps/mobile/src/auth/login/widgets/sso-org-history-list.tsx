@@ -1,8 +1,9 @@
-import { Pressable, ScrollView, StyleSheet } from 'react-native'
+import { ScrollView, StyleSheet } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
+import { Touchable } from '@/ui/touchable'
 
 interface HistoryProps {
   /** The organisations signed in to on this phone, the last one first. */
@@ -23,18 +24,19 @@ export function LoginSsoOrgHistoryList({ entries, value, onSelect }: HistoryProp
       testID="login.ssoOrgHistoryList"
     >
       {entries.map((entry, index) => (
-        <Pressable
+        <Touchable
           key={entry.toLowerCase()}
           accessibilityRole="menuitem"
           accessibilityState={{ selected: entry.toLowerCase() === typed }}
           onPress={() => onSelect(entry)}
           testID={`login.ssoOrgHistoryOption.${index}`}
-          style={({ pressed }) => [styles.row, (pressed || entry.toLowerCase() === typed) && styles.selected]}
+          pressedStyle={styles.selected}
+          style={[styles.row, entry.toLowerCase() === typed && styles.selected]}
         >
           <Text numberOfLines={1} style={styles.entry}>
             {entry}
           </Text>
-        </Pressable>
+        </Touchable>
       ))}
     </ScrollView>
   )

@@ -1,0 +1,56 @@
+import { DirectLinkNegotiator } from 'tamber-shared/direct-link/negotiator'
+import type { DirectRuntime } from 'tamber-shared/direct-link/types'
+import { RELAY_SOCKET_PATH } from 'tamber-shared/protocol'
+import { RELAY_AUTHORIZATION_SCHEME } from 'tamber-shared/relay-auth'
+import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
+import type { Clock } from '@/lib/clock'
+import { log } from '@/lib/log'
+import type { DeviceLinkClientOptions } from '../../client/client-types'
+import { currentSelfHostedRelayFrameAuth } from '../../client/self-hosted/relay-frame-auth'
+import { getActiveSelfHostedRelay } from '../../client/self-hosted-relay'
+import { jankMetricsEnabled, recordInvokeTransfer } from '../metering/jank-metrics'
+import { resultTransferCodec } from '../packing/result-transfer'
+import type { ClientRoute } from './client-route'
+
+const line = (level: 'debug' | 'info' | 'warn') => (message: string, details?: unknown) =>
+  log(level, 'device-link', message, details === undefined ? undefined : { details })
+const logger = { debug: line('debug'), info: line('info'), warn: line('warn'), error: line('warn') }
+
+/** How this phone's client of the account connects and presents itself. */
+export function buildClientOptions(
+  route: ClientRoute,
+  {
+    deviceName,
+    appVersion,
+    clock,
+    directRuntime,
+  }: { deviceName: string; appVersion: string; clock: Clock; directRuntime?: DirectRuntime },
+): DeviceLinkClientOptions {
+  return {
+    getWsUrl: () => DEVICE_LINK_API_BASE_URL.replace(/^http/, 'ws') + RELAY_SOCKET_PATH,
+    getToken: route.getMainToken,
+    createWebSocket: route.openMainSocket,
+    authorizationScheme: () => (getActiveSelfHostedRelay()?.credential ? RELAY_AUTHORIZATION_SCHEME : 'Bearer'),
+    // The peer network proves by itself who speaks; only on a relay's socket must each frame.
+    frameAuth: () => (route.runsOverPeerNetwork() ? null : currentSelfHostedRelayFrameAuth()),
+    // The browser run says "android" too: a phone is never offered as a computer.
+    getHello: () => ({
+      deviceName,
+      platform: 'android',
+      appVersion,
+      remoteControlEnabled: false,
+      busy: false,
+      capabilities: [],
+    }),
+    transferCodec: resultTransferCodec,
+    invokeMetrics: { enabled: jankMetricsEnabled, record: recordInvokeTransfer },
+    ...(directRuntime && {
+      directRuntime,
+      createDirectNegotiator: (deps) => new DirectLinkNegotiator(deps, clock),
+      retainDirectPathsOnRelayLoss: true,
+    }),
+    peerFailurePolicy: 'isolate-peer',
+    logger,
+    clock,
+  }
+}

@@ -1,0 +1,83 @@
+import { Generation } from '@/lib/owner-guard'
+import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '@/skein/skein-preferences'
+import { isMobileSkeinActive, loadExistingMobileSkeinModeIdentity, openMobileSkeinSocket } from '@/skein/skein-runtime'
+import type { DeviceLinkSocket } from '../../client/client-types'
+import { DeviceLinkError } from '../../client/device-link-error'
+import { getActiveSelfHostedRelay, waitForSelfHostedRelayRoute } from '../../client/self-hosted-relay'
+
+/** The client connects only with a token in hand; the peer network's socket authenticates by itself. */
+const PEER_NETWORK_TOKEN = 'peer-network-own-login'
+
+export interface ClientRouteOptions {
+  /** Account, relay route and peer-network settings are still those the client was built for. */
+  isCurrent: () => boolean
+  deviceId: string | null
+  deviceName: string
+  getAccessToken: () => Promise<string | null>
+  openRelaySocket: (url: string, headers: { authorization: string }) => DeviceLinkSocket
+}
+
+const ownerChanged = () => new DeviceLinkError('SKEIN_OWNER_CHANGED', 'SKEIN_OWNER_CHANGED')
+
+/** How one client reaches its relay. Nothing leaves the phone once the account or the route has changed. */
+export function createClientRoute(options: ClientRouteOptions) {
+  const { isCurrent, deviceId, deviceName, getAccessToken, openRelaySocket } = options
+  const attempts = new Generation()
+  let runsOverPeerNetwork = false
+
+  const whenRouteIsKnown = async () => {
+    await waitForMobileSkeinPreferences()
+    await waitForSelfHostedRelayRoute()
+    return isCurrent()
+  }
+
+  const getToken = async (): Promise<string | null> => {
+    if (!(await whenRouteIsKnown())) return null
+    const relay = getActiveSelfHostedRelay()
+    if (relay) return relay.credential
+    if (deviceId) await loadExistingMobileSkeinModeIdentity(deviceId).catch(() => undefined)
+    if (!isCurrent()) return null
+    const token = await getAccessToken()
+    return isCurrent() ? token : null
+  }
+
+  const openSeparateSocket = async (url: string, headers: { authorization: string }): Promise<DeviceLinkSocket> => {
+    if (!isCurrent()) throw ownerChanged()
+    return openRelaySocket(url, headers)
+  }
+
+  return {
+    /** For connections beside the main one. */
+    getToken,
+    openSeparateSocket,
+    runsOverPeerNetwork: () => runsOverPeerNetwork,
+
+    async getMainToken(): Promise<string | null> {
+      if (!(await whenRouteIsKnown())) return null
+      return isMobileSkeinActive() || mobileSkeinRequiresEncryption() ? PEER_NETWORK_TOKEN : getToken()
+    },
+
+    async openMainSocket(url: string, headers: { authorization: string }): Promise<DeviceLinkSocket> {
+      if (!isCurrent()) throw ownerChanged()
+      const attempt = attempts.next()
+      runsOverPeerNetwork = false
+      if (isMobileSkeinActive()) {
+        if (!deviceId) throw new DeviceLinkError('SKEIN_DEVICE_ID_REQUIRED', 'SKEIN_DEVICE_ID_REQUIRED')
+        const socket = await openMobileSkeinSocket({ deviceId, deviceName, getAccessToken })
+        if (!isCurrent() || !attempt.isCurrent()) {
+          socket?.close()
+          throw ownerChanged()
+        }
+        if (socket) {
+          runsOverPeerNetwork = true
+          return socket
+        }
+      }
+      if (mobileSkeinRequiresEncryption()) {
+        throw new DeviceLinkError('SKEIN_ENCRYPTED_IDENTITY_REQUIRED', 'SKEIN_ENCRYPTED_IDENTITY_REQUIRED')
+      }
+      return openSeparateSocket(url, headers)
+    },
+  }
+}
+export type ClientRoute = ReturnType<typeof createClientRoute>
