@@ -99,3 +99,28 @@ test('a pasted link to a message shows what that message says', async ({ page, w
   const said = await list.getByTestId('message.userBubble').first().innerText()
   await expect(input.locator('.session-link')).toHaveText(said.trim())
 })
+
+test('what is typed before the app has heard of the field is sent', async ({ page, world }) => {
+  // A busy phone: what the pages within the app say waits until it is let through.
+  await page.addInitScript(() => {
+    if (window !== window.top) return
+    const held: MessageEventInit[] = []
+    const hold = (event: MessageEvent) => {
+      if (typeof event.data !== 'string') return
+      event.stopImmediatePropagation()
+      held.push({ data: event.data, source: event.source })
+    }
+    addEventListener('message', hold)
+    const letThrough = () => {
+      removeEventListener('message', hold)
+      for (const message of held) dispatchEvent(new MessageEvent('message', message))
+    }
+    Object.assign(window, { letThrough })
+  })
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  await composerInput(page).fill('Fail early')
+  await page.evaluate(() => (window as unknown as { letThrough: () => void }).letThrough())
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect(page.getByTestId('message.userBubble').filter({ hasText: 'Fail early' })).toBeVisible()
+})

@@ -104,7 +104,8 @@ export function createComposerEditor(options: ComposerEditorOptions) {
     isReady = true
     options.onReady?.()
     post({ call: 'setConfig', config })
-    post({ call: 'apply', nodes: current.document.nodes, documentId: current.id, ...waiting })
+    // The page can be written in from its first moment on, and this comes later.
+    post({ call: 'apply', nodes: current.document.nodes, documentId: current.id, keepsTyped: true, ...waiting })
     for (const node of waitingNodes) post({ call: 'insertNode', node })
     waiting = { focus: false, caret: null }
     waitingNodes = []
