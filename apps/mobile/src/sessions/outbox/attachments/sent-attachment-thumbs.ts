@@ -51,10 +51,11 @@ async function removeUnnamed(): Promise<void> {
   const root = folder()
   if (!root) return
   const named = new Set(index.entries().map(({ file }) => file))
-  // What is registered while this runs lies in the index before its file is written.
-  for (const file of await files.list(root)) if (!named.has(file) && !writing.has(file)) await files.remove(uriOf(file))
+  for (const file of await files.list(root))
+    if (!named.has(file) && !ownFiles.has(file)) await files.remove(uriOf(file))
 }
-const writing = new Set<string>()
+/** Written in this run, perhaps after the removal has looked at the index: the next start decides about them. */
+const ownFiles = new Set<string>()
 
 function fileNameFor(reference: string, source: string, at: number): string {
   counter += 1
@@ -80,7 +81,7 @@ export async function registerSentAttachmentThumb(
   if (!isCurrent() || !root || index.has(owner.accountKey, reference)) return
   const at = Date.now()
   const file = fileNameFor(reference, source, at)
-  writing.add(file)
+  ownFiles.add(file)
   try {
     await files.makeDirectory(root)
     await files.copy(source, uriOf(file))
@@ -90,7 +91,6 @@ export async function registerSentAttachmentThumb(
   } catch {
     // The next start removes what no entry names.
   } finally {
-    writing.delete(file)
     changed()
   }
 }
