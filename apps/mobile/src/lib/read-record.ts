@@ -21,6 +21,11 @@ export function readName(value: unknown, maxLength = Number.POSITIVE_INFINITY): 
   return text ? text : null
 }
 
+/** What is left of a text without the blanks around it; null for nothing. */
+export function readTrimmed(value: unknown): string | null {
+  return readName(readText(value)?.trim())
+}
+
 export function readNumber(
   value: unknown,
   min = Number.NEGATIVE_INFINITY,

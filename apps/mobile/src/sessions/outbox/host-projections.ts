@@ -1,5 +1,4 @@
 import { asRecord } from '@/lib/read-record'
-import { EMPTY_INPUT_PROJECTION } from '../composer/input-projection'
 import { remoteSessionStore } from '../store/remote-session-store'
 import type { DeliveryProjection } from './delivery-steps'
 import type { OutboxRecord } from './outbox-record'
@@ -14,13 +13,12 @@ export function createHostProjections(connectionEpoch: (deviceId: string) => num
 
   return {
     known(record: OutboxRecord): DeliveryProjection | undefined {
-      const { deviceId, item } = record
+      const { deviceId } = record
       const epoch = connectionEpoch(deviceId)
       const boundary = clearBoundaries.get(outboxSessionKey(record))
       if (deliveryEpochs.get(deviceId) !== epoch || boundary?.epoch !== epoch) return undefined
       captureAuthority(record)
-      const { sessionId } = item
-      return { ...EMPTY_INPUT_PROJECTION, ...{ sessionId, inputDeliveryVersion: 1, clearBoundaryMs: boundary.value } }
+      return { pendingQueue: [], inputDeliveryVersion: 1, clearBoundaryMs: boundary.value }
     },
 
     /** What the queue looks like now: called before it is asked for. */

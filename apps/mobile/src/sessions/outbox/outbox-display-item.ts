@@ -2,6 +2,7 @@ import { i18n } from '@/i18n/i18n'
 import type { OutboxItem } from './outbox-item'
 
 export interface OutboxThumbnail {
+  /** Also the picture's name in the viewer. */
   key: string
   uri: string | null
   ossRef: string | null

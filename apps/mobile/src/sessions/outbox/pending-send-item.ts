@@ -1,18 +1,13 @@
 import type { ChatReplyQuote } from '../composer/chat-reply-quote'
 import type { SentInlineToken } from '../composer/sent-inline-tokens'
 import type { MessageSourceDevice } from '../presentation/message-source'
+import type { OutboxThumbnail } from './outbox-display-item'
 import type { QueueRowPresentation } from './queue/queue-presentation'
 
 export type PendingSendPhase = 'settling' | 'queued' | 'editing' | 'sending' | 'uploading' | 'waiting' | 'failed'
 
-export interface PendingSendThumb {
-  /** Also the picture's name in the viewer. */
-  key: string
-  uri: string | null
+export interface PendingSendThumb extends OutboxThumbnail {
   previewRef?: string
-  ossRef: string | null
-  uploading: boolean
-  failed?: true
 }
 
 export interface PendingSendSource {

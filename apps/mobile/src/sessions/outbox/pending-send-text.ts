@@ -1,5 +1,5 @@
 import { memoizedTranslation as text } from '@/i18n/presentation-localizer'
-import { asRecord, readName, readText } from '@/lib/read-record'
+import { asRecord, readText, readTrimmed } from '@/lib/read-record'
 import { stripChatQuoteMarkerLines } from '../composer/chat-quote-format'
 import { parseChatQuoteSegments } from '../composer/chat-quotes'
 import type { QueuedRemoteMessage } from '../composer/queued-remote-message'
@@ -70,8 +70,6 @@ export function queuedInputTokens(item: Queued): SentInlineToken[] {
   return triggerKindOf(item, shown) === null ? pendingSendTokens(shown, (item.chatMessage ?? {}) as SentTextMarks) : []
 }
 
-const filled = (value: unknown) => readName(readText(value)?.trim())
-
 /** Where an input came from that the user did not write. */
 export function pendingSendSource(item: Queued): PendingSendSource | null {
   const origin = asRecord(item.origin)
@@ -79,11 +77,11 @@ export function pendingSendSource(item: Queued): PendingSendSource | null {
   const source = (kind: PendingSendSource['kind'], label: string) => ({ kind, label, ...(idText && { idText }) })
   if (origin?.kind === 'scheduler') {
     if (isHookSchedulerOrigin(origin)) return null
-    const scheduleName = filled(origin.scheduleId) ? sanitizeSourceName(origin.scheduleName) : undefined
+    const scheduleName = readTrimmed(origin.scheduleId) ? sanitizeSourceName(origin.scheduleName) : undefined
     return source('automation', automationOriginLabel({ scheduleName }))
   }
   if (origin?.kind === 'brume') {
-    const senderLabel = filled(origin.senderLabel)
+    const senderLabel = readTrimmed(origin.senderLabel)
     const role =
       readBrumePersistedSource(item.persistedContent) ?? (senderLabel?.toLowerCase() === 'lead' ? 'lead' : 'worker')
     return { kind: 'brume', label: brumeMessageTitle(role, senderLabel, brumeAutoBridgeBatchCount(origin)) }
@@ -91,7 +89,7 @@ export function pendingSendSource(item: Queued): PendingSendSource | null {
   const plugin = readMessageSourcePlugin(item)
   if (plugin) return source('plugin', sourcePluginLabel(plugin))
   if (origin?.kind !== 'session') return null
-  const senderBotName = filled(origin.senderBotId)
+  const senderBotName = readTrimmed(origin.senderBotId)
     ? (sanitizeSourceName(origin.senderBotName) ?? sanitizeSourceName(origin.senderBotId))
     : undefined
   const senderSessionTitle = sanitizeSourceName(origin.senderSessionTitle)

@@ -1,5 +1,5 @@
 import { memoizedTranslation } from '@/i18n/presentation-localizer'
-import { asRecord, parseJson, readOneOf, type UnknownRecord } from '@/lib/read-record'
+import { asRecord, parseJson, readOneOf, readTrimmed, type UnknownRecord } from '@/lib/read-record'
 import { colonToolName } from './brume-communication'
 import { brumeMessageTitle } from './message-source-labels'
 
@@ -12,7 +12,6 @@ export interface BrumeCard {
 }
 
 const text = (key: string, values?: Record<string, unknown>) => memoizedTranslation(`interaction.collab.${key}`, values)
-const trimmed = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined
 
 const DISPATCH_TOOLS = new Map<string, BrumeDispatchKind>([
   ['create_worker', 'create'],
@@ -32,8 +31,8 @@ export function buildBrumeDispatchCard(toolName: string, input: unknown): BrumeC
   if (kind === 'create-batch') return batchCard(fields.workers)
   if (kind === 'create') return createCard(fields)
   if (kind !== 'send') return null
-  const target = trimmed(fields.target_session_id)
-  const body = trimmed(fields.message) ?? (target ? `→ ${target}` : text('sendBodyFallback'))
+  const target = readTrimmed(fields.target_session_id)
+  const body = readTrimmed(fields.message) ?? (target ? `→ ${target}` : text('sendBodyFallback'))
   return { variant: 'dispatch', title: text('sendTitle'), body }
 }
 
@@ -41,8 +40,8 @@ function batchCard(value: unknown): BrumeCard {
   const workers: unknown[] = Array.isArray(value) ? value : []
   const lines = workers.map((entry, index) => {
     const worker = asRecord(entry)
-    const label = trimmed(worker?.label) ?? trimmed(worker?.role) ?? `worker ${index + 1}`
-    const task = trimmed(worker?.initial_task)
+    const label = readTrimmed(worker?.label) ?? readTrimmed(worker?.role) ?? `worker ${index + 1}`
+    const task = readTrimmed(worker?.initial_task)
     return task ? text('dispatchSummaryItem', { label, task }) : label
   })
   const title = lines.length > 0 ? text('batchTitle', { count: lines.length }) : text('batchTitleGeneric')
@@ -50,11 +49,11 @@ function batchCard(value: unknown): BrumeCard {
 }
 
 function createCard(fields: UnknownRecord): BrumeCard {
-  const role = trimmed(fields.role)
-  const title = text('dispatchTitle', { who: trimmed(fields.label) ?? role ?? 'worker' })
-  const meta = [role, trimmed(fields.agent)].filter(Boolean).join(' · ')
+  const role = readTrimmed(fields.role)
+  const title = text('dispatchTitle', { who: readTrimmed(fields.label) ?? role ?? 'worker' })
+  const meta = [role, readTrimmed(fields.agent)].filter(Boolean).join(' · ')
   const about = meta ? text('dispatchRole', { meta }) : text('dispatchBodyFallback')
-  return { variant: 'dispatch', title, body: trimmed(fields.initial_task) ?? about }
+  return { variant: 'dispatch', title, body: readTrimmed(fields.initial_task) ?? about }
 }
 
 const persistedRecord = (content: unknown) => asRecord(typeof content === 'string' ? parseJson(content) : content)
@@ -70,6 +69,6 @@ export function parseBrumePersistedMessage(content: unknown, role?: unknown, bat
   return {
     variant: source === 'lead' ? 'lead' : 'report',
     title: brumeMessageTitle(source, role, batchCount),
-    body: trimmed(persistedRecord(content)?.content) ?? text('emptyMessageBody'),
+    body: readTrimmed(persistedRecord(content)?.content) ?? text('emptyMessageBody'),
   }
 }

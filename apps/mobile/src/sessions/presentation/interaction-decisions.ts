@@ -1,7 +1,9 @@
 import type { PermissionDecision } from 'tamber-shared/interactions'
 import type { PendingInteraction } from 'tamber-shared/records'
+import { transientRetryDelayMs } from 'tamber-shared/remote-errors'
 import { isTransientRemoteError } from '@/device-link/provider/transient-retry'
 import { i18n } from '@/i18n/i18n'
+import { sleep as wait } from '@/lib/clock'
 import { asRecord, readFitting } from '@/lib/read-record'
 import { readRequestId } from '../conversation/pending-interaction'
 
@@ -51,8 +53,6 @@ export interface InteractionTransport {
 }
 
 const MAX_RETRIES = 3
-const RETRY_BASE_DELAY_MS = 500
-const wait = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms))
 
 /**
  * Sends a decision until the computer has it. When no answer comes but the computer no longer asks, the decision has
@@ -71,7 +71,7 @@ export async function resolveInteractionResilient(
       receipt = await transport.resolveInteraction(requestId, decision)
       break
     } catch (failure) {
-      if (retries < MAX_RETRIES && isTransientRemoteError(failure)) await sleep(RETRY_BASE_DELAY_MS * 2 ** retries)
+      if (retries < MAX_RETRIES && isTransientRemoteError(failure)) await sleep(transientRetryDelayMs(retries))
       else if (await isStillPending(transport, sessionId, requestId)) throw failure
       else return
     }

@@ -11,8 +11,15 @@ export const lastingRowId = (row: MessageRow): string | null => readName(row.cli
 
 const collator = new Intl.Collator()
 
+type Timed = Pick<MessageRow, 'createdAt'>
+const byTime = (a: Timed, b: Timed) => collator.compare(readText(a.createdAt) ?? '', readText(b.createdAt) ?? '')
+
 /** A new list in time order; rows without a time come first, equal ones keep their order. */
-export function sortMessagesByCreatedAt<Row extends Pick<MessageRow, 'createdAt'>>(rows: readonly Row[]): Row[] {
-  const time = (row: Row) => readText(row.createdAt) ?? ''
-  return [...rows].sort((a, b) => collator.compare(time(a), time(b)))
+export const sortMessagesByCreatedAt = <Row extends Timed>(rows: readonly Row[]): Row[] => [...rows].sort(byTime)
+
+/** The one that would stand last in that order. */
+export function latestMessage<Row extends Timed>(rows: readonly Row[], counts: (row: Row) => boolean): Row | undefined {
+  let latest: Row | undefined
+  for (const row of rows) if (counts(row) && (!latest || byTime(latest, row) <= 0)) latest = row
+  return latest
 }

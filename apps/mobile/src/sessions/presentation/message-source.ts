@@ -1,5 +1,6 @@
 import { ellipsize } from '@/lib/cut-text'
-import { asRecord, readInteger, readOneOf, type UnknownRecord } from '@/lib/read-record'
+import { optionalMember } from '@/lib/optional-member'
+import { asRecord, readInteger, readOneOf, readTrimmed, type UnknownRecord } from '@/lib/read-record'
 
 export interface MessageSourceDevice {
   deviceId: string
@@ -51,11 +52,6 @@ export const MCP_APP_PREFIX = 'mcp-app:'
 export const HOOK_SCHEDULE_ID_PREFIX = 'hook:'
 const MAX_NAME_LENGTH = 80
 
-const trimmed = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined
-/** The member, only when it has a value. */
-const member = <Name extends string, Value>(name: Name, value: Value | null | undefined) =>
-  (value ? { [name]: value } : {}) as { [Key in Name]?: Value }
-
 /** A name from outside on one line, without the brackets in which names are shown. */
 export function sanitizeSourceName(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined
@@ -69,30 +65,37 @@ export function sanitizeSourceName(value: unknown): string | undefined {
 
 export function readMessageSourceDevice(agentMeta: unknown): MessageSourceDevice | undefined {
   const device = asRecord(asRecord(agentMeta)?.sourceDevice)
-  const deviceId = trimmed(device?.deviceId)
+  const deviceId = readTrimmed(device?.deviceId)
   const platform = readOneOf(device?.platform, ['mobile', 'desktop'])
-  return deviceId && platform ? { deviceId, platform, ...member('name', sanitizeSourceName(device?.name)) } : undefined
+  return deviceId && platform
+    ? { deviceId, platform, ...optionalMember('name', sanitizeSourceName(device?.name)) }
+    : undefined
 }
 
 export function readMessageSourcePlugin(agentMeta: unknown): MessageSourcePlugin | undefined {
   const plugin = asRecord(asRecord(agentMeta)?.sourcePlugin)
-  const pluginId = trimmed(plugin?.pluginId)
-  return pluginId ? { pluginId, ...member('name', sanitizeSourceName(plugin?.name)) } : undefined
+  const pluginId = readTrimmed(plugin?.pluginId)
+  return pluginId ? { pluginId, ...optionalMember('name', sanitizeSourceName(plugin?.name)) } : undefined
 }
 
 export function readMessageSourceGroup(agentMeta: unknown): MessageSourceGroup | undefined {
   const group = asRecord(asRecord(agentMeta)?.sourceGroup)
-  const groupId = trimmed(group?.groupId)
-  return groupId ? { groupId, ...member('name', sanitizeSourceName(group?.name)) } : undefined
+  const groupId = readTrimmed(group?.groupId)
+  return groupId ? { groupId, ...optionalMember('name', sanitizeSourceName(group?.name)) } : undefined
 }
 
 function readSpeaker(value: unknown): MessageSourceGroupSpeaker | undefined {
   const speaker = asRecord(value)
-  const groupId = trimmed(speaker?.groupId)
-  const speakerId = trimmed(speaker?.speakerId)
+  const groupId = readTrimmed(speaker?.groupId)
+  const speakerId = readTrimmed(speaker?.speakerId)
   if (!groupId || !speakerId) return undefined
-  const groupName = member('groupName', sanitizeSourceName(speaker?.groupName))
-  return { groupId, ...groupName, speakerId, ...member('speakerName', sanitizeSourceName(speaker?.speakerName)) }
+  const groupName = optionalMember('groupName', sanitizeSourceName(speaker?.groupName))
+  return {
+    groupId,
+    ...groupName,
+    speakerId,
+    ...optionalMember('speakerName', sanitizeSourceName(speaker?.speakerName)),
+  }
 }
 export const readMessageSourceGroupThread = (origin: unknown) => readSpeaker(asRecord(origin)?.groupThread)
 export const readMessageSourceGroupRequest = (origin: unknown) => readSpeaker(asRecord(origin)?.groupRequest)
@@ -118,27 +121,29 @@ export function messageSourceSenderFromMeta(agentMeta: unknown): MessageSourceSe
   const origin = asRecord(meta?.origin)
   if (origin?.kind === 'session') return sessionSender(meta, origin)
   const author = asRecord(meta?.sharedTaskAuthor)
-  const memberId = trimmed(author?.memberId)
-  return memberId ? { kind: 'shared-member', memberId, ...member('name', trimmed(author?.displayName)) } : undefined
+  const memberId = readTrimmed(author?.memberId)
+  return memberId
+    ? { kind: 'shared-member', memberId, ...optionalMember('name', readTrimmed(author?.displayName)) }
+    : undefined
 }
 
 function sessionSender(meta: UnknownRecord | null, origin: UnknownRecord): MessageSourceSender {
-  const botId = trimmed(origin.senderBotId)
+  const botId = readTrimmed(origin.senderBotId)
   return {
     kind: 'session',
-    ...member('group', readMessageSourceGroup(meta)),
-    ...member('groupThread', readMessageSourceGroupThread(origin)),
-    ...member('groupRequest', readMessageSourceGroupRequest(origin)),
-    ...member('sessionId', trimmed(origin.senderSessionId)),
-    ...member('title', trimmed(origin.senderSessionTitle)),
-    ...member('botId', botId),
-    ...(botId && member('botName', trimmed(origin.senderBotName))),
+    ...optionalMember('group', readMessageSourceGroup(meta)),
+    ...optionalMember('groupThread', readMessageSourceGroupThread(origin)),
+    ...optionalMember('groupRequest', readMessageSourceGroupRequest(origin)),
+    ...optionalMember('sessionId', readTrimmed(origin.senderSessionId)),
+    ...optionalMember('title', readTrimmed(origin.senderSessionTitle)),
+    ...optionalMember('botId', botId),
+    ...(botId && optionalMember('botName', readTrimmed(origin.senderBotName))),
   }
 }
 
 /** The ids by which the senders of a message can be found. */
 export function messageSourceIdEntries(agentMeta: unknown): MessageSourceIdEntry[] {
-  const entry = (kind: MessageSourceIdEntry['kind'], id: string | undefined) => (id ? [{ kind, id }] : [])
+  const entry = (kind: MessageSourceIdEntry['kind'], id: string | null | undefined) => (id ? [{ kind, id }] : [])
   const sender = messageSourceSenderFromMeta(agentMeta)
   if (sender?.kind === 'plugin') {
     const { pluginId } = sender
@@ -156,9 +161,9 @@ export function messageSourceIdEntries(agentMeta: unknown): MessageSourceIdEntry
     ]
   const origin = asRecord(asRecord(agentMeta)?.origin)
   if (origin?.kind === 'brume' && brumeAutoBridgeBatchCount(origin) === undefined)
-    return entry('session', trimmed(origin.senderSessionId))
+    return entry('session', readTrimmed(origin.senderSessionId))
   if (origin?.kind === 'scheduler' && !isHookSchedulerOrigin(origin))
-    return entry('automation', trimmed(origin.scheduleId))
+    return entry('automation', readTrimmed(origin.scheduleId))
   return []
 }
 

@@ -71,6 +71,10 @@ export function localizedStableRemoteError(text: string): string | null {
   return key && i18n.t(`deviceLink.remoteError.${key}`, { error: redactSensitiveText(text) })
 }
 
+/** In the user's words where there are any, else as the computer says it. */
+export const remoteErrorInWords = (text: string): string =>
+  localizedRuntimeErrorCopy(text) ?? localizedStableRemoteError(text) ?? text
+
 /** What to tell the user of any failed call; never empty. */
 export function humanizeRemoteError(error: unknown): string {
   return describe(error, () => null)

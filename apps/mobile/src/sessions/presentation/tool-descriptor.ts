@@ -1,5 +1,6 @@
 import { basenameRemotePath } from '@/files/remote-path'
-import { asRecord, readList, readText, type UnknownRecord } from '@/lib/read-record'
+import { optionalMember } from '@/lib/optional-member'
+import { asRecord, readList, readText, readTrimmed, type UnknownRecord } from '@/lib/read-record'
 import type { CommandIntent } from './shell/command-intent'
 import { commandIntentFromCommand } from './shell/command-text-intent'
 import { normalizeDisplayCommand } from './shell/display-command'
@@ -47,21 +48,18 @@ const MCP_OUTPUT_PATH_KEYS = ['outPath', 'out_path', 'outputPath', 'output_path'
 const DETAIL_LENGTH = 80
 const SOURCE_CANDIDATE_LENGTH = 512
 
-const trimmedText = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined
-function firstText(input: UnknownRecord | null, keys: readonly string[]): string | undefined {
+function firstText(input: UnknownRecord | null, keys: readonly string[]): string | null {
   for (const key of keys) {
-    const text = trimmedText(input?.[key])
+    const text = readTrimmed(input?.[key])
     if (text) return text
   }
-  return undefined
+  return null
 }
-const optional = <Name extends string, Value>(name: Name, value: Value | null | undefined) =>
-  (value ? { [name]: value } : {}) as { [Key in Name]?: Value }
 const fileNameOf = (path: string) => basenameRemotePath(path) || path
 
 function detailOf(input: UnknownRecord | null) {
   const text = firstText(input, DETAIL_INPUT_KEYS)
-  return optional('detail', text && truncateToolText(text, DETAIL_LENGTH))
+  return optionalMember('detail', text && truncateToolText(text, DETAIL_LENGTH))
 }
 
 /** A call that cannot be read becomes "generic". */
@@ -88,14 +86,14 @@ function createdFile(input: UnknownRecord | null) {
   const createdPath = firstText(input, MCP_OUTPUT_PATH_KEYS)
   if (!input || !createdPath) return {}
   const sourceCandidates = Object.values(input).flatMap((value) => {
-    const text = trimmedText(value)
+    const text = readTrimmed(value)
     return text && text !== createdPath && text.length <= SOURCE_CANDIDATE_LENGTH ? [text] : []
   })
   return { createdPath, ...(sourceCandidates.length > 0 && { sourceCandidates }) }
 }
 
 function describePlainTool(toolName: string, input: UnknownRecord | null): ToolDescriptor | null {
-  const text = (key: string) => trimmedText(input?.[key])
+  const text = (key: string) => readTrimmed(input?.[key])
   const file = (action: 'read' | 'edit' | 'create'): ToolDescriptor | null => {
     const filePath = text('file_path') ?? text('path')
     return filePath ? { kind: 'file', toolName, action, filePath, fileName: fileNameOf(filePath) } : null
@@ -108,25 +106,31 @@ function describePlainTool(toolName: string, input: UnknownRecord | null): ToolD
       toolName,
       mode,
       pattern,
-      ...optional('path', text('path')),
-      ...optional('glob', text('glob')),
+      ...optionalMember('path', text('path')),
+      ...optionalMember('glob', text('glob')),
     }
   }
-  const web = (mode: 'fetch' | 'search', target: string | undefined): ToolDescriptor | null =>
+  const web = (mode: 'fetch' | 'search', target: string | null): ToolDescriptor | null =>
     target ? { kind: 'web', toolName, mode, target } : null
   switch (toolName) {
     case 'Bash':
     case 'bash': {
       const command = text('command') ?? ''
       const description = text('description')
-      const says = description ? { description } : optional('intent', commandIntentFromCommand(command))
-      return { kind: 'command', toolName, command, ...says, ...optional('cwd', text('cwd')) }
+      const says = description ? { description } : optionalMember('intent', commandIntentFromCommand(command))
+      return { kind: 'command', toolName, command, ...says, ...optionalMember('cwd', text('cwd')) }
     }
     case 'exec': {
       const raw = text('command') ?? ''
       const command = text('displayCommand') ?? (normalizeDisplayCommand(raw) || raw)
       const intent = commandIntentFromActions(input?.commandActions, command) ?? commandIntentFromCommand(command)
-      return { kind: 'command', toolName, command, ...optional('intent', intent), ...optional('cwd', text('cwd')) }
+      return {
+        kind: 'command',
+        toolName,
+        command,
+        ...optionalMember('intent', intent),
+        ...optionalMember('cwd', text('cwd')),
+      }
     }
     case 'file_change': {
       const changes = readList(input?.changes, readFileChange)
@@ -159,8 +163,8 @@ function describePlainTool(toolName: string, input: UnknownRecord | null): ToolD
       return { kind: 'todo', toolName }
     case 'Task':
     case 'Agent': {
-      const description = optional('description', text('description'))
-      return { kind: 'task', toolName, ...description, ...optional('subagentType', text('subagent_type')) }
+      const description = optionalMember('description', text('description'))
+      return { kind: 'task', toolName, ...description, ...optionalMember('subagentType', text('subagent_type')) }
     }
     default:
       return null
@@ -170,8 +174,8 @@ function describePlainTool(toolName: string, input: UnknownRecord | null): ToolD
 function readFileChange(value: unknown): ToolFileChange | null {
   const entry = asRecord(value)
   const kind = asRecord(entry?.kind)
-  const path = trimmedText(entry?.path)
-  const type = trimmedText(kind?.type)
+  const path = readTrimmed(entry?.path)
+  const type = readTrimmed(kind?.type)
   const diff = readText(entry?.diff)
   if (!entry || !path || !type || diff === null) return null
   const movePath = firstText(kind, ['move_path', 'movePath']) ?? firstText(entry, ['move_path', 'movePath'])

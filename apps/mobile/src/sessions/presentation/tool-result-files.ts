@@ -27,6 +27,7 @@ export function absoluteToolFilePath(url: string): string | null {
       // A file may have a lone "%" in its name.
     }
   }
+  path = path.replace(/^\/(?=[A-Za-z]:[\\/])/, '')
   return /^(?:\/|[A-Za-z]:[\\/])/.test(path) ? path : null
 }
 

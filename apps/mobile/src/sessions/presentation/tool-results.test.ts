@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { readToolProcessMedia, readToolProcessText, withToolProcessMedia } from './process-media'
-import { extractPayloadToolResultFiles } from './tool-result-files'
+import { absoluteToolFilePath, extractPayloadToolResultFiles } from './tool-result-files'
 import {
   extractPayloadToolCardIds,
   extractPayloadToolResultMedia,
@@ -64,6 +64,16 @@ test.each([
   ['x = """\nzqt-file:///a/b.png\n"""', []],
 ])('%s names the files %j', (text, titles) => {
   expect(files(text)).toEqual(titles)
+})
+
+test.each([
+  ['zqt-file:///home/ada/50%25%20off.txt', '/home/ada/50% off.txt'],
+  ['zqt-file:///home/ada/50%.txt', '/home/ada/50%.txt'],
+  ['zqt-file:///C:/work/a.txt', 'C:/work/a.txt'],
+  ['zqt-file://open?path=%2Fhome%2Fa.txt&v=3', '/home/a.txt'],
+  ['zqt-file://open?path=a.txt', null],
+])('%s is the file %s', (url, path) => {
+  expect(absoluteToolFilePath(url)).toBe(path)
 })
 
 test('a result with its process media stays within its size', () => {

@@ -2,6 +2,7 @@ import { ChevronUp, CircleHelp } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
 import { StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { readText } from '@/lib/read-record'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
@@ -40,8 +41,7 @@ export function PendingRequests({ deviceId, sessionId }: PendingRequestsProps) {
   const collapsedIds = useCollapsedPendingRequestIds(key)
   const [error, setError] = useState<string | null>(null)
   useEffect(() => prunePendingInteractionCollapse(key, interactions), [key, interactions])
-  const workingDir = useRemoteSessionDetail(deviceId, sessionId)?.workingDir
-  const workdir = typeof workingDir === 'string' ? workingDir : ''
+  const workdir = readText(useRemoteSessionDetail(deviceId, sessionId)?.workingDir) ?? ''
   const active = selectActivePendingInteraction(interactions)
   if (!active) return null
   const activeId = readRequestId(active)

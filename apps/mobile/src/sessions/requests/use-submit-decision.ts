@@ -6,7 +6,7 @@ import { interactionKind, readRequestId } from '../conversation/pending-interact
 import { canStartInteractionResolve, resolveInteractionResilient } from '../presentation/interaction-decisions'
 import { clearAskUserDraft, clearIssueConfirmDraft, clearPlanReviewDraft } from '../presentation/interaction-drafts'
 import { formatRemoteError } from '../presentation/remote-error'
-import { localizedRuntimeErrorCopy, localizedStableRemoteError } from '../presentation/remote-error-copy'
+import { remoteErrorInWords } from '../presentation/remote-error-copy'
 import { remoteSessionStore as store } from '../store/remote-session-store'
 import { useSessionInputProjection, useSessionRunStatus } from '../store/use-session-store'
 import { answerWithdrawnQuestion } from './withdrawn-question'
@@ -31,11 +31,7 @@ const DRAFTS: Record<string, (requestId: string) => void> = {
   issue_confirm: clearIssueConfirmDraft,
 }
 
-/** In the user's words where there are any, else as the computer says it. */
-export function decisionErrorText(failure: unknown): string {
-  const text = formatRemoteError(failure)
-  return localizedRuntimeErrorCopy(text) ?? localizedStableRemoteError(text) ?? text
-}
+export const decisionErrorText = (failure: unknown): string => remoteErrorInWords(formatRemoteError(failure))
 
 /** The one way of every decision to the computer. The card leaves at once and comes back when the decision fails. */
 export function useSubmitDecision({ deviceId, sessionId, item, onError }: Submission) {

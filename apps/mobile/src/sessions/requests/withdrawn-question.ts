@@ -1,3 +1,4 @@
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import type { PendingInteraction } from 'tamber-shared/records'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { asRecord } from '@/lib/read-record'
@@ -24,9 +25,6 @@ interface WithdrawnAnswer {
   onProjection: (projection: unknown) => void
 }
 
-const hexDigest = (text: string) =>
-  Array.from(sha256(new TextEncoder().encode(text)), (byte) => byte.toString(16).padStart(2, '0')).join('')
-
 /**
  * Answers a question that the computer may have given up while the user was writing: then the answer follows as a
  * message. False when it became pointless on the way.
@@ -50,7 +48,7 @@ export async function answerWithdrawnQuestion(answer: WithdrawnAnswer): Promise<
   const session = await transport.getSession(sessionId)
   if (!isCurrent()) return false
   // The same answer has the same id, however often it is sent.
-  const clientId = `question-reply:${requestId}:${hexDigest(text)}`
+  const clientId = `question-reply:${requestId}:${bytesToHex(sha256(utf8ToBytes(text)))}`
   const shown = formatAsyncQuestionReplyDisplay(questions, answers)
   const message = {
     ...buildQueuedTextMessage(session, shown, new Date(), clientId, { planMode: false }),

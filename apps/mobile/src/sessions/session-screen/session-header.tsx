@@ -5,6 +5,7 @@ import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
 import { projectDraftSessionTitle } from '@/home/data/tasks/draft-session-title'
 import { useOpenTaskList } from '@/home/panes/conversation-pane-layout'
 import { useTranslation } from '@/i18n/use-translation'
+import { readText } from '@/lib/read-record'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
@@ -31,7 +32,7 @@ export function SessionHeader() {
   const mainTask = useMainTaskNotice()
   const isRevoked = useRevokedDevices().has(place.deviceId)
   const lastTap = useRef(0)
-  const workingDir = typeof session?.workingDir === 'string' ? session.workingDir : ''
+  const workingDir = readText(session?.workingDir) ?? ''
   const computer = session?.deviceLinkDeviceName || place.deviceName
 
   const noteTap = () => {
@@ -75,7 +76,7 @@ function useSessionTitle(): string {
   if (isRevoked) return t('session.screen.accessRevokedShort')
   if (session?.source === 'side-chat') return t('session.sideChat.title')
   const own = projectDraftSessionTitle(session?.title, t('session.menu.unnamedTitle'))
-  const workingDir = typeof session?.workingDir === 'string' ? session.workingDir : ''
+  const workingDir = readText(session?.workingDir) ?? ''
   if (own || workingDir) return own || workingDir
   return session ? place.deviceName || t('session.screen.conversationFallback') : t('session.screen.sessionNotSynced')
 }

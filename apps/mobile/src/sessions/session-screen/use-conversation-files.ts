@@ -11,14 +11,14 @@ import type { MessageRowActions } from '../conversation-view/row-actions'
 import { resolveSentAttachmentThumb } from '../outbox/attachments/sent-attachment-thumbs'
 import { buildFilePayload, buildTextPayload, type MessagePayload } from '../presentation/message-payload'
 import { fetchMobileToolInputDetail } from '../presentation/tool-input-projection'
+import { absoluteToolFilePath } from '../presentation/tool-result-files'
 import type { ChatFilePaths } from '../rich-text/chat-file-path-context'
 import { pathDisplayName } from '../rich-text/chat-path-links'
 import { toWorkdirRel } from '../rich-text/workdir-paths'
 import { createSessionMedia } from './files/session-media'
 
 /** The path that an address of a file names, or the path itself. */
-const pathOf = (source: string): string =>
-  /^zqt-file:/.test(source) ? (new URL(source).searchParams.get('path') ?? '') : source
+const pathOf = (source: string): string => (/^zqt-file:/.test(source) ? (absoluteToolFilePath(source) ?? '') : source)
 
 /** What a conversation can show of the computer that it runs on: its files, pictures and long inputs. */
 export function useConversationFiles(

@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/hashes/utils.js'
 import { i18n } from '@/i18n/i18n'
 import { randomUuid, sha256 } from '@/platform/crypto'
 import { files } from '@/platform/files'
@@ -28,7 +29,6 @@ export type ReadChunk = (path: string, position: number, length: number) => Prom
 export const readFileChunk: ReadChunk = (path, offset, length) => files.readBytes(path, { offset, length })
 
 const CHUNK_BYTES = 1_048_576
-const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 
 async function digest(
   size: number,
@@ -45,7 +45,7 @@ async function digest(
       throw new Error(i18n.t('composer.upload.incompleteRead', { expected, actual: bytes.length }))
     hash.update(bytes)
   }
-  return hex(hash.digest())
+  return bytesToHex(hash.digest())
 }
 
 export async function sha256MobileAttachmentFile(
@@ -53,17 +53,7 @@ export async function sha256MobileAttachmentFile(
   size: number,
   { readChunk = readFileChunk, signal }: { readChunk?: ReadChunk; signal?: AbortSignal } = {},
 ): Promise<string> {
-  if (!Number.isSafeInteger(size) || size <= 0) throw new Error(i18n.t('composer.upload.invalidSize'))
-  const hash = sha256.create()
-  for (let position = 0; position < size; position += CHUNK_BYTES) {
-    if (signal?.aborted) throw new Error(i18n.t('composer.upload.cancelled'))
-    const expected = Math.min(CHUNK_BYTES, size - position)
-    const bytes = await readChunk(path, position, expected)
-    if (bytes.length !== expected)
-      throw new Error(i18n.t('composer.upload.incompleteRead', { expected, actual: bytes.length }))
-    hash.update(bytes)
-  }
-  return hex(hash.digest())
+  return digest(size, (position, length) => readChunk(path, position, length), signal)
 }
 
 export type AttachmentBody = Blob | ArrayBuffer | ArrayBufferView | string

@@ -50,13 +50,7 @@ export interface BodyUploadOptions {
   id?: string
   deps?: AttachmentUploadDeps
 }
-export interface FileUploadOptions {
-  token: string
-  /** The computer that gets the message. */
-  deviceId?: string
-  sharedTaskId?: string
-  id?: string
-  deps?: AttachmentUploadDeps
+export interface FileUploadOptions extends BodyUploadOptions {
   signal?: AbortSignal
   /** False once nobody wants the upload any more. */
   isActive?: () => boolean

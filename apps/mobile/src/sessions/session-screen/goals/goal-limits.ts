@@ -1,4 +1,4 @@
-import { asRecord, readName, readNumber } from '@/lib/read-record'
+import { asRecord, parseJson, readName, readNumber } from '@/lib/read-record'
 
 /** Null stands for no limit. */
 export type GoalLimits = {
@@ -59,13 +59,7 @@ export function formatUsedTokens(tokens: number): string {
 
 /** Limits that came with a link; null when any of them makes no sense. */
 export function parseGoalLimitsRouteParam(text: string | null | undefined): GoalLimits | null {
-  let given: unknown = null
-  try {
-    given = JSON.parse(text ?? '')
-  } catch {
-    return null
-  }
-  const record = Array.isArray(given) ? null : asRecord(given)
+  const record = asRecord(parseJson(text ?? ''))
   if (!record || !LIMITS.some((name) => Object.hasOwn(record, name))) return null
   const limits: GoalLimits = { maxTurns: null, budgetTokens: null, noProgressLimit: null }
   for (const name of LIMITS) {

@@ -5,23 +5,12 @@ import { parseSessionDeepLinkUrl, type SessionDeepLink } from '../../rich-text/s
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import type { SessionScreenState } from '../session-screen-context'
 
-interface LinkPlace {
-  /** Where the phone's own lists have the session. */
-  listed?: string | null
-  /** The computer that the link names. */
-  named?: string | null
-  current: string
-}
-
-/** Whose session a link means. A link that names no computer means one of the same computer. */
-export const resolveSessionLinkDeviceId = ({ listed, named, current }: LinkPlace): string | null =>
-  listed || named || current || null
-
 /** The session that a link names, as the phone lists it, and the computer that has it. */
 export function findLinkedSession({ sessionId, deviceId: named }: SessionDeepLink, current: string) {
   const session = store.getSessions().find(({ id }) => id === sessionId)
   const listed = session?.canonicalDeviceId ?? session?.deviceLinkDeviceId ?? store.getSessionDeviceId(sessionId)
-  return { session, deviceId: resolveSessionLinkDeviceId({ listed, named, current }) }
+  // A computer that was set up anew has another id than old links name.
+  return { session, deviceId: listed || named || current || null }
 }
 
 /** Opens the task, or the message, that a link in the conversation names. */

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { basenameRemotePath } from '@/files/remote-path'
 import { useTranslation } from '@/i18n/use-translation'
-import { asRecord, readFitting, readName } from '@/lib/read-record'
+import { asRecord, readFitting, readName, readText } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing } from '@/theme/tokens'
@@ -27,7 +27,7 @@ export function ExtraFoldersView() {
   const { place, session, transport, busy } = useSessionScreen()
   const isBusy = useStore(busy)
   const change = useOptimisticSessionChange()
-  const ownFolder = typeof session?.workingDir === 'string' ? session.workingDir : ''
+  const ownFolder = readText(session?.workingDir) ?? ''
   const extraDirs = readFitting(session?.extraDirs, readName)
   const [path, setPath] = useState(ownFolder)
   const { listing, hasFailed } = useListing(path)

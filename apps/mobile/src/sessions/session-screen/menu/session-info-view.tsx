@@ -2,6 +2,7 @@ import { View } from 'react-native'
 import { appTexts, presentationDate, presentationTime } from '@/home/data/presentation-text'
 import { agentLabel, sessionWorktreeInfo } from '@/home/data/tasks/session-labels'
 import { useTranslation } from '@/i18n/use-translation'
+import { readName } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
 import type { Palette } from '@/theme/palettes'
@@ -13,7 +14,6 @@ import { useRemoteSessionUsage } from '../../store/use-session-store'
 import { useSessionScreen } from '../session-screen-context'
 import { CodexLimitsGroup, usesOwnCodexAccount } from '../usage/codex-limits-group'
 
-const named = (value: unknown) => (typeof value === 'string' && value ? value : null)
 const moment = (text: unknown) => {
   const date = new Date(String(text))
   return Number.isNaN(date.getTime()) ? null : `${presentationDate(appTexts, date)} ${presentationTime(appTexts, date)}`
@@ -28,11 +28,11 @@ export function SessionInfoView() {
   if (!session) return null
   const rows: [key: string, value: string | null, mono?: boolean][] = [
     ['computer', session.deviceLinkDeviceName || place.deviceName],
-    ['folder', named(session.workingDir), true],
+    ['folder', readName(session.workingDir), true],
     ['worktree', sessionWorktreeInfo(session)?.path ?? null, true],
     ['agent', agentLabel(session.agentKind)],
-    ['model', named(session.model)],
-    ['effort', named(session.effort)],
+    ['model', readName(session.model)],
+    ['effort', readName(session.effort)],
     ['permission', permissionPresentation(String(session.permissionMode ?? 'ask')).label],
     ['changes', diffCount > 0 ? String(diffCount) : null],
     ['cost', totalMoney ? formatRemoteMoney(totalMoney as never) : null],

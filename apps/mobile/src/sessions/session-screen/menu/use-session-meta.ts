@@ -3,6 +3,7 @@ import { useCallback } from 'react'
 import type { SessionPatch } from 'tamber-shared/records'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { readText } from '@/lib/read-record'
 import { showAlert } from '@/platform/alerts'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { humanizeRemoteError } from '../../presentation/remote-error-copy'
@@ -22,7 +23,7 @@ export function useSessionMeta() {
     async (patch: SessionPatch) => {
       if (!session || !deviceId) return
       const leaves = patch.status === 'archived' || patch.status === 'deleted'
-      const source = typeof session.source === 'string' ? session.source : null
+      const source = readText(session.source)
       const agreesToArchive = async (isLatest: () => boolean) => {
         const names = await loadActiveBoundScheduleNames({ deviceId, invoke, sessionId, source })
         return isLatest() && confirmArchiveWithSchedules(t, names)

@@ -1,17 +1,16 @@
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import type { RemoteSession } from '../../store/remote-session'
 import { useSessionInputProjection, useSessionPendingInteractions } from '../../store/use-session-store'
 import { useSessionScreen } from '../session-screen-context'
+import { useIsComputerAway } from '../sync/use-is-computer-away'
 import { type SessionOverview, summarizeSessionOverview } from './session-overview'
 
 /** The overview of the open task as it stands now. */
 export function useSessionOverview(session: RemoteSession): SessionOverview {
   const { t } = useTranslation()
   const { place, sheet, conversation } = useSessionScreen()
-  const { status, getPresenceAvailability } = useDeviceLink(place.deviceId)
-  const isAway = status !== 'connecting' && (status !== 'online' || getPresenceAvailability(place.deviceId) === false)
+  const isAway = useIsComputerAway(place.deviceId)
   const { queuePaused, pendingQueue } = useSessionInputProjection(place.sessionId)
   const pendingCount = useSessionPendingInteractions(place.sessionId).length
   const searchOpen = useStore(sheet, (open) => open?.kind === 'search')

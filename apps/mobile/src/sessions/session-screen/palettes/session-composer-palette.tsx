@@ -5,6 +5,7 @@ import type { ComposerPlugin } from 'tamber-shared/records'
 import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { readText } from '@/lib/read-record'
 import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { type AtResourceEntry, filterAtResources } from '../../composer/palettes/at-resources'
 import { ComposerPluginPalette } from '../../composer/palettes/composer-plugin-palette'
@@ -42,7 +43,7 @@ export function SessionComposerPalette(props: PaletteProps) {
   const { place, session, transport } = useSessionScreen()
   const { deviceId, sessionId } = place
   const { status, openLink } = useDeviceLink(deviceId)
-  const workingDir = typeof session?.workingDir === 'string' ? session.workingDir : ''
+  const workingDir = readText(session?.workingDir) ?? ''
   const agentKind = agentKindForSession(session?.agentKind)
   const source = useMemo<PalettePlace | null>(
     () => (session && status === 'online' ? { deviceId, sessionId, agentKind, workingDir, transport, openLink } : null),

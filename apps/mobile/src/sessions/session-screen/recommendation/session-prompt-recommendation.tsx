@@ -8,6 +8,7 @@ import { readNumber } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { spacing } from '@/theme/tokens'
 import { textComposerDocument } from '../../composer/composer-document'
+import { canConnectOutboxPeer } from '../../outbox/outbox-sessions'
 import { useSessionRunStatus } from '../../store/use-session-store'
 import { type SessionComposerState, useHasDraft } from '../composer/use-session-composer'
 import { useSessionScreen } from '../session-screen-context'
@@ -18,7 +19,8 @@ import { PromptRecommendation } from './prompt-recommendation'
 function usePromptRecommendation(composer: SessionComposerState) {
   const { place, session, transport } = useSessionScreen()
   const { deviceId, sessionId } = place
-  const { status, connectionEpoch, getPresenceAvailability } = useDeviceLink(deviceId)
+  const link = useDeviceLink(deviceId)
+  const { connectionEpoch } = link
   const { isRunning, hasTerminalError } = useSessionRunStatus(sessionId)
   const [next] = useState(() => new NextPrompt())
   const suggestion = useStore(next.suggestion)
@@ -26,7 +28,7 @@ function usePromptRecommendation(composer: SessionComposerState) {
     useHasDraft(composer) || composer.isSending || Boolean(composer.queueEdit.edit ?? composer.messageEdit.edit)
   const revision = readNumber(session?.lastTurnEndedAt, 1) ?? 0
   const scope = JSON.stringify([getMobileAuthOwner().accountKey, deviceId, sessionId])
-  const available = status === 'online' && getPresenceAvailability(deviceId) !== false
+  const available = canConnectOutboxPeer(link, deviceId)
   const agentKind = agentKindForSession(session?.agentKind)
   const predict = useMemo(
     () => async (completionRevision: number, cacheOnly: boolean) => {

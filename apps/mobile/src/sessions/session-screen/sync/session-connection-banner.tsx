@@ -5,6 +5,7 @@ import { ConnectionBanner, useConnectionRowShown } from '@/home/screens/connecti
 import type { ConnectionBannerInput } from '@/home/screens/connection/connection-banner-state'
 import { spacing } from '@/theme/tokens'
 import { type SessionScreenState, useSessionScreen } from '../session-screen-context'
+import { useIsComputerAway } from './use-is-computer-away'
 
 const ROW_HEIGHT = 36
 
@@ -29,9 +30,9 @@ export const useConnectionBannerHeight = (screen: SessionScreenState): number =>
 
 function useConnectionTrouble({ place, sync, older }: SessionScreenState): ConnectionBannerInput {
   const { deviceId } = place
-  const { status, connectionIssue, getPresenceAvailability } = useDeviceLink(deviceId)
+  const { status, connectionIssue } = useDeviceLink(deviceId)
   const deviceUnresponsive = useUnresponsiveDevices().has(deviceId)
-  const isAway = status !== 'connecting' && (status !== 'online' || getPresenceAvailability(deviceId) === false)
+  const isAway = useIsComputerAway(deviceId)
   return {
     status,
     cachedOnly: isAway && !isSharedTaskPeer(deviceId),

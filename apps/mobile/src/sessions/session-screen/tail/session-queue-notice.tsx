@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
+import { readText } from '@/lib/read-record'
 import { CONTINUE_AFTER_ERROR_PROMPT } from '../../conversation/continuation-messages'
 import { InlineQueueSection } from '../../outbox/queue/inline-queue-section'
 import { formatRemoteError } from '../../presentation/remote-error'
@@ -35,7 +36,7 @@ export function SessionQueueNotice({
   return (
     <InlineQueueSection
       projection={projection}
-      sessionSource={typeof session?.source === 'string' ? session.source : null}
+      sessionSource={readText(session?.source)}
       busy={busy || isContinuing}
       onResume={queue.resume}
       onRetryError={queue.retryError}

@@ -3,7 +3,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { spacing } from '@/theme/tokens'
 import { ErrorNotice } from '@/ui/error-notice'
-import { localizedRuntimeErrorCopy, localizedStableRemoteError } from '../../presentation/remote-error-copy'
+import { remoteErrorInWords } from '../../presentation/remote-error-copy'
 import { useSessionRunning } from '../../store/use-session-store'
 import { FailedScheduleNotice } from '../notices/failed-schedule-notice'
 import { useLatestFailedRun } from '../notices/use-latest-failed-run'
@@ -13,10 +13,7 @@ import { useErrorDiagnosis } from './use-error-diagnosis'
 import { useSessionTail } from './use-session-tail'
 
 /** A failure that came with its code is told in words where there are any. */
-const inWords = (error: string): string =>
-  /\[[A-Z][A-Z\d_]+\]/.test(error)
-    ? (localizedRuntimeErrorCopy(error) ?? localizedStableRemoteError(error) ?? error)
-    : error
+const inWords = (error: string): string => (/\[[A-Z][A-Z\d_]+\]/.test(error) ? remoteErrorInWords(error) : error)
 
 /** What stands between the conversation and the composer: how the last turn ended, and what went wrong just now. */
 export function SessionTail() {

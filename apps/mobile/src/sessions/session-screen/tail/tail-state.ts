@@ -10,7 +10,7 @@ import {
   requiresAgentErrorConfigurationChange,
   unclassifiedAgentErrorI18nKey,
 } from '../../presentation/agent-errors'
-import { sortMessagesByCreatedAt } from '../../presentation/message-order'
+import { latestMessage } from '../../presentation/message-order'
 import { messageContentToPreview } from '../../presentation/message-text'
 import type { RemoteSession } from '../../store/remote-session'
 
@@ -44,7 +44,7 @@ interface TailInput {
 
 /** The error that the conversation ends in, unless the user has put it away. */
 function errorTail(messages: readonly MessageRow[]) {
-  const last = sortMessagesByCreatedAt(messages).findLast(({ clientId }) => !clientId?.startsWith('mobile-system-'))
+  const last = latestMessage(messages, ({ clientId }) => !clientId?.startsWith('mobile-system-'))
   if (last?.role !== 'error' || !last.clientId) return null
   const content = contentRecord(last.content)
   return content?.dismissed === true ? null : { clientId: last.clientId, content, row: last }
