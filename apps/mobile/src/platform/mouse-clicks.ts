@@ -5,3 +5,6 @@ export const withholdClicks =
   (_view: unknown): (() => void) =>
   () =>
     undefined
+
+/** The props with which an element leaves the focus where it is. A finger never takes it. */
+export const keepFocusElsewhere: object = {}

@@ -16,3 +16,8 @@ export function withholdClicks(view: unknown): () => void {
   element?.addEventListener('click', stop, true)
   return () => element?.removeEventListener('click', stop, true)
 }
+
+/** The props with which an element leaves the focus where it is when the mouse presses it. */
+export const keepFocusElsewhere: object = {
+  onMouseDown: (event: { preventDefault(): void }) => event.preventDefault(),
+}

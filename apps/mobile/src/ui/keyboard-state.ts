@@ -50,5 +50,5 @@ export function useMobileKeyboardState(enabled = true) {
   }, [enabled])
 
   const height = enabled && frame ? Math.max(0, frame.height) : 0
-  return { height, visible: height > 0, transition }
+  return { frame, height, visible: height > 0, transition }
 }

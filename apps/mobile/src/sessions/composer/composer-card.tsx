@@ -13,12 +13,13 @@ import { Touchable } from '@/ui/touchable'
 import { ComposerAttachmentSheet } from './attachments/composer-attachment-sheet'
 import { ComposerAttachmentTray } from './attachments/composer-attachment-tray'
 import type { ComposerAttachments } from './attachments/use-composer-attachments'
+import { useComposerPressFallback } from './controls/use-composer-press-fallback'
 import type { LoadReference } from './document-editing'
 import { ComposerRichInput } from './editor/composer-rich-input'
-import { ComposerResizeGrabber } from './resize/composer-resize-grabber'
+import { useComposerDragOpen } from './opening/use-composer-drag-open'
+import { ResizableComposerInputRow } from './resize/resizable-composer-input-row'
 import { useComposerResize } from './resize/use-composer-resize'
 import type { SessionDraft } from './session-draft'
-import { useComposerPressFallback } from './use-composer-press-fallback'
 
 interface ComposerCardProps {
   draft: SessionDraft
@@ -67,16 +68,25 @@ export function ComposerCard(props: ComposerCardProps) {
   const { t } = useTranslation()
   const [isAdding, setAdding] = useState(false)
   const [isFocused, setFocused] = useState(false)
-  const isOpen = isFocused || canSend || isEditing
-  const resize = useComposerResize({ maxHeight: maxHeight - TOOLS_HEIGHT, isOpen })
+  const isSettled = isFocused || canSend || isEditing
+  const opening = useComposerDragOpen(isSettled, () => draft.field.current?.focus())
+  const isOpen = isSettled || opening.composerDragOpen
+  const resize = useComposerResize({
+    maxHeight: maxHeight - TOOLS_HEIGHT,
+    toolsHeight: TOOLS_HEIGHT,
+    isOpen,
+    disabled,
+    onDragOpenChange: opening.handleComposerDragOpenChange,
+    onDragOpenCommit: opening.handleComposerDragOpenCommit,
+    onSnapToAuto: () => draft.field.current?.blur(),
+  })
   return (
-    <View style={styles.card}>
-      {isOpen ? <ComposerResizeGrabber resize={resize} testID="composer.grabber" /> : null}
+    <ResizableComposerInputRow resize={resize} cardActive={isOpen} grabberTestID="composer.grabber" style={styles.card}>
       {strip}
       <ComposerAttachmentTray {...attachments.tray} testIDPrefix="session" />
       {attachments.error ? <Text style={styles.error}>{attachments.error}</Text> : null}
       <View style={isOpen ? styles.open : styles.closed}>
-        <Animated.View style={resize.frameStyle}>
+        <Animated.View ref={resize.textFrame} style={resize.frameStyle}>
           <ComposerRichInput
             ref={draft.field}
             initialDocument={draft.current()}
@@ -84,6 +94,8 @@ export function ComposerCard(props: ComposerCardProps) {
             placeholder={placeholder}
             disabled={disabled}
             onContentHeight={resize.setContentHeight}
+            onScrollEdge={resize.setTextScrollEdge}
+            onDrag={resize.followPage}
             onSubmit={onSend}
             onFocusChange={setFocused}
             onPasteImages={attachments.addPastedImages}
@@ -131,7 +143,7 @@ export function ComposerCard(props: ComposerCardProps) {
         {additions}
       </ComposerAttachmentSheet>
       {attachments.host}
-    </View>
+    </ResizableComposerInputRow>
   )
 }
 

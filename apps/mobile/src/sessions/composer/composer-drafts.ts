@@ -19,6 +19,8 @@ const DOCUMENT_PREFIX = 'zqt.mobileComposerDocument.v1'
 const QUOTES_PREFIX = 'zqt.chatQuotes.v1'
 const QUIET_MS = 400
 const QUOTE_MAX_CHARS = 4_000
+/** Always the same one: a new list would count as a change. */
+const NO_QUOTES: readonly ChatQuote[] = []
 
 export const truncateQuoteText = (text: string): string =>
   text.length > QUOTE_MAX_CHARS ? `${cutUnits(text, QUOTE_MAX_CHARS)}…` : text
@@ -243,7 +245,7 @@ export function createComposerDrafts(store: KeyValueStore, clock: Clock = system
       await quotes.read(sessionId)
       setQuotes(sessionId, [...(quotes.readSync(sessionId)?.list ?? []), quote])
     },
-    getQuotes: (id: string): readonly ChatQuote[] => quotes.readSync(id.trim())?.list ?? [],
+    getQuotes: (id: string): readonly ChatQuote[] => quotes.readSync(id.trim())?.list ?? NO_QUOTES,
     setQuotes: (id: string, list: readonly ChatQuote[]) => setQuotes(id, list),
     /** With the text around them, as long as that holds exactly these quotes. */
     setOrderedQuoteDraft(id: string, list: readonly ChatQuote[], orderedDraft: OrderedQuoteDraft): void {

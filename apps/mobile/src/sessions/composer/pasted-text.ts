@@ -1,4 +1,5 @@
 import { allDeepLinkSchemes } from '@/auth/brand-identity'
+import { basenameRemotePath } from '@/files/remote-path'
 import { parseSessionDeepLinkUrl } from '../rich-text/session-links'
 import {
   type ComposerNode,
@@ -31,7 +32,6 @@ interface Link {
 }
 
 const shortId = (id: string) => id.slice(0, 8)
-const lastSegment = (path: string) => path.split(/[/\\]/).filter(Boolean).at(-1) ?? path
 
 /** Links to tasks and projects, with the names that Markdown gave them. */
 function findLinks(text: string): Link[] {
@@ -60,7 +60,14 @@ function linkNode({ href, label }: Link): ComposerNode | null {
   if (!project) return null
   const { workingDir } = project
   const raw = name ? `[${name}](${href})` : href
-  return { type: 'mention', kind: 'project', label: name || lastSegment(workingDir), raw, href, workingDir }
+  return {
+    type: 'mention',
+    kind: 'project',
+    label: name || basenameRemotePath(workingDir) || workingDir,
+    raw,
+    href,
+    workingDir,
+  }
 }
 
 /** What pasted text becomes: one piece when it is long, else text in which links are pieces. */

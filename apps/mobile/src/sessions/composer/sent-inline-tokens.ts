@@ -1,3 +1,4 @@
+import { slashCommandDisplayLabel } from 'tamber-shared/composer'
 import { formatQuoteForSend } from './chat-quote-format'
 import type { ChatQuote, ChatQuoteSegment } from './chat-quotes'
 import type { SentPastedTextRange, SentTextRange } from './sent-text-ranges'
@@ -80,4 +81,17 @@ export function buildVisibleSentInlineTokens(
     }
   }
   return tokens
+}
+
+/** What stands in the tokens, as plain text: a quote has lines of its own. */
+export function sentInlineTokensDisplayText(tokens: readonly SentInlineToken[]): string {
+  let shown = ''
+  for (const token of tokens) {
+    if (token.kind === 'pasted') shown += token.display
+    else if (token.kind === 'slash') shown += slashCommandDisplayLabel(token.text)
+    else if (token.kind === 'text') shown += token.text
+    else
+      shown += `${shown === '' || shown.endsWith('\n') ? '' : '\n'}${token.quote.text}${token.quote.text.endsWith('\n') ? '' : '\n'}`
+  }
+  return shown.trimEnd()
 }

@@ -12,6 +12,7 @@ import {
   textComposerDocument,
 } from './composer-document'
 import { createComposerDraftSource } from './composer-draft-source'
+import { truncateQuoteText } from './composer-drafts'
 import { appendComposerNode, joinComposerDocuments } from './document-editing'
 import type { ComposerEditorHandle } from './editor/composer-editor'
 import * as drafts from './mobile-composer-drafts'
@@ -96,6 +97,10 @@ export function createSessionDraft(sessionId: string) {
     edit(document: ComposerDocument): void {
       take(document)
       field.current?.applyEdit(document)
+    },
+    /** Puts a passage of the conversation behind what is being written. */
+    quote(text: string): void {
+      draft.edit(appendComposerNode(current(), { type: 'quote', quote: { text: truncateQuoteText(text) } }))
     },
     /** Puts a text in front of the draft. */
     putBack(document: ComposerDocument, options?: { focus?: boolean }): void {

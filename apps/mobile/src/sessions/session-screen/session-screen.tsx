@@ -1,6 +1,6 @@
 import { useFocusEffect, useLocalSearchParams } from 'expo-router'
 import { useCallback, useMemo, useState } from 'react'
-import { KeyboardAvoidingView, StyleSheet, useWindowDimensions, View } from 'react-native'
+import { StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useAuth } from '@/auth/auth-context'
 import { ConversationPaneLayout } from '@/home/panes/conversation-pane-layout'
@@ -13,6 +13,7 @@ import type { ScreenNavigation } from '@/ui/navigation/front-screen'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 import type { Destination } from '@/ui/navigation/task-list-destinations'
 import { RecentMessageHistories } from '@/ui/panes/recent-message-histories'
+import { ComposerKeyboardAvoidingView } from '../composer/dock/composer-frame'
 import { EmptyMessages } from '../conversation-view/list/empty-messages'
 import { buildMobileReadableViewportLayout, readableColumn } from '../conversation-view/view-layouts'
 import { PendingRequests } from '../requests/pending-requests'
@@ -87,7 +88,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   const isShown = !isIncomplete && (hasItems || sends.items.length > 0)
   return (
     <SessionScreenContext value={screen}>
-      <KeyboardAvoidingView
+      <ComposerKeyboardAvoidingView
         behavior="padding"
         style={[styles.screen, { paddingTop: insets.top }]}
         testID="session.screen"
@@ -130,7 +131,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
         </View>
         <SessionSheets />
         <TaskAutoArchive />
-      </KeyboardAvoidingView>
+      </ComposerKeyboardAvoidingView>
     </SessionScreenContext>
   )
 }

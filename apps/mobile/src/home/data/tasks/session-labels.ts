@@ -1,8 +1,7 @@
 import type { OpenRecord } from 'tamber-shared/records'
+import { basenameRemotePath } from '@/files/remote-path'
 import { readName } from '@/lib/read-record'
 import { appTexts, presentationText, type TextSource } from '../presentation-text'
-
-const lastSegment = (path: string): string => path.split(/[/\\]/).filter(Boolean).at(-1) ?? path
 
 /** The session's part in a team of agents. */
 export function sessionCollaborationLabel(session: OpenRecord, localizer: TextSource = appTexts): string | null {
@@ -20,7 +19,7 @@ export const isCollaborationSession = (session: OpenRecord | null | undefined): 
 
 export function sessionWorktreeInfo(session: OpenRecord): { path: string; name: string } | null {
   const path = readName(session.worktreePath)?.trim()
-  return path ? { path, name: lastSegment(path) } : null
+  return path ? { path, name: basenameRemotePath(path) || path } : null
 }
 export function sessionWorktreeLabel(session: OpenRecord): string | null {
   const worktree = sessionWorktreeInfo(session)
@@ -29,7 +28,7 @@ export function sessionWorktreeLabel(session: OpenRecord): string | null {
 
 export function sessionWorkspaceTitle(session: OpenRecord): string {
   const workingDir = readName(session.workingDir)
-  return workingDir ? lastSegment(workingDir) : 'Dialogue'
+  return workingDir ? basenameRemotePath(workingDir) || workingDir : 'Dialogue'
 }
 
 export const agentLabel = (agentKind: unknown): string =>

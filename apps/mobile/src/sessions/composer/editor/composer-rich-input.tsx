@@ -8,10 +8,11 @@ import { loadPageFontFace, textFont } from '@/platform/fonts'
 import { useTheme } from '@/theme/theme-provider'
 import type { ComposerDocument } from '../composer-document'
 import type { LoadReference } from '../document-editing'
+import type { TextScrollEdge } from '../resize/body-drag-rules'
 import { type ComposerEditorHandle, createComposerEditor } from './composer-editor'
 import { buildComposerRichInputHtml } from './composer-page'
 import { COMPOSER_TEXT_FONT_SIZE, COMPOSER_TEXT_LINE_HEIGHT } from './composer-text-metrics'
-import type { EditorConfig } from './editor-messages'
+import type { EditorConfig, PageDrag } from './editor-messages'
 import { createPageRecovery } from './page-recovery'
 import { createPastedImages } from './pasted-images'
 
@@ -26,6 +27,9 @@ export interface ComposerRichInputProps {
   onFocusChange?: (isFocused: boolean) => void
   /** The height that the whole text would take. */
   onContentHeight: (height: number) => void
+  onScrollEdge?: (edge: TextScrollEdge) => void
+  /** Where the app can't feel a finger on the page itself. */
+  onDrag?: (drag: PageDrag) => void
   onPasteImages?: (uris: string[]) => void
   onPasteImagesLoading?: (count: number) => void
   onPasteImagesLoadFailed?: () => void
@@ -65,6 +69,12 @@ export function ComposerRichInput(props: ComposerRichInputProps) {
             return
           case 'height':
             latest.current.onContentHeight(message.height)
+            return
+          case 'scroll-edge':
+            latest.current.onScrollEdge?.({ atTop: message.atTop, atBottom: message.atBottom })
+            return
+          case 'drag':
+            latest.current.onDrag?.(message)
             return
           case 'focus':
           case 'blur':

@@ -54,12 +54,20 @@ const MAX_PASTED_IMAGE_NAME_CHARS = 255
 const MAX_REQUEST_ID_CHARS = 64
 const IMAGE_TYPES = ['image/gif', 'image/heic', 'image/heif', 'image/jpeg', 'image/png', 'image/webp'] as const
 
+const DRAG_PHASES = ['begin', 'move', 'end', 'cancel'] as const
+/** A finger that pulls at the whole field from within the page. */
+export interface PageDrag {
+  phase: (typeof DRAG_PHASES)[number]
+  translation: number
+}
+
 export type ComposerWebMessage =
   | { type: 'ready' }
   | { type: 'focus' | 'blur' | 'submit' }
   | { type: 'pong'; id: number }
   | { type: 'height'; height: number }
   | { type: 'scroll-edge'; atTop: boolean; atBottom: boolean }
+  | ({ type: 'drag' } & PageDrag)
   | { type: 'change'; document: unknown; documentId: number }
   | { type: 'snapshot'; requestId: number; documentId: number; pendingPaste: boolean; document: unknown }
   | { type: 'selection'; documentId: number; before: SelectionPrefix; through: SelectionPrefix }
@@ -105,6 +113,11 @@ export function parseComposerWebMessage(text: string): ComposerWebMessage | null
       const atTop = readFlag(record.atTop)
       const atBottom = readFlag(record.atBottom)
       return atTop === null || atBottom === null ? null : { type, atTop, atBottom }
+    }
+    case 'drag': {
+      const phase = readOneOf(record.phase, DRAG_PHASES)
+      const translation = readNumber(record.translation)
+      return phase === null || translation === null ? null : { type, phase, translation }
     }
     case 'change': {
       const documentId = record.documentId === undefined ? 0 : whole(record.documentId)

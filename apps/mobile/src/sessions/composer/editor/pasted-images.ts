@@ -1,3 +1,4 @@
+import { decodeBase64 } from 'tamber-shared/base64'
 import { files } from '@/platform/files'
 import { COMPOSER_PASTED_IMAGE_FILE_PREFIX } from '../attachments/image-attachments'
 import type { ComposerWebMessage } from './editor-messages'
@@ -17,7 +18,6 @@ interface PastedImagesOptions {
 }
 
 const extensionOf = (mimeType: string) => mimeType.slice(mimeType.indexOf('/') + 1).replace('jpeg', 'jpg')
-const decode = (base64: string) => Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
 
 /** Writes pictures that come from the page to files, and hands each paste on once it is whole. */
 export function createPastedImages({ onLoading, onImages, onFailed }: PastedImagesOptions) {
@@ -41,9 +41,11 @@ export function createPastedImages({ onLoading, onImages, onFailed }: PastedImag
   }
 
   async function write({ base64, mimeType }: { base64: string; mimeType: string }): Promise<string | null> {
+    const bytes = decodeBase64(base64)
+    if (!bytes) return null
     const uri = `${files.cacheDirectory}${COMPOSER_PASTED_IMAGE_FILE_PREFIX}${Date.now()}-${++written}.${extensionOf(mimeType)}`
     try {
-      await files.writeBytes(uri, decode(base64))
+      await files.writeBytes(uri, bytes)
       return uri
     } catch {
       return null

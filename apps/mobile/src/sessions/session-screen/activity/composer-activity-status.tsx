@@ -1,13 +1,13 @@
-import { Sparkles } from 'lucide-react-native'
 import { type ReactNode, useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
-import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text'
-import { useSlowSendVisible } from '../../composer/use-slow-send-visible'
+import { ComposerActivityPill, makeComposerActivityPillStyles } from '../../composer/status/composer-activity-pill'
+import { useSlowSendVisible } from '../../composer/status/use-slow-send-visible'
 import { formatLocalizedSeconds } from '../../conversation-view/localized-duration'
 import { readTokenSpeedSnapshot } from '../../presentation/token-rate'
 import { useSessionPendingInteractions, useSessionRunStatus } from '../../store/use-session-store'
@@ -91,15 +91,9 @@ interface RowProps {
 
 function StatusRow({ label, live, children }: RowProps) {
   const styles = useThemedStyles(createStyles)
-  const { colors } = useTheme()
   return (
     <View pointerEvents="box-none" style={styles.row} testID="session.composerActivityStatus">
-      <View pointerEvents="none" style={styles.activity}>
-        <Sparkles size={iconSize.glyph} strokeWidth={iconStroke.regular} color={colors.statusAccent} />
-        <Text accessibilityLiveRegion={live ? 'polite' : 'none'} numberOfLines={1} style={styles.label}>
-          {label}
-        </Text>
-      </View>
+      <ComposerActivityPill label={label} live={live} />
       {children}
     </View>
   )
@@ -128,14 +122,10 @@ function useSameWhileEqual<Value>(value: Value): Value {
 const createStyles = (colors: Palette) =>
   ({
     row: {
-      minHeight: 44,
-      flexDirection: 'row',
-      alignItems: 'center',
-      justifyContent: 'space-between',
-      gap: spacing.md,
-      paddingHorizontal: spacing.xl + spacing.xs,
+      ...makeComposerActivityPillStyles(colors).composerActivityStatus,
+      // The pill shows no edge here: its words, not its ground, stand above those of the composer.
+      paddingLeft: spacing.xl + spacing.xs - spacing.sm,
+      paddingRight: spacing.xl + spacing.xs,
     },
-    activity: { flexDirection: 'row', alignItems: 'center', gap: 6, flexShrink: 1 },
-    label: { ...textStyles.footnote, fontWeight: fontWeight.medium, color: colors.statusAccent, flexShrink: 1 },
     metric: { ...textStyles.footnote, color: colors.textSecondary, fontVariant: ['tabular-nums'] },
   }) as const

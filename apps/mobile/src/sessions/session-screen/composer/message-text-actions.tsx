@@ -1,7 +1,5 @@
 import { type ReactNode, useMemo, useRef } from 'react'
 import { textComposerDocument } from '../../composer/composer-document'
-import { truncateQuoteText } from '../../composer/composer-drafts'
-import { appendComposerNode } from '../../composer/document-editing'
 import { SelectionQuoteContext } from '../../conversation-view/markdown/selection-menu-text'
 import { type SessionQuickSend, SessionQuickSendProvider } from '../../conversation-view/rich-answer/interactions'
 import { formatRemoteError } from '../../presentation/remote-error'
@@ -48,8 +46,7 @@ export function MessageTextActions({ screen, composer, children }: MessageTextAc
   const { draft } = composer
   const quotes = useMemo<SelectionQuoteHandlers>(
     () => ({
-      commitQuote: (text) =>
-        draft.edit(appendComposerNode(draft.current(), { type: 'quote', quote: { text: truncateQuoteText(text) } })),
+      commitQuote: draft.quote,
       askInSideChat: (text) => void openSideChat({ quote: text }),
     }),
     [draft, openSideChat],

@@ -1,6 +1,4 @@
 import { useMemo, useRef } from 'react'
-import { truncateQuoteText } from '../../composer/composer-drafts'
-import { appendComposerNode } from '../../composer/document-editing'
 import type { MessageRowActions } from '../../conversation-view/row-actions'
 import type { SessionScreenState } from '../session-screen-context'
 import { useOpenSideChat } from '../side-chats/use-open-session'
@@ -20,10 +18,7 @@ export function useMessageHandlers(screen: SessionScreenState, composer: Session
   const { draft } = composer
   return useMemo(
     () => ({
-      onAddToChat({ body }) {
-        const quote = { text: truncateQuoteText(body) }
-        draft.edit(appendComposerNode(draft.current(), { type: 'quote', quote }))
-      },
+      onAddToChat: ({ body }) => draft.quote(body),
       onAskInSideChat: ({ body }) => void openSideChat({ quote: body }),
       onEditMessage: (clientId, message) => latest.current.messageEdit.begin(clientId, message),
       onPreviewRewind: (clientId, message) => void latest.current.rewind.open(clientId, message),

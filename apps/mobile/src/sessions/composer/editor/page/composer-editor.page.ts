@@ -3,6 +3,7 @@ import type { ComposerNode } from '../../composer-document'
 import type { CaretPosition, SelectionPrefix } from '../../document-selection'
 import type { ComposerWebMessage, EditorCall, EditorConfig } from '../editor-messages'
 import { addedNodes } from './added-nodes'
+import { readEdges, watchBodyDrag } from './body-drag'
 import { EditHistory } from './edit-history'
 import { drawNodes, keepTail, nodeOfPiece, pieceBeside, placeCaret, prefixOf, readNodes } from './editor-dom'
 
@@ -283,9 +284,11 @@ function copySelection(event: ClipboardEvent): void {
 
 root.addEventListener('focus', () => post({ type: 'focus' }))
 root.addEventListener('blur', () => post({ type: 'blur' }))
-document.body.addEventListener('pointerup', (event) => {
+document.body.addEventListener('click', (event) => {
   if (event.target === document.body) root.focus()
 })
+// In the app's own web view the app feels the finger itself.
+if (parent !== window) watchBodyDrag(document.body, post)
 document.addEventListener('selectionchange', () => {
   if (isComposing || document.activeElement !== root) return
   const [before, through] = selectionEnds()
@@ -294,10 +297,7 @@ document.addEventListener('selectionchange', () => {
 
 // What the page tells of itself
 
-const tellEdges = () => {
-  const { scrollTop, scrollHeight, clientHeight } = document.body
-  post({ type: 'scroll-edge', atTop: scrollTop <= 0, atBottom: scrollTop + clientHeight >= scrollHeight - 1 })
-}
+const tellEdges = () => post({ type: 'scroll-edge', ...readEdges(document.body) })
 document.body.addEventListener('scroll', tellEdges)
 new ResizeObserver(() => {
   post({ type: 'height', height: Math.ceil(root.getBoundingClientRect().height) })

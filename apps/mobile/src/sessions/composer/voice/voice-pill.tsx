@@ -1,0 +1,78 @@
+import { type ReactNode, useEffect } from 'react'
+import { type Insets, View } from 'react-native'
+import Animated, {
+  Easing,
+  useAnimatedStyle,
+  useSharedValue,
+  withRepeat,
+  withSequence,
+  withTiming,
+} from 'react-native-reanimated'
+import type { Palette } from '@/theme/palettes'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { motionDuration, radius, textStyles } from '@/theme/tokens'
+import { MOBILE_COMPOSER_CONTROL_SIZE } from '@/ui/composer-metrics'
+import { useLoopingAnimation } from '@/ui/looping-animation'
+import { easing, useMotionDuration } from '@/ui/motion'
+import { Text } from '@/ui/text'
+
+const BEAT = { duration: 1_000, easing: Easing.inOut(Easing.ease) }
+
+/** What the voice button shows while it listens. */
+export function VoiceRecordingPillContent({ label, testID }: { label: string; testID?: string }) {
+  const styles = useThemedStyles(createStyles)
+  const isBeating = useLoopingAnimation()
+  const opacity = useSharedValue(1)
+  useEffect(() => {
+    opacity.set(isBeating ? withRepeat(withSequence(withTiming(0.5, BEAT), withTiming(1, BEAT)), -1) : 1)
+  }, [isBeating, opacity])
+  const beat = useAnimatedStyle(() => ({ opacity: opacity.get() }))
+  return (
+    <View pointerEvents="none" style={styles.content} testID={testID}>
+      <Animated.View style={[styles.dot, beat]} />
+      <Text style={styles.time}>{label}</Text>
+    </View>
+  )
+}
+
+/** Moves to a new width; where motion is not welcome it is there at once. */
+export function useVoicePillWidthStyle(width: number) {
+  const duration = useMotionDuration(motionDuration.base)
+  const shown = useSharedValue(width)
+  useEffect(() => {
+    shown.set(withTiming(width, { duration, easing: easing.move }))
+  }, [width, duration, shown])
+  return useAnimatedStyle(() => ({ width: shown.get() }))
+}
+
+interface VoicePillWidthFrameProps {
+  width: number
+  /** Lets the button in it be touched beyond the frame. */
+  hitSlop?: number | Insets
+  children: ReactNode
+}
+
+export function VoicePillWidthFrame({ width, hitSlop, children }: VoicePillWidthFrameProps) {
+  return (
+    <Animated.View hitSlop={hitSlop} style={useVoicePillWidthStyle(width)}>
+      {children}
+    </Animated.View>
+  )
+}
+
+/** Keeps the other tools clear of a voice button that floats above them. */
+export function ComposerToolbarVoiceSlot({ width = MOBILE_COMPOSER_CONTROL_SIZE }: { width?: number }) {
+  return <Animated.View pointerEvents="none" style={useVoicePillWidthStyle(width)} />
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    content: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: 6 },
+    dot: { width: 8, height: 8, borderRadius: radius.pill, backgroundColor: colors.statusRecording },
+    time: {
+      fontSize: textStyles.footnote.fontSize,
+      lineHeight: textStyles.caption.lineHeight,
+      color: colors.textPrimary,
+      fontVariant: ['tabular-nums'],
+    },
+  }) as const
