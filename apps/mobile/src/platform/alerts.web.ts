@@ -13,12 +13,17 @@ const STYLE = `
   dialog.zephyn-alert button { flex: 1 1 auto; min-height: 44px; padding: 0 16px; border: 0; border-radius: 999px;
     background: light-dark(#f0eef0, #343137); color: inherit; font: inherit; font-size: 15px; font-weight: 500;
     cursor: pointer; }
+  @media (hover: hover) { dialog.zephyn-alert button:hover { opacity: 0.84; } }
   dialog.zephyn-alert button:active { opacity: 0.72; }
   dialog.zephyn-alert button[data-style="destructive"] { color: light-dark(#b3363a, #f2938d); }
   dialog.zephyn-alert button:last-child:not([data-style="cancel"]) { background: light-dark(#2879be, #78b7ee);
     color: light-dark(#ffffff, #172331); font-weight: 600; }
   dialog.zephyn-alert button[data-style="destructive"]:last-child { background: light-dark(#b3363a, #f2938d);
-    color: light-dark(#ffffff, #3a1214); }`
+    color: light-dark(#ffffff, #3a1214); }
+  @media (prefers-reduced-motion: no-preference) {
+    dialog.zephyn-alert, dialog.zephyn-alert::backdrop { animation: zephyn-alert 160ms cubic-bezier(0.2, 0.8, 0.2, 1); }
+    @keyframes zephyn-alert { from { opacity: 0; } }
+  }`
 
 /** The same dialog as on a device; the browser gives it focus, Escape and its role. */
 export function showAlert({ title, message, buttons, onDismiss }: AlertRequest): void {

@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { View } from 'react-native'
 import type { ClassicalReplyStyle } from 'tamber-shared/composer'
 import { setManualLocaleOverride } from '@/auth/login-language'
 import { clearSessionListCollator } from '@/home/data/tasks/session-list-collator'
@@ -15,6 +16,7 @@ import {
   readClassicalStyle,
   saveClassicalStyle,
 } from '@/sessions/composer/classical-reply-style'
+import { useTheme } from '@/theme/theme-provider'
 
 /** Holds the user's language and applies it wherever texts come from. */
 export function LocaleProvider({ children }: { children: ReactNode }) {
@@ -79,5 +81,6 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     () => ({ locale, effectiveLocale, setLocale, classicalStyle, setClassicalStyle }),
     [locale, effectiveLocale, setLocale, classicalStyle, setClassicalStyle],
   )
-  return <LocaleContext.Provider value={value}>{isReady ? children : null}</LocaleContext.Provider>
+  const ground = { flex: 1, backgroundColor: useTheme().colors.brandSplashBackground }
+  return <LocaleContext.Provider value={value}>{isReady ? children : <View style={ground} />}</LocaleContext.Provider>
 }

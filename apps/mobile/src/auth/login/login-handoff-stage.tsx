@@ -1,13 +1,13 @@
 import { type ReactNode, useEffect } from 'react'
 import { StyleSheet, View } from 'react-native'
-import { useSharedValue, withTiming } from 'react-native-reanimated'
+import Animated, { Easing, useAnimatedStyle, useSharedValue, withDelay, withTiming } from 'react-native-reanimated'
 import { StatusBar } from '@/platform/status-bar'
 import { ThemeOverrideProvider, useTheme } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
 import type { AdaptiveWindow } from '@/ui/window/window-geometry'
 import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from './first-launch-gate'
-import { LOGIN_HANDOFF_TIMING } from './login-handoff'
+import { LOGIN_HANDOFF_EASING, LOGIN_HANDOFF_TIMING, type LoginHandoffState, loginHandoffMoveMs } from './login-handoff'
 import { useLoginHandoffOptional } from './login-handoff-provider'
 import { LOGIN_GROUP, LOGIN_SPINNER } from './login-metrics'
 import type { LoginSurface } from './login-surface'
@@ -47,7 +47,7 @@ const BRAND_MIN_TOP = 48
 const SPLASH_TOP = 0.38
 
 /** Above the panel; beside it where the window is too low for both. */
-function brandPlace(surface: LoginSurface, insets: AdaptiveWindow['insets'], isSplash: boolean, panelTop?: number) {
+function brandPlace(surface: LoginSurface, insets: AdaptiveWindow['insets'], panelTop?: number) {
   const groupLeft = surface.offsetX + surface.loginX * surface.scale
   const splashTop = SPLASH_TOP * surface.viewportHeight
   if (surface.mode === 'compact-wide')
@@ -57,8 +57,8 @@ function brandPlace(surface: LoginSurface, insets: AdaptiveWindow['insets'], isS
   return {
     left: groupLeft,
     width: LOGIN_GROUP.width * surface.loginGroupScale * surface.scale,
-    top: isSplash ? splashTop : Math.min(Math.max(BRAND_MIN_TOP, top - BRAND_GAP), lowest),
-    fits: isSplash || lowest >= insets.top,
+    top: Math.min(Math.max(BRAND_MIN_TOP, top - BRAND_GAP), lowest),
+    fits: lowest >= insets.top,
   }
 }
 
@@ -68,7 +68,9 @@ function Stage(props: StageProps) {
   const handoff = useLoginHandoffOptional()
   const { insets } = useAdaptiveWindow()
   const surface = useLoginSurface()
-  const phase = staticBrand || !handoff ? 'done' : handoff.state.phase
+  // Nobody signs in: the splash gives way to the tasks as it stands.
+  const leadsToTasks = !children && handoff?.state.authenticated === true
+  const phase = staticBrand || !handoff ? 'done' : leadsToTasks ? 'splash' : handoff.state.phase
   const dispatch = handoff?.dispatch
   useEffect(() => dispatch?.({ type: 'assets-ready' }), [dispatch])
 
@@ -78,7 +80,8 @@ function Stage(props: StageProps) {
     else spinnerOpacity.value = phase === 'splash' ? 1 : 0
   }, [phase, spinnerOpacity])
 
-  const { fits, ...column } = brandPlace(surface, insets, phase === 'splash', panelTop)
+  const { fits, ...column } = brandPlace(surface, insets, panelTop)
+  const move = useBrandMove(phase, SPLASH_TOP * surface.viewportHeight - column.top, surface.mode)
   const isCovered = phase === 'done' && (keyboardShiftPx > 0 || !fits)
   return (
     <View
@@ -89,14 +92,29 @@ function Stage(props: StageProps) {
       <StatusBar style={mode === 'dark' ? 'light' : 'dark'} />
       <QuenmarBackground />
       {showBrand ? (
-        <View pointerEvents="none" style={[styles.brandColumn, column, isCovered && styles.covered]}>
+        <Animated.View pointerEvents="none" style={[styles.brandColumn, column, isCovered && styles.covered, move]}>
           <QuenmarBrand style={styles.brand} />
           {phase !== 'done' && handoff ? <SplashSpinner size={LOGIN_SPINNER.size} opacity={spinnerOpacity} /> : null}
-        </View>
+        </Animated.View>
       ) : null}
       <View style={styles.children}>{children}</View>
     </View>
   )
+}
+
+/** Leads the brand from where the splash had it, `distance` further down, to its place at the panel. */
+function useBrandMove(phase: LoginHandoffState['phase'], distance: number, mode: LoginSurface['mode']) {
+  const offset = useSharedValue(phase === 'done' ? 0 : 1)
+  useEffect(() => {
+    if (phase !== 'handoff') {
+      offset.value = phase === 'splash' ? 1 : 0
+      return
+    }
+    const duration = loginHandoffMoveMs(mode) || LOGIN_HANDOFF_TIMING.panelInMs
+    const easing = Easing.bezier(...LOGIN_HANDOFF_EASING.brandMove)
+    offset.value = withDelay(LOGIN_HANDOFF_TIMING.brandMoveDelayMs, withTiming(0, { duration, easing }))
+  }, [phase, mode, offset])
+  return useAnimatedStyle(() => ({ transform: [{ translateY: offset.value * distance }] }))
 }
 
 const styles = StyleSheet.create({

@@ -1,13 +1,15 @@
 import { ChevronUp, CircleHelp } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
-import { StyleSheet, useWindowDimensions, View } from 'react-native'
+import { StyleSheet, useWindowDimensions } from 'react-native'
+import Animated, { FadeIn } from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText } from '@/lib/read-record'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, iconStroke, motionDuration, radius, spacing, textStyles } from '@/theme/tokens'
 import { ErrorNotice } from '@/ui/error-notice'
 import { useMobileKeyboardState } from '@/ui/keyboard-state'
+import { useMotionDuration } from '@/ui/motion'
 import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
 import { selectActivePendingInteraction } from '../conversation/interaction-handling'
@@ -40,6 +42,7 @@ export function PendingRequests({ deviceId, sessionId }: PendingRequestsProps) {
   const key = `${deviceId}:${sessionId}`
   const collapsedIds = useCollapsedPendingRequestIds(key)
   const [error, setError] = useState<string | null>(null)
+  const fadeMs = useMotionDuration(motionDuration.base)
   useEffect(() => prunePendingInteractionCollapse(key, interactions), [key, interactions])
   const workdir = readText(useRemoteSessionDetail(deviceId, sessionId)?.workingDir) ?? ''
   const active = selectActivePendingInteraction(interactions)
@@ -50,7 +53,8 @@ export function PendingRequests({ deviceId, sessionId }: PendingRequestsProps) {
     return <CollapsedRequest item={active} requestId={activeId} onExpand={expand} />
   }
   return (
-    <View
+    <Animated.View
+      entering={fadeMs ? FadeIn.duration(fadeMs) : undefined}
       style={[styles.card, { maxHeight: (height - keyboard.height) * MAX_SHARE_OF_WINDOW }]}
       testID="interaction.panel"
     >
@@ -64,7 +68,7 @@ export function PendingRequests({ deviceId, sessionId }: PendingRequestsProps) {
         />
       </RequestFiles>
       {error ? <ErrorNotice message={error} style={styles.error} /> : null}
-    </View>
+    </Animated.View>
   )
 }
 

@@ -8,7 +8,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { readText } from '@/lib/read-record'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { iconSize, iconStroke } from '@/theme/tokens'
+import { iconSize, iconStroke, navigationChrome } from '@/theme/tokens'
 import { HomeHeaderGlassButton } from '@/ui/header-glass-button'
 import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
 import { ScreenHeader } from '@/ui/screen-header'
@@ -102,7 +102,10 @@ function TaskActions({ session }: { session: RemoteSession }) {
     <>
       {search ? (
         <SessionHeaderIconButton icon={Search} {...search} onPress={() => sheet.set({ kind: 'search' })} />
-      ) : null}
+      ) : (
+        // Its place is kept while there are no messages: the title would jump aside when they come.
+        <View style={{ width: navigationChrome.target }} />
+      )}
       {settings ? (
         <SessionHeaderIconButton
           icon={Ellipsis}
@@ -125,7 +128,12 @@ function SessionHeaderIconButton({ icon: Icon, accessibilityLabel, onPress, test
   const { colors } = useTheme()
   return (
     <HomeHeaderGlassButton accessibilityLabel={accessibilityLabel} onPress={onPress} testID={testID}>
-      <Icon size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+      {/* The magnifier fills more of its box than the others. */}
+      <Icon
+        size={Icon === Search ? iconSize.lg : iconSize.action}
+        strokeWidth={iconStroke.regular}
+        color={colors.textPrimary}
+      />
     </HomeHeaderGlassButton>
   )
 }

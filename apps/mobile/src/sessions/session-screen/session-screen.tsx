@@ -8,6 +8,7 @@ import { useStore } from '@/lib/use-store'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
+import { EdgeFade } from '@/ui/edge-fade'
 import { drawerConversationTarget, switchDrawerSessionInPlace } from '@/ui/navigation/drawer-conversation'
 import type { ScreenNavigation } from '@/ui/navigation/front-screen'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
@@ -111,6 +112,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
                 )}
               </View>
             )}
+            <EdgeFade />
             <SessionScreenContext value={screen}>
               <SessionTransientNotice />
             </SessionScreenContext>

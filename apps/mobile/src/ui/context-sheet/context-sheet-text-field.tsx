@@ -135,7 +135,7 @@ const createStyles = (colors: Palette) => {
       paddingHorizontal: spacing.md,
       paddingVertical: spacing.sm + 2,
     },
-    multiline: { minHeight: 96, textAlignVertical: 'top' },
+    multiline: { minHeight: 96, lineHeight: textStyles.body.lineHeight, textAlignVertical: 'top' },
     framed: {
       marginVertical: spacing.sm,
       borderRadius: radius.pill,

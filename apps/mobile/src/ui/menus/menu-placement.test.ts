@@ -8,6 +8,7 @@ const trigger = (x: number, y: number) => ({ x, y, width: 44, height: 44 })
 test.each([
   ['a header button at the end', trigger(350, 50), 300, { left: 110, top: 98, maxHeight: 654 }],
   ['a header button at the start', trigger(4, 50), 300, { left: 8, top: 98, maxHeight: 654 }],
+  ['a title in the middle', { x: 96, y: 50, width: 212, height: 44 }, 300, { left: 61, top: 98, maxHeight: 654 }],
   ['a button near the bottom', trigger(4, 700), 300, { left: 8, top: 396, maxHeight: 648 }],
   ['a menu longer than both sides', trigger(4, 300), 900, { left: 8, top: 348, maxHeight: 404 }],
 ])('%s', (_case, at, height, place) => {

@@ -16,7 +16,7 @@ export function menuSide(trigger: WindowRect, height: number, region: WindowRect
   return height <= below || below >= above ? 'below' : 'above'
 }
 
-/** Along the trigger's nearer edge, never past the edges of what controls may use. */
+/** Centred on a trigger in the middle, else along its nearer edge; never past the edges of what controls may use. */
 export function placeMenu(
   trigger: WindowRect,
   menu: { width: number; height: number },
@@ -25,8 +25,9 @@ export function placeMenu(
 ) {
   const maxHeight = room(trigger, region)[side]
   const top = side === 'below' ? trigger.y + trigger.height + GAP : trigger.y - GAP - Math.min(menu.height, maxHeight)
-  const isAtEnd = trigger.x + trigger.width / 2 > region.x + region.width / 2
-  const aligned = isAtEnd ? trigger.x + trigger.width - menu.width : trigger.x
+  const offCentre = trigger.x + trigger.width / 2 - (region.x + region.width / 2)
+  const share = Math.abs(offCentre) < MARGIN ? 0.5 : offCentre > 0 ? 1 : 0
+  const aligned = trigger.x + (trigger.width - menu.width) * share
   const furthest = region.x + region.width - menu.width - MARGIN
   return { left: Math.max(region.x + MARGIN, Math.min(aligned, furthest)), top, maxHeight }
 }

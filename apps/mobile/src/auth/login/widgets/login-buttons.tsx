@@ -233,7 +233,7 @@ const createStyles = ({ login }: Palette) =>
     methodTexts: { flex: 1, minWidth: 0 },
     methodTitle: { ...textStyles.bodySmall, fontWeight: fontWeight.medium, color: login.controlText },
     methodSubtitle: { ...textStyles.caption, color: login.secondaryText },
-    socialRow: { flexDirection: 'row', justifyContent: 'center', gap: spacing.lg, marginBottom: spacing.xs },
+    socialRow: { flexDirection: 'row', justifyContent: 'center', gap: spacing.lg, marginBottom: spacing.md },
     social: {
       width: 48,
       height: 48,

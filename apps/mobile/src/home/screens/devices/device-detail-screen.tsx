@@ -103,7 +103,7 @@ function DeviceDetailContent({ deviceId, deviceName }: { deviceId: string; devic
                 onPress={search.isOpen ? search.close : search.open}
                 testID="deviceDetail.search"
               >
-                <Search size={iconSize.action} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+                <Search size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
               </HomeHeaderGlassButton>
             </View>
           }

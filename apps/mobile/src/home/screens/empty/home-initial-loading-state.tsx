@@ -30,6 +30,7 @@ export function HomeInitialLoadingState({ style }: { style?: StyleProp<ViewStyle
 const createStyles = (colors: Palette) =>
   ({
     loading: {
+      flex: 1,
       flexDirection: 'row',
       alignItems: 'center',
       justifyContent: 'center',

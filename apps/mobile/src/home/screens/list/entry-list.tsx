@@ -52,7 +52,7 @@ export function EntryList<Entry extends { key: string }>(props: EntryListProps<E
       keyboardDismissMode="on-drag"
       onScrollBeginDrag={() => swipe.registry.closeOpenRow()}
       refreshControl={<RefreshControl refreshing={pulling} onRefresh={() => void pull()} />}
-      contentContainerStyle={{ ...homeColumn, paddingBottom: bottom + spacing.xxl }}
+      contentContainerStyle={{ ...homeColumn, flexGrow: 1, paddingBottom: bottom + spacing.xxl }}
     />
   )
 }

@@ -21,6 +21,8 @@ export const homeListStyles = (colors: Palette) =>
     sessionListRowSingleLine: { height: HOME_SINGLE_LINE_HEIGHT },
     sessionListRowIndented: { paddingLeft: spacing.md + spacing.lg },
     sessionListRowDeepIndented: { paddingLeft: spacing.md + 2 * spacing.lg },
+    /** Under a mouse: tinted, where smaller controls turn paler. */
+    sessionListRowHovered: { opacity: 1, backgroundColor: colors.surfaceListRow },
     sessionListRowSelected: { backgroundColor: colors.surfaceListExpanded },
     sessionIconCell: { width: 24, alignItems: 'center', paddingTop: 22 },
     sessionIconCellSingleLine: { paddingTop: 0, justifyContent: 'center' },

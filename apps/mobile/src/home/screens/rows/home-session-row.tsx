@@ -60,11 +60,12 @@ export function HomeSessionRow({ entry, current, selected, onPress, onLongPress,
       onLongPress={openMenu}
       onPress={() => onPress(entry)}
       testID={testID}
-      style={({ pressed }) => [
+      style={({ pressed, hovered }: { pressed: boolean; hovered?: boolean }) => [
         styles.sessionListRow,
         { height },
         depth === 1 && styles.sessionListRowIndented,
         depth === 2 && styles.sessionListRowDeepIndented,
+        hovered && styles.sessionListRowHovered,
         isChosen && styles.sessionListRowSelected,
         pressed && mobileInteractionStyles.pressed,
       ]}

@@ -10,6 +10,7 @@ import { Text } from '@/ui/text'
 import { Touchable } from '@/ui/touchable'
 import type { TaskTag } from '../../data/tasks/task-tags'
 import { useTaskTagName } from './tag-face'
+import { TAG_ROW_HEIGHT } from './tag-landing'
 import { TagDragHandle, TagSortRow } from './tag-sort-row'
 import { TagSwatch } from './tag-swatch'
 import type { TaskTagsEditor } from './task-tags-editor'
@@ -42,7 +43,11 @@ export function TagList({ editor, drag, isLocked, onEdit }: ListProps) {
       ) : null}
       <ContextSheetRow
         disabled={isLocked}
-        icon={<Plus size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />}
+        icon={
+          <View style={catalogue.length > 0 && underSwatches}>
+            <Plus size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+          </View>
+        }
         label={t('taskTags.add')}
         onPress={() => onEdit(null)}
         testID="taskTags.add"
@@ -102,6 +107,9 @@ function TagRow({ tag, index, attached, editor, drag, isLocked, onEdit }: RowPro
     </TagSortRow>
   )
 }
+
+/** Puts an icon, and with it the words beside it, into the columns of the tags. */
+const underSwatches = { marginLeft: TAG_ROW_HEIGHT + (iconSize.md - iconSize.lg) / 2 }
 
 const createStyles = (colors: Palette) =>
   ({

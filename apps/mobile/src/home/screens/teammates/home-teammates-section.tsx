@@ -63,10 +63,7 @@ export function HomeTeammatesSection({ rows, connectionState = () => null, shown
             accessibilityLabel={t('devices.list.menu.allTeammates')}
             onPress={() => setShowsAll(true)}
             testID="home.teammatesStrip.all"
-            style={{
-              ...{ height: 48, justifyContent: 'center' },
-              ...{ paddingLeft: spacing.lg, paddingRight: spacing.lg - spacing.xs },
-            }}
+            style={{ height: 48, justifyContent: 'center', paddingHorizontal: spacing.lg }}
           >
             <Chevron direction="right" />
           </Touchable>

@@ -74,7 +74,12 @@ export function DiffPayloadBody({ diff, layout, onReadTextFilePreview }: DiffPay
         {view.sections.map((section) => (
           <View key={section.key} style={{ gap: spacing.sm }} testID="message.diffCompareSection">
             {view.sections.length > 1 ? <Text style={styles.label}>{section.label}</Text> : null}
-            <ScrollView horizontal testID="message.diffCompareScroll">
+            <ScrollView
+              horizontal
+              style={{ marginHorizontal: -layout.bodyPadding }}
+              contentContainerStyle={{ paddingHorizontal: layout.bodyPadding }}
+              testID="message.diffCompareScroll"
+            >
               <View style={{ flexDirection: 'row', gap: layout.diffPaneGap, paddingBottom: layout.diffContentGap }}>
                 <DiffPayloadPane
                   emptyText={t('message.renderer.diffNoOldContent')}

@@ -60,7 +60,7 @@ export function ComposerActivityStatus(props: StatusProps) {
   }
   if (!visible && isAwaited && slowSendPhase && !isAway)
     return <StatusRow label={activityLabel(t, null, slowSendPhase)} live />
-  if (!visible || isAway) return visible || isAwaited ? <View style={styles.row} /> : null
+  if (!visible || isAway) return visible || (isAwaited && !isAsking) ? <View style={styles.row} /> : null
   const rate = isSuppressed ? null : formatTokenRate(history.latestRate)
   const speed = rate !== null ? t('session.screen.tokenRate', { rate }) : null
   const tokens = !isSuppressed && measure.outputTokens > 0 ? formatTokenCount(measure.outputTokens) : null
