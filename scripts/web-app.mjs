@@ -8,7 +8,10 @@ const SOURCES = [
   'apps/mobile/src',
   'apps/mobile/assets',
   'apps/mobile/public',
+  'apps/mobile/plugins',
   'apps/mobile/app.config.ts',
+  'apps/mobile/babel.config.cjs',
+  'apps/mobile/metro.config.cjs',
   'packages/tamber-shared/src',
   'package-lock.json',
 ]

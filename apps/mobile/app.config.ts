@@ -34,6 +34,8 @@ const config: ExpoConfig = {
   web: { bundler: 'metro', output: 'single', favicon: './assets/favicon.png', lang: 'en' },
   // Where the edition announces its packages; see src/theme/edition.ts.
   extra: { edition: { androidManifestUrl: process.env.EDITION_ANDROID_MANIFEST_URL ?? '' } },
+  // Each screen reads only the scripts that it needs itself.
+  experiments: { chunking: { mode: 'granular' } },
   plugins: [
     // Another folder of routes makes another app of the same stack, to measure this one against.
     ['expo-router', { sitemap: false, root: process.env.ZEPHYN_ROUTES ?? 'app' }],

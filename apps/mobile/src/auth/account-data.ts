@@ -11,6 +11,7 @@ import { clearSharedCopies } from '@/files/share-copy'
 import { resetHomeViewedPriorityHold } from '@/home/data/list/priority-context'
 import { clearHomeSessionPrCache } from '@/home/data/pull-requests/home-session-pr-cache'
 import { clearCachedHomeListSnapshot } from '@/home/data/sync/home-list-snapshot'
+import { startPicture } from '@/platform/start-picture'
 import { clearRemoteResourceCache } from '@/resources/remote-resource-snapshot'
 import { resetAgentCapabilitiesCache } from '@/sessions/composer/agent-capabilities-cache'
 import { discardComposerUploads } from '@/sessions/composer/attachments/use-composer-attachment-intake'
@@ -52,6 +53,7 @@ export function clearCachesWithAccount(): () => void {
     const next = getMobileAuthOwner().accountKey
     if (next === accountKey) return
     accountKey = next
+    startPicture.keepOnlyFor(next)
     for (const clear of caches) clear()
   })
 }

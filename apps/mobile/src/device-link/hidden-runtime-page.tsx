@@ -1,14 +1,16 @@
 import { useEffect, useRef, useState } from 'react'
 import { log } from '@/lib/log'
 import { asRecord, parseJson } from '@/lib/read-record'
+import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/app-state'
 import { EmbeddedPage } from '@/platform/embedded-page'
 import type { EmbeddedPageHandle } from '@/platform/embedded-page-types'
+import { firstScreenShown } from '@/ui/navigation/first-screen'
 
 /** A page whose process ended twice would end again. */
 const MAX_CRASHES = 2
-/** Until then the app's first screen has the processor to itself: a page takes a good part of what that needs. */
-const FIRST_SCREEN_MS = 1_000
+/** So long the first screen has the processor to itself: a page takes a good part of what that needs. */
+const AFTER_FIRST_SCREEN_MS = 500
 const POLICY = "default-src 'none'; script-src 'unsafe-inline'; connect-src 'none';"
 const pageOf = (program: string) =>
   `<!doctype html><html><head><meta http-equiv="Content-Security-Policy" content="${POLICY}"></head><body><script>${program}</script></body></html>`
@@ -32,10 +34,12 @@ export function HiddenRuntimePage(props: HiddenRuntimePageProps) {
   const [departures, setDepartures] = useState(0)
   const [crashes, setCrashes] = useState(0)
   const [isDue, setDue] = useState(false)
+  const isFirstScreenShown = useStore(firstScreenShown)
   useEffect(() => {
-    const timer = setTimeout(() => setDue(true), FIRST_SCREEN_MS)
+    if (!isFirstScreenShown) return
+    const timer = setTimeout(() => setDue(true), AFTER_FIRST_SCREEN_MS)
     return () => clearTimeout(timer)
-  }, [])
+  }, [isFirstScreenShown])
   useEffect(
     () =>
       appState.subscribe(() => {

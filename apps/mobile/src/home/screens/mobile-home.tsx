@@ -6,7 +6,7 @@ import { useAuth } from '@/auth/auth-context'
 import { useStore } from '@/lib/use-store'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import type { Palette } from '@/theme/palettes'
-import { useThemedStyles } from '@/theme/theme-provider'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { DisclosureScope, useDisclosure } from '@/ui/disclosure/disclosure-scope'
 import { useAnimationVisibility } from '@/ui/looping-animation'
 import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
@@ -17,7 +17,7 @@ import type { ViewRef } from '@/ui/view-ref'
 import { useHomeList } from '../data/list/use-home-list'
 import { HomeSearchBar } from '../data/search/home-search-bar'
 import { shouldReplaceListWithSearchResults } from '../data/search/search-list-item'
-import { refreshHome } from '../data/sync/home-sync'
+import { refreshHome, tasksRemembered } from '../data/sync/home-sync'
 import { homeSyncState } from '../data/sync/home-sync-state'
 import { taskListSessionTarget } from '../data/tasks/task-list-session-target'
 import { HomeConnectionRow } from './connection/home-connection-row'
@@ -39,6 +39,7 @@ import { SelectionBar, SelectionHeader } from './selection/selection-bar'
 import { useTaskSelection } from './selection/use-task-selection'
 import { useSessionListActions } from './session-actions/use-session-list-actions'
 import { HomeTeammatesSection, useHomeTeammates } from './teammates/home-teammates-section'
+import { useStartPicture } from './use-start-picture'
 import { type HomeView, useHomeView } from './view/home-view'
 import { useHomeDisplay } from './view/use-home-display'
 import { useHomeScope } from './view/use-home-scope'
@@ -46,20 +47,34 @@ import { useHomeScope } from './view/use-home-scope'
 /** All tasks on all computers, with their header: alone on the home screen, beside a conversation or in a drawer over it. */
 export function MobileHome() {
   // Nothing that one account has typed or chosen goes over to the next.
+  return <RememberedHome key={useAuth().accountGeneration} />
+}
+
+/** Drawn only once what was stored is known: whole at the first time, and not for every read again. */
+function RememberedHome() {
+  const view = useHomeView()
+  const teammates = useHomeTeammates()
+  const hasTasks = useStore(tasksRemembered)
+  const { preferenceReady } = useTheme()
+  if (!preferenceReady || !view.hydrated || !hasTasks || !teammates.remembered) return null
   return (
-    <DisclosureScope key={useAuth().accountGeneration}>
-      <HomeScreenContent />
+    <DisclosureScope>
+      <HomeScreenContent view={view} teammates={teammates} />
     </DisclosureScope>
   )
 }
 
-function HomeScreenContent() {
+interface ContentProps {
+  view: HomeView
+  teammates: ReturnType<typeof useHomeTeammates>
+}
+
+function HomeScreenContent({ view, teammates }: ContentProps) {
   const styles = useThemedStyles(createStyles)
   const insets = useSafeAreaInsets()
-  const { currentSessionId } = useTaskListPlace()
+  const { sidebar, currentSessionId } = useTaskListPlace()
   const root = useRef<ViewRef>(null)
   const [showsMenu, setShowsMenu] = useState(false)
-  const view = useHomeView()
   const { preferences, folds } = view
   const now = useMinuteNow()
   const syncing = useStore(homeSyncState, (state) => state.syncing)
@@ -91,9 +106,8 @@ function HomeScreenContent() {
   const { isFiltering } = display
   const searchStatus = shouldReplaceListWithSearchResults(search.query, search.status) ? search.status : null
   const placeholder = useStore(homeSyncState, (sync) => homePlaceholder({ home, sync, isFiltering, searchStatus }))
-  const teammates = useHomeTeammates()
-  const isReady = view.hydrated && teammates.remembered
-  const showsGuide = isReady && entries.length === 0 && placeholder === 'guide'
+  useStartPicture(root, !sidebar && !isSelecting && !search.isOpen)
+  const showsGuide = entries.length === 0 && placeholder === 'guide'
   return (
     <HomeRowDisplayContext.Provider value={rowDisplay}>
       <View ref={root} style={[styles.screen, { paddingTop: insets.top }]} testID="home.taskList">
@@ -124,12 +138,9 @@ function HomeScreenContent() {
               onFilterAction={search.onFilterAction}
             />
           </Unfolding>
-          {isReady ? (
-            <HomeTeammatesSection {...teammates} shown={!search.isOpen && entries.length > 0} disabled={isSelecting} />
-          ) : null}
+          <HomeTeammatesSection {...teammates} shown={!search.isOpen && entries.length > 0} disabled={isSelecting} />
         </View>
         <HomeList
-          ready={isReady}
           entries={entries}
           home={home}
           placeholder={placeholder}

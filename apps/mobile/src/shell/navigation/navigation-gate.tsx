@@ -17,6 +17,7 @@ import { StatusBar } from '@/platform/status-bar'
 import { createNavigationTheme } from '@/theme/navigation-theme'
 import { useTheme } from '@/theme/theme-provider'
 import { TaskArchiveUndoHost } from '@/ui/archive-undo/archive-undo-toast'
+import { showFirstScreen } from '@/ui/navigation/first-screen'
 import { usePendingRelayJoinIntent } from '../incoming-links/relay-join'
 import { usePendingSharedTaskInvitationIntent } from '../incoming-links/shared-task-invitation'
 import { useHomeStartupSplashRelease, useStartupSplash } from '../startup/startup-splash'
@@ -37,6 +38,7 @@ export function NavigationGate() {
   useDeletionRestoredNotice()
   // Released before the stored theme is known, the splash would give way to the wrong one.
   useHomeStartupSplashRelease(preferenceReady ? releaseSplash : keepSplash, initialized && isAtHome)
+  useFirstScreen(initialized && isAtHome)
 
   const navigationTheme = useMemo(
     () => createNavigationTheme(mode === 'dark' ? DarkTheme : DefaultTheme, colors),
@@ -78,6 +80,14 @@ function useGateRedirect(): boolean {
     if (target) router.replace(target as Href)
   }, [target, path, router])
   return target === null
+}
+
+/** The home says itself when it is drawn: it waits for what is stored. */
+function useFirstScreen(isSettled: boolean): void {
+  const isHome = useSegments().join('/') === ''
+  useEffect(() => {
+    if (isSettled && !isHome) showFirstScreen()
+  }, [isSettled, isHome])
 }
 
 function useDeletionRestoredNotice(): void {

@@ -5,6 +5,7 @@ import { scheduleOnRN } from 'react-native-worklets'
 import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from '@/auth/login/first-launch-gate'
 import { useLoginHandoffOptional } from '@/auth/login/login-handoff-provider'
 import { QuenmarLogo } from '@/auth/login/quenmar-brand'
+import { startPicture } from '@/platform/start-picture'
 import { DISPLAY_BRAND_NAME } from '@/theme/brand'
 import { useTheme } from '@/theme/theme-provider'
 import { motionDuration } from '@/theme/tokens'
@@ -36,10 +37,14 @@ export function StartupSplashOverlay({ hidden = false, children }: { hidden?: bo
   const reducedMotion = useLoginHandoffOptional()?.state.reducedMotion ?? false
   const [bridgeVisible, setBridgeVisible] = useState(true)
   const [released, setReleased] = useState(false)
-  const [mounted, setMounted] = useState(true)
+  const [mounted, setMounted] = useState(() => !startPicture.isShown())
   const bridgeOpacity = useSharedValue(1)
   const overlayOpacity = useSharedValue(1)
   const fading = released && !bridgeVisible
+
+  useEffect(() => {
+    if (hidden) startPicture.giveWay()
+  }, [hidden])
 
   useEffect(() => {
     if (!bridgeVisible || showNativeBridge) return

@@ -2,12 +2,17 @@ import { useEffect, useRef } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { createStore } from '@/lib/store'
 import { appState } from '@/platform/app-state'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { followHostProjectOrders } from '../projects/host-project-orders'
-import { getCachedHomeListSnapshot, scheduleHomeListSnapshotPersist } from './home-list-snapshot'
+import { startBoundedStartupRead } from '../remote-sync/startup-read'
+import { type CachedHomeDevice, getCachedHomeListSnapshot, scheduleHomeListSnapshotPersist } from './home-list-snapshot'
 import { homeSyncState, INITIAL_HOME_SYNC_STATE } from './home-sync-state'
 import { HomeSyncer, type HomeSyncScope } from './home-syncer'
+
+/** The tasks of the last run are in the store, if there are any. */
+export const tasksRemembered = createStore(false)
 
 let syncer: HomeSyncer | null = null
 let scope: HomeSyncScope = { deviceId: null, status: 'active' }
@@ -75,13 +80,20 @@ function showLastHome(userId: string): (() => void) | undefined {
   if (!userId) return undefined
   let isShown = true
   const owner = getMobileAuthOwner()
-  void getCachedHomeListSnapshot(userId).then((devices) => {
-    if (!isShown || !isMobileAuthOwnerCurrent(owner)) return
+  const show = (devices: readonly CachedHomeDevice[]) => {
+    if (!isShown) return
+    const known = isMobileAuthOwnerCurrent(owner) ? devices : []
     remoteSessionStore.batch(() => {
-      for (const { deviceId, deviceName, sessions } of devices) {
+      for (const { deviceId, deviceName, sessions } of known) {
         remoteSessionStore.hydrateDeviceSessionsIfEmpty(deviceId, deviceName, sessions)
       }
     })
+    tasksRemembered.set(true)
+  }
+  const { initial, completion } = startBoundedStartupRead(getCachedHomeListSnapshot(userId), [])
+  void initial.then(({ timedOut, value }) => {
+    show(value)
+    if (timedOut) void completion.then((late) => show(late.value))
   })
   const stopKeeping = appState.subscribe(() => {
     // What changed since the last sync would be missing at the next start.
@@ -89,6 +101,7 @@ function showLastHome(userId: string): (() => void) | undefined {
   })
   return () => {
     isShown = false
+    tasksRemembered.set(false)
     stopKeeping()
   }
 }

@@ -18,11 +18,7 @@ import { EntryList } from './entry-list'
 import { type HomeListEntry, homeEntryHeight } from './home-list-entries'
 import type { HomePlaceholder } from './home-placeholder'
 
-const NOTHING: readonly HomeListEntry[] = []
-
 interface HomeListProps {
-  /** What the user chose is known. */
-  ready: boolean
   entries: readonly HomeListEntry[]
   home: MobileHomePresentation
   /** What stands here while there are no entries. */
@@ -41,9 +37,7 @@ interface HomeListProps {
 
 /** The lines themselves. Their heights are known, so that the list finds every place without drawing what is before it. */
 export function HomeList(props: HomeListProps) {
-  const { currentSessionId, selected, drag, swipe, handlers, isTextMode, onRefresh } = props
-  // In the order and with the folds of the last time, or not yet.
-  const entries = props.ready ? props.entries : NOTHING
+  const { entries, currentSessionId, selected, drag, swipe, handlers, isTextMode, onRefresh } = props
   const machines = useMachines(props.home)
   const heights = useMemo(() => entries.map((entry) => homeEntryHeight(entry, isTextMode)), [entries, isTextMode])
   const chosen = useMemo(() => selected && new Set(selected), [selected])
@@ -71,7 +65,7 @@ export function HomeList(props: HomeListProps) {
           <HomeTaskSuggestions home={props.home} place="footer" hasSearchOrFilter={props.isNarrowed} />
         ) : undefined
       }
-      ListEmptyComponent={props.ready ? <NothingHere {...props} /> : undefined}
+      ListEmptyComponent={<NothingHere {...props} />}
     />
   )
 }

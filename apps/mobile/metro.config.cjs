@@ -1,0 +1,23 @@
+const { readdirSync } = require('node:fs')
+const { dirname, join } = require('node:path')
+const { getDefaultConfig } = require('expo/metro-config')
+
+const config = getDefaultConfig(__dirname)
+
+// A module runs when something first needs it, not with everything that might. Each use then asks for it anew: too
+// slow between the modules of the cryptography.
+const crypto = join(dirname(require.resolve('@noble/hashes/sha2.js')), '..')
+const eager = readdirSync(crypto, { recursive: true }).filter((name) => name.endsWith('.js'))
+const blockList = Object.fromEntries(eager.map((name) => [join(crypto, name), true]))
+config.transformer.getTransformOptions = async () => ({
+  transform: { experimentalImportSupport: true, inlineRequires: { blockList } },
+})
+
+// The library brings its messages in fifty languages; the app shows none of them.
+const resolve = config.resolver.resolveRequest
+config.resolver.resolveRequest = (context, name, platform) =>
+  name.endsWith('/locales/index.js') && context.originModulePath.includes('/node_modules/zod/')
+    ? { type: 'empty' }
+    : (resolve ?? context.resolveRequest)(context, name, platform)
+
+module.exports = config
