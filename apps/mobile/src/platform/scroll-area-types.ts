@@ -23,6 +23,8 @@ export type ScrollHand = 'drag' | 'coast' | 'rest'
  */
 export interface ScrollAreaProps {
   children: ReactNode
+  /** Another one whenever rows come or go: only then the one being read could lose its place. */
+  rowsKey: string
   onScroll(metrics: ScrollMetrics): void
   onResize(metrics: ScrollMetrics): void
   onHand(hand: ScrollHand): void

@@ -2,7 +2,7 @@ import { type ComponentRef, useImperativeHandle, useRef } from 'react'
 import { type NativeScrollEvent, type NativeSyntheticEvent, ScrollView, View } from 'react-native'
 import type { MeasuredRowProps, ScrollAreaProps, ScrollMetrics } from './scroll-area-types'
 
-export function ScrollArea({ children, onScroll, onResize, onHand, style, ref, ...view }: ScrollAreaProps) {
+export function ScrollArea({ children, onScroll, onResize, onHand, style, ref, rowsKey: _, ...view }: ScrollAreaProps) {
   const scrollView = useRef<ComponentRef<typeof ScrollView>>(null)
   const metrics = useRef<ScrollMetrics>({ contentHeight: 0, offsetY: 0, viewportHeight: 0 })
   useImperativeHandle(ref, () => ({

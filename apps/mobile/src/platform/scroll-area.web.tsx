@@ -94,6 +94,7 @@ function watchHand(element: HTMLElement, tell: (hand: ScrollHand) => void): () =
 
 interface PlaceKeeperProps {
   area: RefObject<HTMLElement | null>
+  rowsKey: string
   children: ReactNode
 }
 interface Place {
@@ -106,9 +107,10 @@ interface Place {
  * very top, and not always right after a scroll. A class, for the moment before the page changes.
  */
 class PlaceKeeper extends Component<PlaceKeeperProps> {
-  override getSnapshotBeforeUpdate(): Place | null {
+  override getSnapshotBeforeUpdate(before: PlaceKeeperProps): Place | null {
     const area = this.props.area.current
-    if (!area) return null
+    // To measure costs a layout of its own, which a growing answer must not pay for each of its pieces.
+    if (!area || before.rowsKey === this.props.rowsKey) return null
     const edge = area.getBoundingClientRect().top
     // The first and the last stand for the rows that are not drawn.
     const rows = [...(area.firstElementChild?.children ?? [])].slice(1, -1)
@@ -129,7 +131,7 @@ class PlaceKeeper extends Component<PlaceKeeperProps> {
 }
 
 export function ScrollArea(props: ScrollAreaProps) {
-  const { children, accessibilityLabel, style, testID, ref } = props
+  const { children, rowsKey, accessibilityLabel, style, testID, ref } = props
   const scroller = useRef<HTMLElement>(null)
   const content = useRef<HTMLElement>(null)
   const handlers = useRef(props)
@@ -170,7 +172,9 @@ export function ScrollArea(props: ScrollAreaProps) {
       // Keys scroll what has the focus.
       tabIndex: 0,
     },
-    <PlaceKeeper area={scroller}>{createElement('div', { ref: content, style: contentStyle }, children)}</PlaceKeeper>,
+    <PlaceKeeper area={scroller} rowsKey={rowsKey}>
+      {createElement('div', { ref: content, style: contentStyle }, children)}
+    </PlaceKeeper>,
   )
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { useStore } from '@/lib/use-store'
+import type { HistoryViewSnapshot } from '@/sessions/history-view/history-view-types'
 import type { RemoteHistoryReader } from '@/sessions/history-view/remote-history-views'
 import { type HistoryView, historyViews } from './session-mirror'
 
@@ -21,12 +22,21 @@ export function useSharedHistoryView(
   return view
 }
 
-/** The same with what it holds now: whoever asks for that draws again with every piece of an answer. */
+/** That it is read again in the background changes nothing that is shown. */
+const isSameHistory = (a: HistoryViewSnapshot, b: HistoryViewSnapshot) =>
+  (Object.keys({ ...a, ...b }) as (keyof HistoryViewSnapshot)[]).every(
+    (name) => name === 'loading' || a[name] === b[name],
+  )
+const asItIs = (snapshot: HistoryViewSnapshot) => snapshot
+
+/** The same with what it holds now. */
 export function useRemoteHistoryView(...place: Parameters<typeof useSharedHistoryView>): {
   view: HistoryView
-  snapshot: ReturnType<HistoryView['getSnapshot']>
+  snapshot: HistoryViewSnapshot
+  isLoadingOlder: boolean
 } {
   const view = useSharedHistoryView(...place)
   const store = useMemo(() => ({ get: () => view.getSnapshot(), subscribe: view.subscribe.bind(view) }), [view])
-  return { view, snapshot: useStore(store) }
+  const snapshot = useStore(store, asItIs, isSameHistory)
+  return { view, snapshot, isLoadingOlder: useStore(store, view.isLoadingOlder) }
 }

@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useState } from 'react'
+import { memo, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useState } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
@@ -17,7 +17,7 @@ import { MessageListRevealContext, MessageListVisibilityContext } from './list/u
 import { RemoteMediaContext } from './media/use-shown-picture'
 import { ProcessDisclosureContext } from './process/process-context'
 import { ItemView, RenderListItemView } from './render-list-item-view'
-import { type MessageRowActions, RowView } from './row-actions'
+import { type MessageRowActions, type RowProps, RowView } from './row-actions'
 import { readableColumn } from './view-layouts'
 
 export interface MessageListHandle {
@@ -106,6 +106,7 @@ function Conversation(props: MessageRendererProps) {
                   <ScrollArea
                     ref={(view) => list.attach(view)}
                     accessibilityLabel={t('session.conversation')}
+                    rowsKey={[above, ...rows.map(({ key }) => key)].join('\n')}
                     onHand={(hand) => list.handMoved(hand)}
                     onResize={(metrics) => list.resized(metrics)}
                     onScroll={(metrics) => list.scrolled(metrics)}
@@ -113,14 +114,10 @@ function Conversation(props: MessageRendererProps) {
                   >
                     <View style={{ height: above, flexShrink: 0 }} />
                     {rows.map((item) => (
-                      <MeasuredRow
+                      <ListRow
                         key={list.drawnKey(item.key)}
-                        onHeight={(height) => list.heightChanged(item.key, height)}
-                      >
-                        <View style={readableColumn(actions.screenWidth)}>
-                          <RenderListItemView item={item} actions={rowActions} focused={item.key === focusKey} />
-                        </View>
-                      </MeasuredRow>
+                        {...{ list, item, actions: rowActions, focused: item.key === focusKey }}
+                      />
                     ))}
                     <View style={{ height: Math.max(TOUCH_BEYOND_ROW, below + footerHeight), flexShrink: 0 }} />
                   </ScrollArea>
@@ -142,3 +139,14 @@ function Conversation(props: MessageRendererProps) {
     </RowView>
   )
 }
+
+/** While an answer streams in, its row is the only one that is drawn again. */
+const ListRow = memo(function ListRow({ list, ...row }: RowProps & { list: MessageList }) {
+  return (
+    <MeasuredRow onHeight={(height) => list.heightChanged(row.item.key, height)}>
+      <View style={readableColumn(row.actions.screenWidth)}>
+        <RenderListItemView {...row} />
+      </View>
+    </MeasuredRow>
+  )
+})

@@ -53,7 +53,7 @@ export const ItemView = memo(function ItemView({ item, actions, focused }: RowPr
 })
 
 /** A row of the list: it knows whether it can be seen, and draws heavy things only then. */
-export const RenderListItemView = memo(function RenderListItemView({ item, actions, focused = false }: RowProps) {
+export function RenderListItemView({ item, actions, focused = false }: RowProps) {
   const visible = useMessageListItemVisible(item.key)
   return (
     <MessageListItemViewableContext value={visible}>
@@ -64,4 +64,4 @@ export const RenderListItemView = memo(function RenderListItemView({ item, actio
       </MessageHeavyContentVisibilityContext>
     </MessageListItemViewableContext>
   )
-})
+}

@@ -56,7 +56,9 @@ function createCard(fields: UnknownRecord): BrumeCard {
   return { variant: 'dispatch', title, body: readTrimmed(fields.initial_task) ?? about }
 }
 
-const persistedRecord = (content: unknown) => asRecord(typeof content === 'string' ? parseJson(content) : content)
+/** Most answers are plain text, which is not worth an attempt. */
+const persistedRecord = (content: unknown) =>
+  asRecord(typeof content === 'string' ? /^\s*\{/.test(content) && parseJson(content) : content)
 
 export function readBrumePersistedSource(content: unknown): 'lead' | 'worker' | null {
   return readOneOf(persistedRecord(content)?.brumeSource, ['lead', 'worker'])

@@ -1,5 +1,5 @@
 import { useLocalSearchParams } from 'expo-router'
-import { useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import { useStore } from '@/lib/use-store'
 import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
@@ -57,6 +57,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
   const shownItemKey = useStore(shownItem)
   const [chipTarget, setChipTarget] = useState<ChatPathTarget | null>(null)
   const [payload, setPayload] = useState<MessagePayload | null>(null)
+  const closePayload = useCallback(() => setPayload(null), [])
   const [width, setWidth] = useState(0)
   const window = useWindowDimensions()
   const screenWidth = width || window.width
@@ -141,7 +142,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
       />
       <MessagePayloadModal
         payload={payload}
-        onClose={() => setPayload(null)}
+        onClose={closePayload}
         onReadTextFilePreview={readFile}
         onResolveRemoteMedia={onResolveRemoteMedia}
         onShareFile={share}

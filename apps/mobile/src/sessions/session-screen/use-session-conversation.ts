@@ -37,7 +37,8 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
   const { status } = useDeviceLink(deviceId)
   const active = useMessageHistoryActive()
   const messages = useSessionMessages(sessionId, deviceId)
-  const { view, snapshot } = useRemoteHistoryView(deviceId, sessionId, transport, () => active, status === 'online')
+  const history = useRemoteHistoryView(deviceId, sessionId, transport, () => active, status === 'online')
+  const { view, snapshot } = history
   const isRunning = useSessionRunning(sessionId)
   const { autoResumePending } = useSessionInputProjection(sessionId)
   const interactions = useSessionPendingInteractions(sessionId)
@@ -87,7 +88,7 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
   previous.current = shown.window
   const { items } = shown.window
   const hasOlder = snapshot.ready ? snapshot.hasMore : sync.hasOlderMessages
-  const isLoadingOlder = older.isLoading || view.isLoadingOlder()
+  const isLoadingOlder = older.isLoading || history.isLoadingOlder
   const isIncomplete = useHiddenHistoryChase(
     {
       scope: sessionId,

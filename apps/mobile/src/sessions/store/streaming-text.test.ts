@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { ManualClock } from '@/lib/manual-clock'
 import { at, createTestStore, row, rows, session } from './store-fixtures'
 
 const user = (number: number) => row(number, { role: 'user' })
@@ -133,4 +134,23 @@ test('a plan that changes while the agent works shows its newest form over the s
   event({ type: 'plan', data: { toolUseId: 'call', content: plan('new') } })
   push('local-db:messages:created', { message: stored })
   expect(store.getMessages('s')[0]?.content).toEqual(plan('new'))
+})
+
+test('the longer a portion of text takes to draw, the longer the next one is gathered', async () => {
+  const clock = new ManualClock()
+  let drawnMs = 0
+  const slowClock = Object.assign(Object.create(clock), { monotonic: () => clock.monotonic() + drawnMs })
+  const { store, say } = createTestStore({ clock: slowClock })
+  store.subscribe(() => {
+    drawnMs += 30
+  })
+  say('One ')
+  await clock.advance(50)
+  expect(shown(store)).toEqual(['One '])
+  say('two ')
+  await clock.advance(50)
+  say('three')
+  expect(shown(store)).toEqual(['One '])
+  await clock.advance(150)
+  expect(shown(store)).toEqual(['One two three'])
 })

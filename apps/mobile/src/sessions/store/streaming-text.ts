@@ -7,8 +7,10 @@ import { messageText } from './message-text'
 import type { SessionParts } from './session-parts'
 import { isRemoteTextDelta, readRemoteTextSnapshot, readTime, reconcileRemoteText } from './text-events'
 
-/** Text arrives in crumbs; the screen gets them in portions. */
-const FLUSH_MS = 40
+/** Text arrives in crumbs; the screen gets them in portions, larger ones where it takes long to draw. */
+const FLUSH_MS = { least: 40, most: 200 }
+/** So many times as long as the last portion took to draw, the screen is free for everything else. */
+const REST = 4
 
 /** A piece of an answer, and which answer it belongs to. */
 interface StreamedText {
@@ -32,6 +34,7 @@ export class StreamingText {
   private readonly parts: Needs
   private readonly pending = new Map<string, PendingDelta>()
   private timer: Timer | null = null
+  private flushMs = FLUSH_MS.least
 
   constructor(parts: Needs) {
     this.parts = parts
@@ -93,10 +96,19 @@ export class StreamingText {
     }
     this.flushPendingTextDelta(sessionId)
     this.pending.set(sessionId, { ...beside, chunks: [text] })
-    this.timer ??= this.parts.clock.setTimeout(() => {
-      this.timer = null
-      this.parts.core.batch(() => this.flushAll())
-    }, FLUSH_MS)
+    this.timer ??= this.parts.clock.setTimeout(() => this.showPortion(), this.flushMs)
+  }
+
+  private showPortion(): void {
+    const { clock, core } = this.parts
+    const start = clock.monotonic()
+    this.timer = null
+    core.batch(() => this.flushAll())
+    // The screen draws before the next timer runs.
+    clock.setTimeout(() => {
+      const tookMs = clock.monotonic() - start
+      this.flushMs = Math.min(FLUSH_MS.most, Math.max(FLUSH_MS.least, REST * tookMs))
+    }, 0)
   }
 
   private merge(sessionId: string, { text, hostId, createdAt, agentMeta, deviceId, ...kind }: StreamedText): void {

@@ -25,6 +25,7 @@ import { AdaptiveNavigationStack } from './adaptive-navigation-stack'
 import { RecentMessageHistoriesProvider } from './recent-message-histories-provider'
 import { resolveGateRedirect } from './redirect-rules'
 import { ResidentHomeListProvider } from './resident-home-list-provider'
+import { useSessionScreenAhead } from './use-session-screen-ahead'
 
 const keepSplash = () => undefined
 
@@ -39,6 +40,7 @@ export function NavigationGate() {
   // Released before the stored theme is known, the splash would give way to the wrong one.
   useHomeStartupSplashRelease(preferenceReady ? releaseSplash : keepSplash, initialized && isAtHome)
   useFirstScreen(initialized && isAtHome)
+  useSessionScreenAhead(useSegments().join('/') === '' && initialized && isAtHome && !splashActive)
 
   const navigationTheme = useMemo(
     () => createNavigationTheme(mode === 'dark' ? DarkTheme : DefaultTheme, colors),

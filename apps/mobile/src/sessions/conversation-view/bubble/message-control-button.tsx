@@ -10,7 +10,7 @@ import {
   Trash2,
   Undo2,
 } from 'lucide-react-native'
-import type { ReactNode } from 'react'
+import { memo, type ReactNode } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { iconStroke } from '@/theme/tokens'
@@ -68,7 +68,8 @@ interface CopyButtonProps extends Omit<SquareButtonProps, 'disabled'> {
   testID: string
 }
 
-export function CopyButton({ state, idleLabel, color, ...button }: CopyButtonProps) {
+/** Drawn again when its state changes, not with every piece of the text. */
+export const CopyButton = memo(function CopyButton({ state, idleLabel, color, ...button }: CopyButtonProps) {
   const { colors } = useTheme()
   const { t } = useTranslation()
   const [label, icon] = COPY[state]
@@ -82,7 +83,7 @@ export function CopyButton({ state, idleLabel, color, ...button }: CopyButtonPro
       <Glyph icon={icon} size={button.iconSize} color={state === 'failed' ? colors.statusError : color} />
     </SquareButton>
   )
-}
+})
 
 const CONTROLS = {
   edit: ['controlEdit', Pencil],

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { clipboard } from '@/platform/clipboard'
 
 export type CopyState = 'idle' | 'copying' | 'copied' | 'failed'
@@ -8,6 +8,8 @@ const SHOWN_MS = 1500
 export function useCopyText(text: string): [CopyState, () => void] {
   const [state, setState] = useState<CopyState>('idle')
   const request = useRef(0)
+  const latest = useRef({ text, state })
+  latest.current = { text, state }
   // biome-ignore lint/correctness/useExhaustiveDependencies: an answer for an earlier text means nothing
   useEffect(() => {
     setState('idle')
@@ -20,17 +22,17 @@ export function useCopyText(text: string): [CopyState, () => void] {
     const timer = setTimeout(() => setState('idle'), SHOWN_MS)
     return () => clearTimeout(timer)
   }, [state])
-  const copy = () => {
-    if (state === 'copying') return
+  const copy = useCallback(() => {
+    if (latest.current.state === 'copying') return
     const mine = ++request.current
     const finish = (result: CopyState) => {
       if (request.current === mine) setState(result)
     }
     setState('copying')
-    clipboard.setText(text).then(
+    clipboard.setText(latest.current.text).then(
       () => finish('copied'),
       () => finish('failed'),
     )
-  }
+  }, [])
   return [state, copy]
 }

@@ -20,7 +20,7 @@ import { OlderHistory, type OlderHistorySource } from './older-history'
 import { PlaceRestoring } from './place-restoring'
 import { ProcessDisclosureViewport } from './process-disclosure'
 import { findReadingPlace, type SavedReadingPosition } from './reading-positions'
-import { nextWindow, RowPlaces, type RowWindow, windowAround } from './row-window'
+import { hasSameKeys, nextWindow, RowPlaces, type RowWindow, windowAround } from './row-window'
 import { createScrollLog } from './scroll-debug-sampler'
 import {
   MOBILE_ANCHOR_VERIFY_TOLERANCE,
@@ -175,7 +175,9 @@ export class MessageList {
     if (places === previous) return
     this.places = places
     const { offsetY } = this.metrics
-    if (this.view) this.metrics = { ...this.metrics, offsetY: this.view.metrics().offsetY }
+    // To ask where the list stands costs a layout. It moved only if rows came or went.
+    if (this.view && !hasSameKeys(previous.rows, places.rows))
+      this.metrics = { ...this.metrics, offsetY: this.view.metrics().offsetY }
     // Room that is made or taken away above the first row moves only who reads at the very top.
     if (places.start !== previous.start && offsetY > 0) this.scrollTo(offsetY + places.start - previous.start)
     this.layoutSettleAt = this.clock.now()

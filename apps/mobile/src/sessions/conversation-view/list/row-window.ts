@@ -2,6 +2,10 @@ interface Keyed {
   key: string
 }
 
+/** Whether no row came or went. */
+export const hasSameKeys = (before: readonly Keyed[], after: readonly Keyed[]): boolean =>
+  before.length === after.length && before.every(({ key }, index) => key === after[index]?.key)
+
 /** What a row counts for until it has been drawn once. */
 const ESTIMATED_HEIGHT = 120
 /** Rows drawn beyond each edge of the screen, in screens: far enough for a fling. */

@@ -1,24 +1,38 @@
-import { useMemo } from 'react'
+import { memo, useMemo } from 'react'
 import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { Text } from '@/ui/text'
-import { tokenizeCode } from '../../rich-text/code-tokens'
+import { type CodeToken, tokenizeCode } from '../../rich-text/code-tokens'
+import { deepValueEqual } from '../../store/record-equality'
 
-/** Code with its parts in colour. */
+const STRETCH_TOKENS = 12
+
+/** Code with its parts in colour, in stretches: while it is written, only the last of them is drawn again. */
 export function HighlightedCodeText({ text, language }: { text: string; language?: string }) {
-  const styles = useThemedStyles(createStyles)
-  const tokens = useMemo(() => withKeys(tokenizeCode(text, language), ({ kind }) => kind), [text, language])
-  return tokens.map(({ key, item: { kind, text: part } }) =>
-    kind === 'plain' ? (
-      part
-    ) : (
-      <Text key={key} style={styles[kind]}>
-        {part}
-      </Text>
-    ),
-  )
+  const stretches = useMemo(() => {
+    const tokens = tokenizeCode(text, language)
+    const count = Math.ceil(tokens.length / STRETCH_TOKENS)
+    return Array.from({ length: count }, (_, at) => tokens.slice(at * STRETCH_TOKENS, (at + 1) * STRETCH_TOKENS))
+  }, [text, language])
+  return withKeys(stretches, () => 'stretch').map(({ key, item }) => <CodeStretch key={key} tokens={item} />)
 }
+
+const CodeStretch = memo(
+  function CodeStretch({ tokens }: { tokens: readonly CodeToken[] }) {
+    const styles = useThemedStyles(createStyles)
+    return withKeys(tokens, ({ kind }) => kind).map(({ key, item: { kind, text: part } }) =>
+      kind === 'plain' ? (
+        part
+      ) : (
+        <Text key={key} style={styles[kind]}>
+          {part}
+        </Text>
+      ),
+    )
+  },
+  (before, after) => deepValueEqual(before.tokens, after.tokens),
+)
 
 const createStyles = (colors: Palette) =>
   ({

@@ -24,28 +24,44 @@ export const MarkdownTextRun = memo(function MarkdownTextRun(props: MarkdownText
   const styles = useThemedStyles(createStyles)
   return (
     <SelectionMenuText selectable={selectable} style={[styles.text, textStyle]} testID="message.markdownTextRun">
-      {blocks.map((block, index) => {
-        const isItem = block.type === 'list_item'
-        const isHeading = block.type === 'heading'
-        const followsItem = isItem && blocks[index - 1]?.type === 'list_item'
-        const gap = followsItem ? layout.markdownListGap : layout.markdownBodyGap
-        return (
-          <TextParagraph
-            key={block.key}
-            accessibilityRole={isHeading ? 'header' : undefined}
-            first={index === 0}
-            gapBefore={block.textRunContinuation ? 0 : gap}
-            marker={isItem && !block.textRunContinuation ? listItemMarkerText(block) : undefined}
-            markerWidth={layout.markdownListMarkerWidth}
-            style={isHeading ? styles[HEADINGS[block.level] ?? 'small'] : null}
-          >
-            <MarkdownInlines inlines={block.inlines} />
-          </TextParagraph>
-        )
-      })}
+      {blocks.map((block, index) => (
+        <Paragraph
+          key={block.key}
+          block={block}
+          layout={layout}
+          first={index === 0}
+          followsItem={blocks[index - 1]?.type === 'list_item'}
+        />
+      ))}
     </SelectionMenuText>
   )
 }, isSameRun)
+
+interface ParagraphProps {
+  block: TextRunBlock
+  layout: MessageContentLayout
+  first: boolean
+  followsItem: boolean
+}
+
+const Paragraph = memo(function Paragraph({ block, layout, first, followsItem }: ParagraphProps) {
+  const styles = useThemedStyles(createStyles)
+  const isItem = block.type === 'list_item'
+  const isHeading = block.type === 'heading'
+  const gap = isItem && followsItem ? layout.markdownListGap : layout.markdownBodyGap
+  return (
+    <TextParagraph
+      accessibilityRole={isHeading ? 'header' : undefined}
+      first={first}
+      gapBefore={block.textRunContinuation ? 0 : gap}
+      marker={isItem && !block.textRunContinuation ? listItemMarkerText(block) : undefined}
+      markerWidth={layout.markdownListMarkerWidth}
+      style={isHeading ? styles[HEADINGS[block.level] ?? 'small'] : null}
+    >
+      <MarkdownInlines inlines={block.inlines} />
+    </TextParagraph>
+  )
+})
 
 /** Finished blocks keep their identity while an answer streams, but the list around them is always a new one. */
 function isSameRun(before: MarkdownTextRunProps, after: MarkdownTextRunProps): boolean {

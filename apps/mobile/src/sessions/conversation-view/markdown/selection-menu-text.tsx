@@ -59,10 +59,15 @@ export function SelectionMenuText({ selectable, onLayout, ...text }: ComponentPr
       {...text}
       ref={view}
       selectable={selectable}
-      onLayout={(event) => {
-        if (menu && handlers && selectable) setHandle(findNodeHandle(view.current) ?? null)
-        onLayout?.(event)
-      }}
+      // Without that menu nobody asks, and a text that grows is not measured each time.
+      onLayout={
+        menu
+          ? (event) => {
+              if (handlers && selectable) setHandle(findNodeHandle(view.current) ?? null)
+              onLayout?.(event)
+            }
+          : onLayout
+      }
     />
   )
 }

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react-native'
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { lazy, memo, Suspense, useEffect, useState } from 'react'
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
@@ -42,7 +42,8 @@ interface MessagePayloadModalProps {
 }
 
 /** A part of a message, whole. */
-export function MessagePayloadModal({ payload, onResolveRemoteMedia, ...viewer }: MessagePayloadModalProps) {
+export const MessagePayloadModal = memo(function MessagePayloadModal(props: MessagePayloadModalProps) {
+  const { payload, onResolveRemoteMedia, ...viewer } = props
   // The content stays while the window around it fades away.
   const [shown, setShown] = useState(payload)
   useEffect(() => {
@@ -55,7 +56,7 @@ export function MessagePayloadModal({ payload, onResolveRemoteMedia, ...viewer }
       </RemoteMediaContext>
     </Modal>
   )
-}
+})
 
 function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePayload }) {
   const { payload, onClose } = props
