@@ -41,14 +41,14 @@ class AppRun {
       return this.isAlive ? result : never()
     }
     vi.resetModules()
-    vi.doMock('@/platform/secure-store', () => ({
+    vi.doMock('@/platform/storage/secure-store', () => ({
       secureStore: {
         getItem: (key: string) => whileAlive(() => this.items.get(key) ?? null),
         setItem: (key: string, value: string) => whileAlive(() => this.write(() => this.items.set(key, value))),
         removeItem: (key: string) => whileAlive(() => this.write(() => this.items.delete(key))),
       },
     }))
-    vi.doMock('@/platform/http', () => ({
+    vi.doMock('@/platform/network/http', () => ({
       httpRequest: (url: string, request: never) =>
         whileAlive(async () => {
           const answer = await service.fetch(url, request)

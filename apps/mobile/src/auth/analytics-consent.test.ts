@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
 const items = vi.hoisted(() => new Map<string, string>())
-vi.mock('@/platform/key-value-store', () => ({
+vi.mock('@/platform/storage/key-value-store', () => ({
   keyValueStore: {
     getItem: async (key: string) => items.get(key) ?? null,
     setItem: async (key: string, value: string) => void items.set(key, value),

@@ -3,7 +3,7 @@ import { setActiveSelfHostedRelay } from '@/device-link/client/self-hosted-relay
 import { apiFetchRaw } from './api-fetch'
 
 const httpRequest = vi.hoisted(() => vi.fn())
-vi.mock('@/platform/http', () => ({ httpRequest }))
+vi.mock('@/platform/network/http', () => ({ httpRequest }))
 const relay = (baseUrl: string) => ({ relayId: baseUrl, name: 'Relay', baseUrl, credential: 'mine', signing: null })
 
 test('a relay of the user gets its own credential or none, never the token of the account', async () => {

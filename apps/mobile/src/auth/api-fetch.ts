@@ -3,7 +3,7 @@ import { selfHostedRelayAuthorizationFor } from '@/device-link/client/self-hoste
 import { abortAfter } from '@/lib/abort'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord, parseJson, readName, type UnknownRecord } from '@/lib/read-record'
-import { httpRequest } from '@/platform/http'
+import { httpRequest } from '@/platform/network/http'
 
 /** A request to a cloud service that was refused, or that got no answer (`status` 0). */
 export class ApiError extends CodedError {

@@ -1,5 +1,5 @@
 import { log } from '@/lib/log'
-import { httpRequest } from '@/platform/http'
+import { httpRequest } from '@/platform/network/http'
 import type { AuthRealm } from './account-key'
 import { BUILD_AUTH_REGION } from './build-config'
 import { getAuthLocale } from './login-language'

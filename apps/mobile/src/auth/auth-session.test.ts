@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createDeferred } from '@/lib/deferred'
 import { ManualClock, settle } from '@/lib/manual-clock'
-import { secureStore } from '@/platform/secure-store'
+import { secureStore } from '@/platform/storage/secure-store'
 import { accountVaultKey } from './account-key'
 import type { MobileAccountVault } from './accounts/vault/account-vault-record'
 import { MOBILE_ACCOUNT_VAULT_KEY, readMobileAccountVault } from './accounts/vault/account-vault-store'
@@ -14,7 +14,7 @@ import type { AuthBrowserResult, AuthSessionPorts } from './session/session-core
 import { applyResolvedClientEndpoints, resetMobileSessionRealm } from './session-realm'
 
 const items = vi.hoisted(() => new Map<string, string>())
-vi.mock('@/platform/secure-store', () => ({
+vi.mock('@/platform/storage/secure-store', () => ({
   secureStore: {
     getItem: async (key: string) => items.get(key) ?? null,
     setItem: async (key: string, value: string) => void items.set(key, value),
@@ -22,7 +22,7 @@ vi.mock('@/platform/secure-store', () => ({
   },
 }))
 const http = vi.hoisted(() => ({ fetch: null as unknown as (url: string, request: never) => Promise<Response> }))
-vi.mock('@/platform/http', () => ({ httpRequest: (url: string, request: never) => http.fetch(url, request) }))
+vi.mock('@/platform/network/http', () => ({ httpRequest: (url: string, request: never) => http.fetch(url, request) }))
 
 const baseUrl = 'http://localhost:4780'
 const keyOf = (id: string) => accountVaultKey('cn', id)

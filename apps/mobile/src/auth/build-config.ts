@@ -1,5 +1,5 @@
-import { authReturnUrl, serviceOrigin } from '@/platform/app-address'
-import { deviceInfo } from '@/platform/device-info'
+import { authReturnUrl, serviceOrigin } from '@/platform/device/app-address'
+import { deviceInfo } from '@/platform/device/device-info'
 import type { AuthRealm } from './account-key'
 
 /** What is fixed when the app is built. Every `EXPO_PUBLIC_…` variable is named in full, since the bundler puts its value in place. */

@@ -1,5 +1,5 @@
 import { manifestEndpoints } from 'tamber-shared/secure-url'
-import { serviceOrigin } from '@/platform/app-address'
+import { serviceOrigin } from '@/platform/device/app-address'
 import type { AuthRealm } from './account-key'
 
 /** The product's domain of each realm: a manifest from outside may name hosts in it and nowhere else. */

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { ensureDeviceId } from './device-id'
 
 const store = vi.hoisted(() => ({ getItem: vi.fn(), setItem: vi.fn(async () => undefined), removeItem: vi.fn() }))
-vi.mock('@/platform/secure-store', () => ({ secureStore: store }))
+vi.mock('@/platform/storage/secure-store', () => ({ secureStore: store }))
 
 test('one failed read does not give the phone a new identity', async () => {
   store.getItem.mockRejectedValueOnce(new Error('busy')).mockResolvedValue('stored-id')

@@ -1,5 +1,5 @@
 import { SingleFlight } from '@/lib/single-flight'
-import { randomUuid } from '@/platform/crypto'
+import { randomUuid } from '@/platform/device/crypto'
 import { getSecureItem, setSecureItem } from './secure-storage'
 
 const DEVICE_ID_KEY = 'zqt.mobile.deviceId'

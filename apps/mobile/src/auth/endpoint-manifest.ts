@@ -1,6 +1,6 @@
 import { abortAfter } from '@/lib/abort'
 import { parseUrl } from '@/lib/parse-url'
-import { httpRequest } from '@/platform/http'
+import { httpRequest } from '@/platform/network/http'
 import type { AuthRealm } from './account-key'
 import {
   CROSS_REGION_ENDPOINT_KEYS,

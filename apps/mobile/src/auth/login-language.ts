@@ -1,5 +1,5 @@
 import { type Locale, resolveSystemLocale } from '@/i18n/locales'
-import { getPreferredLocales } from '@/platform/locale'
+import { getPreferredLocales } from '@/platform/device/locale'
 
 let manualOverride: Locale | null = null
 

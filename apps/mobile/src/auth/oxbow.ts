@@ -1,6 +1,6 @@
 import { asRecord, readText } from '@/lib/read-record'
-import { appExtra } from '@/platform/app-extra'
-import { deviceInfo } from '@/platform/device-info'
+import { appExtra } from '@/platform/device/app-extra'
+import { deviceInfo } from '@/platform/device/device-info'
 import { hydrateAnalyticsConsent, isAnalyticsAllowed } from './analytics-consent'
 import { clearOxbowUser as clearNativeUser, initializeOxbow, setOxbowUserId } from './oxbow-native'
 

@@ -10,7 +10,7 @@ import type { AuthBrowserResult } from './session/session-core'
 import { applyResolvedClientEndpoints } from './session-realm'
 
 const items = vi.hoisted(() => new Map<string, string>())
-vi.mock('@/platform/secure-store', () => ({
+vi.mock('@/platform/storage/secure-store', () => ({
   secureStore: {
     getItem: async (key: string) => items.get(key) ?? null,
     setItem: async (key: string, value: string) => void items.set(key, value),

@@ -1,4 +1,4 @@
-import { secureStore } from '@/platform/secure-store'
+import { secureStore } from '@/platform/storage/secure-store'
 
 export interface SecureItemOptions {
   /** Readable only while the device is unlocked, and never carried to another device or into a backup. */

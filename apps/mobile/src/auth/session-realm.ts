@@ -1,4 +1,4 @@
-import { deviceInfo } from '@/platform/device-info'
+import { deviceInfo } from '@/platform/device/device-info'
 import type { AuthRealm } from './account-key'
 import {
   APP_BINARY_VERSION,

@@ -1,5 +1,5 @@
 import { CodedError } from '@/lib/coded-error'
-import { findNativeModule } from '@/platform/native-module'
+import { findNativeModule } from '@/platform/device/native-module'
 
 interface WechatLoginModule {
   isWechatInstalled(): Promise<boolean>

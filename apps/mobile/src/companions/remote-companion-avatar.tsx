@@ -3,7 +3,7 @@ import { readText, type UnknownRecord } from '@/lib/read-record'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 
 interface AvatarProps {
   /** As its computer describes it. */

@@ -2,9 +2,9 @@ import { useEffect, useRef, useState } from 'react'
 import { log } from '@/lib/log'
 import { asRecord, parseJson } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
-import { appState } from '@/platform/app-state'
-import { EmbeddedPage } from '@/platform/embedded-page'
-import type { EmbeddedPageHandle } from '@/platform/embedded-page-types'
+import { appState } from '@/platform/device/app-state'
+import { EmbeddedPage } from '@/platform/views/embedded-page'
+import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import { firstScreenShown } from '@/ui/navigation/first-screen'
 
 /** A page whose process ended twice would end again. */

@@ -1,6 +1,6 @@
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
-import { sha256 } from '@/platform/crypto'
-import { files } from '@/platform/files'
+import { sha256 } from '@/platform/device/crypto'
+import { files } from '@/platform/files/files'
 import { createRemoteMediaDiskCache, type RemoteMediaDiskCache } from './remote-media-disk-cache'
 
 const MAX_BYTES = 268_435_456

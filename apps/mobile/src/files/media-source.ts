@@ -1,6 +1,6 @@
 import { decodeBase64 } from 'tamber-shared/base64'
-import { files } from '@/platform/files'
-import { httpRequest } from '@/platform/http'
+import { files } from '@/platform/files/files'
+import { httpRequest } from '@/platform/network/http'
 
 const DOWNLOAD_MS = 600_000
 

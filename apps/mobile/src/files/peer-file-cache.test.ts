@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { randomUuid } from '@/platform/crypto'
-import { files } from '@/platform/files'
+import { randomUuid } from '@/platform/device/crypto'
+import { files } from '@/platform/files/files'
 import { clearPeerFileCaches, createPeerFileCache, newStagedPath, stageFile } from './peer-file-cache'
 import { peerMediaUri } from './peer-media'
 import type { RemoteMediaResult } from './remote-media'

@@ -4,8 +4,8 @@ import { errorCode } from '@/lib/coded-error'
 import { iconSize, radius, spacing } from '@/theme/tokens'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
 import { ContextSheetNote } from '@/ui/context-sheet/context-sheet-rows'
-import { DeviceImage } from '@/ui/device-image'
-import { Spinner } from '@/ui/spinner'
+import { Spinner } from '@/ui/notices/spinner'
+import { DeviceImage } from '@/ui/pictures/device-image'
 
 export interface ResolvedPreview {
   url: string

@@ -1,6 +1,6 @@
 import { decodeBase64 } from 'tamber-shared/base64'
 import { asRecord, readName } from '@/lib/read-record'
-import { files } from '@/platform/files'
+import { files } from '@/platform/files/files'
 import type { MediaObjects } from './media-objects'
 import { readMediaSource } from './media-source'
 import { peerMediaUri, releasePeerMedia } from './peer-media'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { randomUuid } from '@/platform/crypto'
-import { files } from '@/platform/files'
+import { randomUuid } from '@/platform/device/crypto'
+import { files } from '@/platform/files/files'
 import { cacheKeyOf, createRemoteMediaDiskCache } from './remote-media-disk-cache'
 
 const newFolder = () => `${files.cacheDirectory}${randomUuid()}/`

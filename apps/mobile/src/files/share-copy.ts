@@ -1,5 +1,5 @@
-import { files } from '@/platform/files'
-import { shareFile } from '@/platform/share-sheet'
+import { files } from '@/platform/files/files'
+import { shareFile } from '@/platform/files/share-sheet'
 
 const folder = `${files.cacheDirectory}shared/`
 

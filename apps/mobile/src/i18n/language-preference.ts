@@ -1,4 +1,4 @@
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import { isSupportedLocale, type LocalePreference } from './locales'
 
 const KEY = 'zqt-tamber.mobile.language-preference.v1'

@@ -1,4 +1,4 @@
-import { getPreferredLocales } from '@/platform/locale'
+import { getPreferredLocales } from '@/platform/device/locale'
 
 export const SUPPORTED_LOCALES = [
   'zh-CN',

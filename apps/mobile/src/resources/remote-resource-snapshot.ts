@@ -1,7 +1,7 @@
 import { Listeners } from '@/lib/listeners'
 import { asRecord, parseJson, readFitting, readName, readText } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import {
   isMobileRemoteCollectionSupported,
   normalizeRemoteCollectionItems,

@@ -9,13 +9,13 @@ import { readLanguagePreference, saveLanguagePreference } from '@/i18n/language-
 import { LocaleContext } from '@/i18n/locale-context'
 import { detectSystemLocale, type Locale, type LocalePreference } from '@/i18n/locales'
 import { clearPresentationDateFormatters } from '@/i18n/presentation-localizer'
-import { appState } from '@/platform/app-state'
-import { tellLanguage } from '@/platform/app-surroundings'
+import { appState } from '@/platform/device/app-state'
+import { tellLanguage } from '@/platform/screen/app-surroundings'
 import {
   currentClassicalStyle,
   readClassicalStyle,
   saveClassicalStyle,
-} from '@/sessions/composer/classical-reply-style'
+} from '@/sessions/composer/quotes/classical-reply-style'
 import { useTheme } from '@/theme/theme-provider'
 
 /** Holds the user's language and applies it wherever texts come from. */

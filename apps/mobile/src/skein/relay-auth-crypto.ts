@@ -1,7 +1,7 @@
 import { ed25519 } from '@noble/curves/ed25519.js'
 import { hmac } from '@noble/hashes/hmac.js'
 import type { RelayAuthCrypto } from 'tamber-shared/relay-certificates'
-import { randomBytes, sha256 } from '@/platform/crypto'
+import { randomBytes, sha256 } from '@/platform/device/crypto'
 
 export const mobileRelayAuthCrypto: RelayAuthCrypto = {
   sha256,

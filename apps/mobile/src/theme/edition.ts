@@ -1,5 +1,5 @@
 import { asRecord } from '@/lib/read-record'
-import { appExtra } from '@/platform/app-extra'
+import { appExtra } from '@/platform/device/app-extra'
 import { QUENMAR_BRAND } from './brand'
 
 /** This build is the edition's own; it looks for its updates where the edition publishes them. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import { readThemePreference, resolveThemeMode, saveThemePreference } from './theme-preference'
 
 const KEY = 'zephyn.mobile.theme-preference.v1'

@@ -1,4 +1,4 @@
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import type { ThemeMode } from './palettes'
 
 /** In the order in which they are offered. */

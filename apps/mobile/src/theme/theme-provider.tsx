@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import { Appearance, StyleSheet, useColorScheme } from 'react-native'
-import { matchSurroundings } from '@/platform/app-surroundings'
+import { matchSurroundings } from '@/platform/screen/app-surroundings'
 import { activePalettes, type Palette, type ThemeMode } from './palettes'
 import { readThemePreference, resolveThemeMode, saveThemePreference, type ThemePreference } from './theme-preference'
 

@@ -1,5 +1,5 @@
-import { haptics } from '@/platform/haptics'
-import { findNativeModule } from '@/platform/native-module'
+import { haptics } from '@/platform/device/haptics'
+import { findNativeModule } from '@/platform/device/native-module'
 
 interface HapticsModule {
   play(kind: HapticKind): Promise<void>

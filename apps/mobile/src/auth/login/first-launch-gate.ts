@@ -1,6 +1,6 @@
 import { createStore } from '@/lib/store'
 import { useStore } from '@/lib/use-store'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import type { ThemeMode } from '@/theme/palettes'
 
 const KEY = 'zephyn.login.firstLaunchLightShown'

@@ -1,7 +1,7 @@
 import { CAPTCHA_CHALLENGE_PAGE_PATH } from 'tamber-shared/auth'
 import { parseUrl } from '@/lib/parse-url'
 import { asRecord, parseJson } from '@/lib/read-record'
-import type { EmbeddedPageRequest } from '@/platform/embedded-page-types'
+import type { EmbeddedPageRequest } from '@/platform/views/embedded-page-types'
 import type { ThemeMode } from '@/theme/palettes'
 
 export type CaptchaWebViewMessage = { ok: true; token: string } | { ok: false; code: string }

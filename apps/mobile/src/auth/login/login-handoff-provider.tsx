@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useReducer } from 'react'
 import { useWindowDimensions } from 'react-native'
-import { useReduceMotionEnabled } from '@/ui/reduce-motion'
+import { useReduceMotionEnabled } from '@/ui/motion/reduce-motion'
 import {
   INITIAL_LOGIN_HANDOFF_STATE,
   type LoginHandoffEvent,

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect } from 'react'
 import { StyleSheet, View } from 'react-native'
 import Animated, { Easing, useAnimatedStyle, useSharedValue, withDelay, withTiming } from 'react-native-reanimated'
-import { StatusBar } from '@/platform/status-bar'
+import { StatusBar } from '@/platform/screen/status-bar'
 import { ThemeOverrideProvider, useTheme } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { deviceInfo } from '@/platform/device-info'
+import { deviceInfo } from '@/platform/device/device-info'
 import { spacing } from '@/theme/tokens'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
 import { useLoginKeyboardRect } from './keyboard-rect'

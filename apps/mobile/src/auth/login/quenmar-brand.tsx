@@ -1,6 +1,6 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
 import Svg, { Circle, Defs, G, LinearGradient, Path, Rect, Stop, Text as SvgText } from 'react-native-svg'
-import { textFont } from '@/platform/fonts'
+import { textFont } from '@/platform/screen/fonts'
 import { DISPLAY_BRAND_NAME } from '@/theme/brand'
 import { useTheme } from '@/theme/theme-provider'
 import { quenmarLockup } from '@/theme/tokens'

@@ -7,12 +7,12 @@ import { SelectionMenuText } from '@/sessions/conversation-view/markdown/selecti
 import { MessagePayloadModal } from '@/sessions/conversation-view/payload/message-payload-modal'
 import { SessionQuickSendProvider, useSessionQuickSend } from '@/sessions/conversation-view/rich-answer/interactions'
 import { buildMessageContentLayout } from '@/sessions/message-content-layout'
-import type { MessagePayload } from '@/sessions/presentation/message-payload'
-import { ChatFilePathContext } from '@/sessions/rich-text/chat-file-path-context'
+import type { MessagePayload } from '@/sessions/presentation/messages/message-payload'
+import { ChatFilePathContext } from '@/sessions/rich-text/links/chat-file-path-context'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import { type BotGroupMentionContext, botGroupMentionMember, splitBotGroupMentionSegments } from './group-mentions'
 
 interface MentionsProps {

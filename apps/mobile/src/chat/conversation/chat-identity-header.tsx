@@ -5,10 +5,10 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
-import { Chevron } from '@/ui/chevron'
-import { HomeHeaderGlassButton } from '@/ui/header-glass-button'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Chevron } from '@/ui/buttons/chevron'
+import { HomeHeaderGlassButton } from '@/ui/buttons/header-glass-button'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Text } from '@/ui/text/text'
 
 /** The box that holds the avatar in the header; avatars are made to its size. */
 export const CHAT_HEADER_MARK_SIZE = 32

@@ -2,8 +2,8 @@ import { type ReactNode, useEffect, useState } from 'react'
 import Animated, { useAnimatedStyle, useSharedValue, withDelay, withTiming } from 'react-native-reanimated'
 import { LruCache } from '@/lib/lru-cache'
 import { motionDuration } from '@/theme/tokens'
-import { easing } from '@/ui/motion'
-import { getCachedReduceMotionEnabled } from '@/ui/reduce-motion'
+import { easing } from '@/ui/motion/motion'
+import { getCachedReduceMotionEnabled } from '@/ui/motion/reduce-motion'
 
 interface CompanionFadeInProps {
   play: boolean

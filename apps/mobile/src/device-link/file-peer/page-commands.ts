@@ -1,6 +1,6 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { CodedError } from '@/lib/coded-error'
-import { randomUuid } from '@/platform/crypto'
+import { randomUuid } from '@/platform/device/crypto'
 import type { PeerFileAction, PeerFileOperations } from './page-messages'
 import { FILE_PEER_COMMAND_TIMEOUT_MS, FILE_PEER_RECEIVE_TIMEOUT_MS } from './transfer-guards'
 

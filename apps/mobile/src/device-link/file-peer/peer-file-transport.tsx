@@ -5,7 +5,7 @@ import { DEVICE_LINK_API_BASE_URL, getActiveMobileSessionRealm } from '@/auth/se
 import { createPeerFileCache } from '@/files/peer-file-cache'
 import { asRecord } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
-import { appState } from '@/platform/app-state'
+import { appState } from '@/platform/device/app-state'
 import { HiddenRuntimePage } from '../hidden-runtime-page'
 import { useDeviceLink } from '../provider/device-link-context'
 import { FILE_PEER_PAGE } from './page/file-peer.page.generated'

@@ -10,7 +10,7 @@ import { canMobilePeerUpload, tryMobilePeerFile, tryMobilePeerInvoke, tryMobileP
 import { peerMediaUri } from '@/files/peer-media'
 import type { RemoteMediaResult } from '@/files/remote-media'
 import { createRemoteMediaBytes } from '@/files/remote-media-bytes'
-import { files } from '@/platform/files'
+import { files } from '@/platform/files/files'
 import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
 import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
 import { createRtcPeer } from '../../../../../packages/sandbox/src/host/direct/rtc-peer.ts'

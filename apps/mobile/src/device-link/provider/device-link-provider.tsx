@@ -2,15 +2,15 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { isMobileAuthOwnerCurrent, mobileAuthOwner } from '@/auth/auth-owner'
 import { useStore } from '@/lib/use-store'
-import { appState } from '@/platform/app-state'
-import { deviceInfo } from '@/platform/device-info'
-import { networkState } from '@/platform/network-state'
-import { clearHistoryDisk } from '@/sessions/history-view/history-disk-authority'
+import { appState } from '@/platform/device/app-state'
+import { deviceInfo } from '@/platform/device/device-info'
+import { networkState } from '@/platform/network/network-state'
+import { clearHistoryDisk } from '@/sessions/history-view/disk/history-disk-authority'
 import {
   clearRemoteHistoryViews,
   remoteHistoryViews,
   resetRemoteHistoryViews,
-} from '@/sessions/history-view/remote-history-views'
+} from '@/sessions/history-view/reads/remote-history-views'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { provideSessionBelongings } from '@/sessions/store/session-belongings'
 import { getMobileSkeinPreferences, subscribeMobileSkeinPreferences } from '@/skein/skein-preferences'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { installPeerInvoke } from '@/files/peer-hooks'
 import { ManualClock, settle } from '@/lib/manual-clock'
-import type { NetworkNotice } from '@/platform/network-state-types'
+import type { NetworkNotice } from '@/platform/network/network-state-types'
 import { DeviceLinkError } from '../client/device-link-error'
 import { LOW_PRIORITY_READ_MAX_ACTIVE } from './calls/low-priority-reads'
 import { DeviceLinkRuntime } from './device-link-runtime'

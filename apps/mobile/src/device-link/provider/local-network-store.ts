@@ -1,5 +1,5 @@
 import { createStore } from '@/lib/store'
-import type { NetworkNotice } from '@/platform/network-state-types'
+import type { NetworkNotice } from '@/platform/network/network-state-types'
 
 export type LocalNetworkStatus = 'available' | 'unavailable' | 'unknown'
 export interface LocalNetworkSnapshot {

@@ -1,4 +1,4 @@
-import { openSocket } from '@/platform/sockets'
+import { openSocket } from '@/platform/network/sockets'
 import type { DeviceLinkSocket } from '../client/client-types'
 import { recordDeviceLinkWireFrame } from './metering/traffic-meter'
 

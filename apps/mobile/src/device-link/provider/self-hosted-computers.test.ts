@@ -1,7 +1,7 @@
 import { connect, createServer } from 'node:net'
 import { parseRelayJoinLink, type RelayJoinLink } from 'tamber-shared/relay-join-link'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { httpRequest } from '@/platform/http'
+import { httpRequest } from '@/platform/network/http'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { mobileRelayAuthCrypto } from '@/skein/relay-auth-crypto'
 import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'

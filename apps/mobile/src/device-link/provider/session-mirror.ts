@@ -1,6 +1,6 @@
 import type { GoalStatus, InputProjection, MessageRow, PendingInteraction } from 'tamber-shared/records'
 import { type HistoryView, HistoryViewController } from '@/sessions/history-view/history-view-controller'
-import type { RemoteHistoryReader } from '@/sessions/history-view/remote-history-views'
+import type { RemoteHistoryReader } from '@/sessions/history-view/reads/remote-history-views'
 
 /** Who may write a session's messages: the open conversation, or, before it was entered, the list. */
 export interface SessionMessageAuthority {

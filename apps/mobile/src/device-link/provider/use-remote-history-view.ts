@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { useStore } from '@/lib/use-store'
 import type { HistoryViewSnapshot } from '@/sessions/history-view/history-view-types'
-import type { RemoteHistoryReader } from '@/sessions/history-view/remote-history-views'
+import type { RemoteHistoryReader } from '@/sessions/history-view/reads/remote-history-views'
 import { type HistoryView, historyViews } from './session-mirror'
 
 /** The session's history as all screens share it, kept up to date while this one shows it. */

@@ -5,9 +5,9 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { activePalettes } from '@/theme/palettes'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { Spinner } from '@/ui/spinner'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Spinner } from '@/ui/notices/spinner'
+import { Text } from '@/ui/text/text'
 
 interface LightboxHeaderProps {
   title: string

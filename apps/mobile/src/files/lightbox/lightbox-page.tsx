@@ -3,7 +3,7 @@ import { useRef, useState } from 'react'
 import { type GestureResponderEvent, StyleSheet, View } from 'react-native'
 import Svg, { Path } from 'react-native-svg'
 import { useTranslation } from '@/i18n/use-translation'
-import { useViewUri } from '@/platform/view-uri'
+import { useViewUri } from '@/platform/files/view-uri'
 import {
   ANNOTATION_OUTLINE_COLOR,
   ANNOTATION_STROKE_COLOR,
@@ -15,8 +15,8 @@ import {
 } from '@/sessions/composer/annotations/annotation-strokes'
 import { activePalettes } from '@/theme/palettes'
 import { iconSize, textStyles } from '@/theme/tokens'
-import { Spinner } from '@/ui/spinner'
-import { Text } from '@/ui/text'
+import { Spinner } from '@/ui/notices/spinner'
+import { Text } from '@/ui/text/text'
 import type { LightboxImage } from './lightbox-types'
 import { createStrokeRecorder } from './stroke-recorder'
 

@@ -1,5 +1,5 @@
 import type { AnnotationStroke } from '@/sessions/composer/annotations/annotation-strokes'
-import type { MediaPayload } from '@/sessions/presentation/message-payload'
+import type { MediaPayload } from '@/sessions/presentation/messages/message-payload'
 
 export interface LightboxImage {
   /** The only one in its gallery. */

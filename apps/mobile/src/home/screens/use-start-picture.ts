@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
-import { appState } from '@/platform/app-state'
-import { startPicture } from '@/platform/start-picture'
+import { appState } from '@/platform/device/app-state'
+import { startPicture } from '@/platform/screen/start-picture'
 import { showFirstScreen } from '@/ui/navigation/first-screen'
 import type { ViewRef } from '@/ui/view-ref'
 

@@ -1,6 +1,6 @@
 import { joinParts, presentationText, type TextSource } from '@/home/data/presentation-text'
 import { asRecord, own, readFitting, readName, readNumber, type UnknownRecord } from '@/lib/read-record'
-import { messageContentToPreview } from '@/sessions/presentation/message-text'
+import { messageContentToPreview } from '@/sessions/presentation/messages/message-text'
 import { formatNumber } from './number-texts'
 
 export interface UsageSummaryRow {

@@ -6,11 +6,11 @@ import {
   type InputHandoffEndRecord,
   inputHandoffRecordHost,
   inputHandoffRecordMessage,
-} from '@/sessions/conversation/input-handoff-record'
+} from '@/sessions/conversation/messages/input-handoff-record'
 import { DividerPill } from '@/sessions/conversation-view/cards/divider-pill'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 
 const isRecord = (data: object): data is InputHandoffEndRecord => {
   const { status, steps } = data as UnknownRecord

@@ -1,7 +1,7 @@
 import type { MessageRow } from 'tamber-shared/records'
 import { Listeners } from '@/lib/listeners'
 import { asRecord, readName } from '@/lib/read-record'
-import { isHookSchedulerOrigin, readMessageSourcePlugin } from '@/sessions/presentation/message-source'
+import { isHookSchedulerOrigin, readMessageSourcePlugin } from '@/sessions/presentation/messages/message-source'
 
 export type TaskArchiveState = 'inactive' | 'pending' | 'cancelled'
 

@@ -1,7 +1,7 @@
 import { type ComponentType, memo } from 'react'
 import { View } from 'react-native'
 import { spacing } from '@/theme/tokens'
-import type { MessageRenderItem } from '../conversation/render-items'
+import type { MessageRenderItem } from '../conversation/items/render-items'
 import { MessageBubble } from './bubble/message-bubble'
 import { AgentTaskCard } from './cards/agent-task-card'
 import { BrumeCollabCard } from './cards/brume-collab-card'

@@ -5,8 +5,8 @@ import type {
   HistoryViewPage,
   HistoryWorkReference,
 } from 'tamber-shared/records'
-import { isRowNamed } from './history-items'
-import { projectHistoryView } from './history-projection'
+import { isRowNamed } from './rows/history-items'
+import { projectHistoryView } from './rows/history-projection'
 
 const START = Date.parse('2026-01-05T09:00:00.000Z')
 

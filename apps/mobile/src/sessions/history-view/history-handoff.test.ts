@@ -2,11 +2,11 @@ import type { HistoryRow, MessageRow } from 'tamber-shared/records'
 import { expect, test } from 'vitest'
 import { FakeHistoryHost } from './history-fixtures'
 import { HistoryViewHandoff } from './history-handoff'
-import { historyWorkSummaries } from './history-items'
-import { nextHistoryCacheReceipt } from './history-receipts'
-import { type HistoryRenderInput, renderHistoryView } from './history-render'
 import { HistoryViewController } from './history-view-controller'
 import type { HistoryViewSnapshot } from './history-view-types'
+import { nextHistoryCacheReceipt } from './reads/history-receipts'
+import { historyWorkSummaries } from './rows/history-items'
+import { type HistoryRenderInput, renderHistoryView } from './rows/history-render'
 
 const isStreaming = (row: MessageRow) => row.agentMeta?.isStreaming === true
 const empty = new HistoryViewController({

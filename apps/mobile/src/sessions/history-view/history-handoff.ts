@@ -1,14 +1,14 @@
 import type { MessageRow } from 'tamber-shared/records'
-import { historyViewLeaves } from './history-items'
+import type { HistoryViewSnapshot } from './history-view-types'
+import { historyCacheReceiptFollows, isHistoryCacheReceipt } from './reads/history-receipts'
+import { historyViewLeaves } from './rows/history-items'
 import {
   historyViewEndMs,
   liveContentWithHistoryOrder,
   rowName,
   rowTime,
   savedBodyIsPrefixOf,
-} from './history-live-rows'
-import { historyCacheReceiptFollows, isHistoryCacheReceipt } from './history-receipts'
-import type { HistoryViewSnapshot } from './history-view-types'
+} from './rows/history-live-rows'
 
 export interface HistoryHandoffResult {
   messages: readonly MessageRow[]

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { FakeHistoryHost, randomFrom } from './history-fixtures'
-import { historyWorkSummaries } from './history-items'
 import { HistoryViewController, type HistoryViewTransport } from './history-view-controller'
+import { historyWorkSummaries } from './rows/history-items'
 
 function open(host: FakeHistoryHost, more: Partial<HistoryViewTransport> = {}) {
   const clock = new ManualClock()

@@ -11,16 +11,16 @@ import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { Listeners } from '@/lib/listeners'
 import { asRecord } from '@/lib/read-record'
 import { isHistoryViewUnavailable } from '../store/history-view-availability'
-import { appendDetailRows, keepUnchangedItems, trimCollapsedDetails } from './history-details'
-import { historyViewLeaves, historyWorkSummaries, workReference } from './history-items'
+import type { HistoryViewSnapshot, HistoryWorkDetail } from './history-view-types'
+import { appendDetailRows, keepUnchangedItems, trimCollapsedDetails } from './reads/history-details'
 import {
   prependHistoryPage,
   readContinuousHistoryPage,
   readHistoryWorkDetails,
   retainHistoryViewPrefix,
-} from './history-page-reads'
-import { nextHistoryCacheReceipt } from './history-receipts'
-import type { HistoryViewSnapshot, HistoryWorkDetail } from './history-view-types'
+} from './reads/history-page-reads'
+import { nextHistoryCacheReceipt } from './reads/history-receipts'
+import { historyViewLeaves, historyWorkSummaries, workReference } from './rows/history-items'
 
 export type HistoryViewChange = 'cache' | 'latest' | 'older' | 'fallback' | 'details' | 'reset'
 export interface HistoryViewDiagnostic {

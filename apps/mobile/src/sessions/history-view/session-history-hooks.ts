@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import type { SessionMessageHistoryRead } from './session-window-sync'
+import type { SessionMessageHistoryRead } from './window/session-window-sync'
 
 export interface HistoryRecoverySource {
   source: unknown

@@ -3,9 +3,9 @@ import { useAuth } from '@/auth/auth-context'
 import { mobileAuthOwner } from '@/auth/auth-owner'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
-import { appState } from '@/platform/app-state'
+import { appState } from '@/platform/device/app-state'
 import type { MediaRequest } from './attachments/attachment-objects'
-import { createOutboxService } from './outbox-service'
+import { createOutboxService } from './delivery/outbox-service'
 
 /** Delivers what was sent, whichever screen is open. */
 export function MobileOutboxBridge() {

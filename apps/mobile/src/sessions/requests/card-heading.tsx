@@ -1,7 +1,7 @@
 import { type ReactNode, useContext } from 'react'
 import { View } from 'react-native'
 import { spacing } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import { CompanionLookContext } from './companion-look'
 import { useRequestStyles } from './request-styles'
 

@@ -1,7 +1,10 @@
 import type { PendingInteraction } from 'tamber-shared/records'
 import { createStore } from '@/lib/store'
 import { useStore } from '@/lib/use-store'
-import { prunePendingInteractionCollapsed, togglePendingInteractionCollapsed } from '../presentation/pending-cards'
+import {
+  prunePendingInteractionCollapsed,
+  togglePendingInteractionCollapsed,
+} from '../presentation/requests/pending-cards'
 
 const MAX_KEYS = 32
 const NONE: readonly string[] = []

@@ -3,8 +3,11 @@ import type { PendingInteraction } from 'tamber-shared/records'
 import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useTranslation } from '@/i18n/use-translation'
-import { buildPluginSetupCancelDecision, remoteInteractionHandling } from '../conversation/interaction-handling'
-import { interactionKind, readRequestId } from '../conversation/pending-interaction'
+import {
+  buildPluginSetupCancelDecision,
+  remoteInteractionHandling,
+} from '../conversation/requests/interaction-handling'
+import { interactionKind, readRequestId } from '../conversation/requests/pending-interaction'
 import { remoteSessionStore } from '../store/remote-session-store'
 import { useSessionInputProjection, useSessionRunStatus } from '../store/use-session-store'
 import { AskUserQuestionCard } from './ask-user-question-card'

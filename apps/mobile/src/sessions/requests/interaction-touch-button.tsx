@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { Insets, StyleProp, ViewStyle } from 'react-native'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
 
 interface InteractionTouchButtonProps {
   accessibilityLabel?: string

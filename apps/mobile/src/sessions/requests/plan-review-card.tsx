@@ -5,18 +5,22 @@ import type { PendingInteraction } from 'tamber-shared/records'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
-import { ActionPill } from '@/ui/choice-buttons'
-import { touchSlop } from '@/ui/interaction-styles'
-import { Text } from '@/ui/text'
-import { TextInput } from '@/ui/text-input'
-import { planReviewFilePath, planReviewPlan, readRequestId } from '../conversation/pending-interaction'
+import { ActionPill } from '@/ui/buttons/choice-buttons'
+import { touchSlop } from '@/ui/buttons/interaction-styles'
+import { Text } from '@/ui/text/text'
+import { TextInput } from '@/ui/text/text-input'
+import { planReviewFilePath, planReviewPlan, readRequestId } from '../conversation/requests/pending-interaction'
 import {
   buildPlanReviewEvidencePresentation,
   extractPlanOutline,
   type PlanOutlineItem,
-} from '../conversation/plan-review-presentation'
+} from '../conversation/requests/plan-review-presentation'
 import { QuestionReferenceText } from '../conversation-view/markdown/question-reference-text'
-import { type PlanReviewDraft, readPlanReviewDraft, savePlanReviewDraft } from '../presentation/interaction-drafts'
+import {
+  type PlanReviewDraft,
+  readPlanReviewDraft,
+  savePlanReviewDraft,
+} from '../presentation/requests/interaction-drafts'
 import { CardHeading } from './card-heading'
 import { InteractionActions } from './interaction-actions'
 import { InteractionTouchButton } from './interaction-touch-button'

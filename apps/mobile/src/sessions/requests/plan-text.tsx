@@ -1,7 +1,7 @@
 import { type ComponentRef, type Ref, useImperativeHandle, useMemo, useRef } from 'react'
 import { ScrollView, useWindowDimensions, View } from 'react-native'
 import { spacing } from '@/theme/tokens'
-import type { PlanOutlineItem } from '../conversation/plan-review-presentation'
+import type { PlanOutlineItem } from '../conversation/requests/plan-review-presentation'
 import { MarkdownBody } from '../conversation-view/markdown/markdown-body'
 import { buildMessageContentLayout } from '../message-content-layout'
 

@@ -3,8 +3,8 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
-import { Text } from '@/ui/text'
-import type { PluginSetupStep } from '../conversation/plugin-setup-presentation'
+import { Text } from '@/ui/text/text'
+import type { PluginSetupStep } from '../conversation/requests/plugin-setup-presentation'
 import { useRequestStyles } from './request-styles'
 
 function phaseColor(phase: string | null, colors: Palette): string {

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { MessagePayloadModal } from '../conversation-view/payload/message-payload-modal'
-import type { MessagePayload } from '../presentation/message-payload'
-import { ChatFilePathContext } from '../rich-text/chat-file-path-context'
+import type { MessagePayload } from '../presentation/messages/message-payload'
+import { ChatFilePathContext } from '../rich-text/links/chat-file-path-context'
 import { useConversationFiles } from '../session-screen/use-conversation-files'
 
 interface RequestFilesProps {

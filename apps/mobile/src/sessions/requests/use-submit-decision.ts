@@ -2,11 +2,15 @@ import { useRef, useState } from 'react'
 import type { PendingInteraction } from 'tamber-shared/records'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { i18n } from '@/i18n/i18n'
-import { interactionKind, readRequestId } from '../conversation/pending-interaction'
-import { canStartInteractionResolve, resolveInteractionResilient } from '../presentation/interaction-decisions'
-import { clearAskUserDraft, clearIssueConfirmDraft, clearPlanReviewDraft } from '../presentation/interaction-drafts'
-import { formatRemoteError } from '../presentation/remote-error'
-import { remoteErrorInWords } from '../presentation/remote-error-copy'
+import { interactionKind, readRequestId } from '../conversation/requests/pending-interaction'
+import { formatRemoteError } from '../presentation/errors/remote-error'
+import { remoteErrorInWords } from '../presentation/errors/remote-error-copy'
+import { canStartInteractionResolve, resolveInteractionResilient } from '../presentation/requests/interaction-decisions'
+import {
+  clearAskUserDraft,
+  clearIssueConfirmDraft,
+  clearPlanReviewDraft,
+} from '../presentation/requests/interaction-drafts'
 import { remoteSessionStore as store } from '../store/remote-session-store'
 import { useSessionInputProjection, useSessionRunStatus } from '../store/use-session-store'
 import { answerWithdrawnQuestion } from './withdrawn-question'

@@ -2,14 +2,14 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import type { PendingInteraction } from 'tamber-shared/records'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { asRecord } from '@/lib/read-record'
-import { sha256 } from '@/platform/crypto'
-import { buildQueuedTextMessage } from '../composer/queued-text-message'
-import { normalizeAskQuestions } from '../conversation/ask-questions'
+import { sha256 } from '@/platform/device/crypto'
+import { buildQueuedTextMessage } from '../composer/queue/queued-text-message'
+import { normalizeAskQuestions } from '../conversation/requests/ask-questions'
 import {
   asyncQuestionNeedsSupplement,
   formatAsyncQuestionReplyDisplay,
   formatAsyncQuestionSupplement,
-} from '../conversation/async-question-replies'
+} from '../conversation/requests/async-question-replies'
 
 interface WithdrawnAnswer {
   transport: Pick<MobileTamberTransport, 'aroundMessagesByClientId' | 'getSession' | 'input' | 'resolveInteraction'>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { NormalizedMessage } from '../conversation/normalized-message'
-import type { MessageRenderItem } from '../conversation/render-items'
+import type { MessageRenderItem } from '../conversation/items/render-items'
+import type { NormalizedMessage } from '../conversation/messages/normalized-message'
 import {
   findMessageSearchHits,
   findTextSearchHit,

@@ -1,7 +1,7 @@
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { sessionMayHaveScheduleRuns } from '@/device-link/provider/schedule-index-cache'
 import { withDeadline } from '@/lib/abort'
-import { showAlert } from '@/platform/alerts'
+import { showAlert } from '@/platform/device/alerts'
 import { normalizeScheduleList, type ScheduleRecord } from '@/resources/schedule-records'
 import type { RemoteSession } from '../store/remote-session'
 

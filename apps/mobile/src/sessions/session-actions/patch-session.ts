@@ -2,8 +2,6 @@ import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { i18n } from '@/i18n/i18n'
 import { isExplicitRemoteNotFoundError } from '../new-session/remote-not-found'
-import type { RemoteSession } from '../store/remote-session'
-import { resolveSessionWriteDevices, remoteSessionStore as store } from '../store/remote-session-store'
 import {
   pickWriteFields,
   retryPatchWhileLatest,
@@ -11,7 +9,9 @@ import {
   sessionMetaWriteQueue,
   sessionPendingWrites,
   writeGuardFields,
-} from '../store/session-meta-writes'
+} from '../store/lists/session-meta-writes'
+import type { RemoteSession } from '../store/remote-session'
+import { resolveSessionWriteDevices, remoteSessionStore as store } from '../store/remote-session-store'
 
 /** Runs one change of a list exactly once, inside the list's own motion where it has one. */
 export type ListChange = (step: () => void) => void

@@ -1,8 +1,8 @@
 import { getMobileAuthOwner, subscribeMobileAuthOwner } from '@/auth/auth-owner'
-import { applyRemotePush } from './push-handling'
+import { applyRemotePush } from './activity/push-handling'
+import { sessionPendingWrites } from './lists/session-meta-writes'
+import { sessionMessageLifecycle } from './messages/session-message-lifecycle'
 import type { RemoteSession } from './remote-session'
-import { sessionMessageLifecycle } from './session-message-lifecycle'
-import { sessionPendingWrites } from './session-meta-writes'
 import { createSessionParts, type SessionStoreOptions } from './session-parts'
 
 type Method = (...args: never[]) => unknown

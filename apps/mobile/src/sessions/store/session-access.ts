@@ -4,7 +4,7 @@ import {
   type MessageWork,
   type SessionRetention,
   type UnenteredAuthority,
-} from './session-message-lifecycle'
+} from './messages/session-message-lifecycle'
 import type { SessionParts } from './session-parts'
 
 type Needs = Pick<

@@ -1,6 +1,6 @@
 import type { SessionRecord } from 'tamber-shared/records'
 import { ManualClock } from '@/lib/manual-clock'
-import type { RemoteMessage } from './message-identity'
+import type { RemoteMessage } from './messages/message-identity'
 import { createRemoteSessionStore } from './remote-session-store'
 import type { SessionStoreOptions } from './session-parts'
 

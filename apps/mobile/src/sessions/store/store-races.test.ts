@@ -1,7 +1,7 @@
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
 import { expect, test } from 'vitest'
 import { ManualClock, settle } from '@/lib/manual-clock'
-import { bridgeLatestMessagePage, type MessagePage, oldestMessageCursor } from './message-window-paging'
+import { bridgeLatestMessagePage, type MessagePage, oldestMessageCursor } from './messages/message-window-paging'
 import { createRemoteSessionStore } from './remote-session-store'
 import { range } from './store-fixtures'
 

@@ -1,9 +1,9 @@
 import { act, render, renderHook } from '@testing-library/react'
 import { afterEach, expect, test } from 'vitest'
+import { useSessionMessages } from './messages/use-session-messages'
 import { remoteSessionStore as store } from './remote-session-store'
 import { session } from './store-fixtures'
 import { RemoteSessionStoreSubscriptionGate } from './subscription-gate'
-import { useSessionMessages } from './use-session-messages'
 import { useRemoteSessionDetail, useRemoteSessionTitles, useRemoteSessionUsage } from './use-session-store'
 
 afterEach(() => act(() => store.clear()))

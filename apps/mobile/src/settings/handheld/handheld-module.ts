@@ -1,4 +1,4 @@
-import { findNativeModule } from '@/platform/native-module'
+import { findNativeModule } from '@/platform/device/native-module'
 
 export interface HandheldDisplay {
   id: number

@@ -3,7 +3,7 @@ import { createPersistedValue, parseVersioned } from '@/lib/persisted-value'
 import { readNumber, readText } from '@/lib/read-record'
 import { createStore } from '@/lib/store'
 import { useStore } from '@/lib/use-store'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 
 export interface HandheldSettings {
   enabled: boolean

@@ -4,8 +4,8 @@ import { SafeAreaView } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
-import { MainWindowActionButton } from '@/ui/action-button'
-import { MainWindowEmptyState } from '@/ui/empty-state'
+import { MainWindowActionButton } from '@/ui/buttons/action-button'
+import { MainWindowEmptyState } from '@/ui/notices/empty-state'
 import { clearSharedTaskInvitationIntent } from '../incoming-links/shared-task-invitation'
 
 /** Where a link ends that leads nowhere in this version of the app. */

@@ -1,11 +1,11 @@
 import { useGlobalSearchParams, useSegments } from 'expo-router'
 import { memo, type ReactNode, useCallback, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { StyleSheet, View } from 'react-native'
-import { hiddenContentStyle } from '@/platform/hidden-content'
-import { getRecentTasks, subscribeRecentTasks } from '@/sessions/store/recent-tasks'
+import { hiddenContentStyle } from '@/platform/views/hidden-content'
+import { getRecentTasks, subscribeRecentTasks } from '@/sessions/store/lists/recent-tasks'
 import { RemoteSessionStoreSubscriptionGate } from '@/sessions/store/subscription-gate'
 import { useTheme } from '@/theme/theme-provider'
-import { AnimationVisibilityProvider } from '@/ui/looping-animation'
+import { AnimationVisibilityProvider } from '@/ui/motion/looping-animation'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 import {
   type MessageHistories,

@@ -4,8 +4,8 @@ import { loginText } from '@/auth/login-texts'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { mobileInteractionStyles } from '@/ui/interaction-styles'
-import { Text } from '@/ui/text'
+import { mobileInteractionStyles } from '@/ui/buttons/interaction-styles'
+import { Text } from '@/ui/text/text'
 
 interface BlockedProps {
   title: string

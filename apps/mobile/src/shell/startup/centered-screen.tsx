@@ -3,8 +3,8 @@ import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
-import { Spinner } from '@/ui/spinner'
-import { Text } from '@/ui/text'
+import { Spinner } from '@/ui/notices/spinner'
+import { Text } from '@/ui/text/text'
 
 interface CenteredProps {
   title: string

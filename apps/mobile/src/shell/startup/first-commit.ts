@@ -1,5 +1,5 @@
 import { initMobileOxbow } from '@/auth/oxbow'
-import { migrateLegacySessionMessageCache } from '@/sessions/store/session-message-cache'
+import { migrateLegacySessionMessageCache } from '@/sessions/store/messages/session-message-cache'
 import { noteRootCommitted } from './script-error-guard'
 
 /** What begins once, when the app first stands, in this order. None of it may hold the app up. */

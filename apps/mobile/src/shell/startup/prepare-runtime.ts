@@ -1,4 +1,4 @@
-import { drawFineHairlines } from '@/platform/hairlines'
+import { drawFineHairlines } from '@/platform/screen/hairlines'
 import { installScriptErrorGuard } from './script-error-guard'
 
 // Libraries ask whether a value is one of these; where the engine has none, no value is.

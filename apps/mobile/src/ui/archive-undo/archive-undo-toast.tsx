@@ -6,8 +6,8 @@ import { useStore } from '@/lib/use-store'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, lineHeight, radius, spacing, typeScale } from '@/theme/tokens'
-import { Text } from '../text'
-import { Touchable } from '../touchable'
+import { Touchable } from '../buttons/touchable'
+import { Text } from '../text/text'
 import {
   ARCHIVE_UNDO_MS,
   type ArchiveUndoNotice,

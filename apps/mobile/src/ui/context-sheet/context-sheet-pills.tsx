@@ -4,8 +4,8 @@ import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '../text'
-import { Touchable } from '../touchable'
+import { Touchable } from '../buttons/touchable'
+import { Text } from '../text/text'
 
 interface Choice {
   id: string

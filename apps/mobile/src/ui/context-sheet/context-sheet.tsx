@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { ErrorNotice } from '../error-notice'
+import { ErrorNotice } from '../notices/error-notice'
 import { SheetModal, type SheetModalProps } from '../sheets/sheet-modal'
 import { SheetSurface, type SheetSurfaceProps } from '../sheets/sheet-surface'
 import { useSheetSnap } from '../sheets/use-sheet-snap'

@@ -10,7 +10,7 @@ import {
 } from 'react'
 import Animated, { LinearTransition } from 'react-native-reanimated'
 import { listDisclosureMotion } from '@/theme/tokens'
-import { useMotionDuration } from '../motion'
+import { useMotionDuration } from '../motion/motion'
 import {
   commitRegisteredLevel,
   createDisclosureController,

@@ -1,10 +1,10 @@
 import { type StyleProp, View, type ViewStyle } from 'react-native'
-import { menuChoiceRole } from '@/platform/menu-choice-role'
+import { menuChoiceRole } from '@/platform/views/menu-choice-role'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, lineHeight, radius, spacing, textStyles, typeScale } from '@/theme/tokens'
-import { Text } from '../text'
-import { Touchable } from '../touchable'
+import { Touchable } from '../buttons/touchable'
+import { Text } from '../text/text'
 import type { PullDownMenuAction } from './pull-down-menu-action'
 
 /** Says that a filter behind this control is in force. */

@@ -1,5 +1,5 @@
 import { createStore } from '@/lib/store'
-import { startPicture } from '@/platform/start-picture'
+import { startPicture } from '@/platform/screen/start-picture'
 
 /** The user has a screen to work with. What would only have held it up begins now. */
 export const firstScreenShown = createStore(false)

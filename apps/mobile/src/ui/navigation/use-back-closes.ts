@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { subscribeBackButton } from '@/platform/back-button'
+import { subscribeBackButton } from '@/platform/device/back-button'
 
 /** While something is open in a screen that is in front, Back and Escape close it before they leave the screen. */
 export function useBackCloses(isOpen: boolean, close: () => void): void {

@@ -1,6 +1,6 @@
 import { createContext, Fragment, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
-import { watchScreenTouches } from '@/platform/screen-touches'
+import { watchScreenTouches } from '@/platform/touch/screen-touches'
 import { TapTracker } from './tap-tracker'
 
 interface RootLayer {

@@ -1,4 +1,4 @@
-import type { ScreenTouch, ScreenTouchWatcher } from '@/platform/screen-touches-types'
+import type { ScreenTouch, ScreenTouchWatcher } from '@/platform/touch/screen-touches-types'
 
 export const OUTSIDE_TAP_SLOP = 8
 export const OUTSIDE_TAP_MAX_MS = 500

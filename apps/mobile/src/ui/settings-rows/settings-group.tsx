@@ -1,7 +1,7 @@
 import { Children, isValidElement, type ReactNode } from 'react'
 import { View } from 'react-native'
 import { DisclosureItem } from '../disclosure/disclosure-item'
-import { Text } from '../text'
+import { Text } from '../text/text'
 import { useSettingsRowStyles } from './settings-row-styles'
 
 export interface SettingsFooterMessage {

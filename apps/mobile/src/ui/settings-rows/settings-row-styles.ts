@@ -2,7 +2,7 @@ import { StyleSheet } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, lineHeight, radius, spacing, textStyles, typeScale } from '@/theme/tokens'
-import { mobileInteractionStyles } from '../interaction-styles'
+import { mobileInteractionStyles } from '../buttons/interaction-styles'
 
 const ROW_HEIGHT = 52
 

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
 import { type AccessibilityRole, View } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
-import { Chevron } from '../chevron'
-import { NativeSwitch } from '../native-switch'
-import { Text } from '../text'
-import { Touchable } from '../touchable'
+import { Chevron } from '../buttons/chevron'
+import { NativeSwitch } from '../buttons/native-switch'
+import { Touchable } from '../buttons/touchable'
+import { Text } from '../text/text'
 import { useSettingsRowStyles } from './settings-row-styles'
 
 function LabelAndValue({ label, value, destructive }: { label: string; value?: string; destructive?: boolean }) {

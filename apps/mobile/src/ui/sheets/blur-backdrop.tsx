@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
-import { BlurLayer } from '@/platform/blur-layer'
+import { BlurLayer } from '@/platform/views/blur-layer'
 import { useTheme } from '@/theme/theme-provider'
 
 export const FLOATING_CHROME_BLUR_INTENSITY = 55

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { type SharedValue, useSharedValue, withTiming } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
-import { easing } from '../motion'
+import { easing } from '../motion/motion'
 
 interface ModalFade {
   /** The modal window exists. */

@@ -3,7 +3,7 @@ import { usePanGesture } from 'react-native-gesture-handler'
 import { cancelAnimation, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
 import { motionDuration } from '@/theme/tokens'
-import { easing, useMotionDuration } from '../motion'
+import { easing, useMotionDuration } from '../motion/motion'
 import {
   applyContextSheetDrag,
   type ContextSheetHeights,

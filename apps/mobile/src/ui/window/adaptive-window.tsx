@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useMemo, useState } from 'react'
 import { StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { WindowLayoutView } from '@/platform/window-layout'
+import { WindowLayoutView } from '@/platform/screen/window-layout'
 import type { AdaptiveWindow } from './window-geometry'
 
 const REGULAR_SIZE = 600

@@ -17,7 +17,7 @@ import {
 } from './account-vault-store'
 
 const items = vi.hoisted(() => new Map<string, string>())
-vi.mock('@/platform/secure-store', () => ({
+vi.mock('@/platform/storage/secure-store', () => ({
   secureStore: {
     getItem: async (key: string) => items.get(key) ?? null,
     setItem: async (key: string, value: string) => void items.set(key, value),

@@ -2,7 +2,7 @@ import { sha256 } from '@noble/hashes/sha2.js'
 import { encodeBase64Url, utf8Bytes } from 'tamber-shared/base64url'
 import { CodedError } from '@/lib/coded-error'
 import { parseUrl } from '@/lib/parse-url'
-import { randomBytes, randomUuid } from '@/platform/crypto'
+import { randomBytes, randomUuid } from '@/platform/device/crypto'
 
 /** Proof that the app which finishes a browser sign-in is the one that began it. */
 export interface PkcePair {

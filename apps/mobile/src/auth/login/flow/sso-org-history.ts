@@ -1,6 +1,6 @@
 import { asRecord, parseJson } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 
 export const SSO_ORG_HISTORY_VERSION = 1
 export const MAX_SSO_ORG_HISTORY_ENTRIES = 5

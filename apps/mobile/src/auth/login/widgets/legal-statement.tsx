@@ -1,7 +1,7 @@
 import type { StyleProp, TextStyle } from 'react-native'
-import { openUrl } from '@/platform/links'
+import { openUrl } from '@/platform/device/links'
 import { fontWeight } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import { LEGAL_LINKS, parseLegalSegments } from '../legal-links'
 
 const openTerms = () => void openUrl(LEGAL_LINKS.termsOfService)

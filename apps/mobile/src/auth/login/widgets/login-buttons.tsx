@@ -4,9 +4,9 @@ import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { Spinner } from '@/ui/spinner'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Spinner } from '@/ui/notices/spinner'
+import { Text } from '@/ui/text/text'
 import { formatResendCountdown, RESEND_COUNTDOWN_TICK_MS, resendCountdownRemaining } from '../resend-countdown'
 
 interface ButtonProps {

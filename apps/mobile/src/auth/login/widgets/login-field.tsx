@@ -3,8 +3,8 @@ import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
-import { TextInput } from '@/ui/text-input'
+import { Text } from '@/ui/text/text'
+import { TextInput } from '@/ui/text/text-input'
 
 type InputProps = ComponentProps<typeof TextInput>
 

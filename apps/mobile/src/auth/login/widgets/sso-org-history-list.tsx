@@ -2,8 +2,8 @@ import { ScrollView, StyleSheet } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Text } from '@/ui/text/text'
 
 interface HistoryProps {
   /** The organisations signed in to on this phone, the last one first. */

@@ -2,7 +2,7 @@ import { RelayFrameAuthenticator } from 'tamber-shared/relay-frame-authenticator
 import { abortAfter } from '@/lib/abort'
 import { type Clock, systemClock } from '@/lib/clock'
 import { log } from '@/lib/log'
-import { httpRequest } from '@/platform/http'
+import { httpRequest } from '@/platform/network/http'
 import { mobileRelayAuthCrypto } from '@/skein/relay-auth-crypto'
 import type { FrameAuth } from '../client-types'
 import { getActiveSelfHostedRelay, type SelfHostedRelay, subscribeSelfHostedRelayRoute } from '../self-hosted-relay'

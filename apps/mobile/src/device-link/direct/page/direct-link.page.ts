@@ -1,5 +1,5 @@
 import { createDirectRtcRuntime } from 'tamber-shared/direct-link/rtc-runtime'
-import type { HostPage } from '@/platform/embedded-page-types'
+import type { HostPage } from '@/platform/views/embedded-page-types'
 import { createDirectRuntimeHost } from './runtime-host'
 
 declare const hostPage: HostPage

@@ -1,6 +1,6 @@
 import { encodeBase64 } from 'tamber-shared/base64'
 import { createFilePeerRuntime } from 'tamber-shared/file-peer/runtime'
-import type { HostPage } from '@/platform/embedded-page-types'
+import type { HostPage } from '@/platform/views/embedded-page-types'
 import type { PeerFileCommand, PeerFilePageMessage, PeerFileWriteReply } from '../page-messages'
 
 declare const hostPage: HostPage

@@ -7,7 +7,7 @@ import {
   evictAgentCapabilitiesForDevice,
   fetchAgentCapabilities,
   getAgentCapabilitiesGeneration,
-} from '@/sessions/composer/agent-capabilities-cache'
+} from '@/sessions/composer/references/agent-capabilities-cache'
 import {
   fetchDeviceProviders,
   getDeviceProvidersGen,

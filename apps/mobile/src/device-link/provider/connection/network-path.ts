@@ -1,6 +1,6 @@
 import { log } from '@/lib/log'
 import { Generation } from '@/lib/owner-guard'
-import type { NetworkNotice } from '@/platform/network-state-types'
+import type { NetworkNotice } from '@/platform/network/network-state-types'
 import { localNetworkStore } from '../local-network-store'
 import { resetDeviceResponsivenessTracking } from '../unresponsive-devices'
 

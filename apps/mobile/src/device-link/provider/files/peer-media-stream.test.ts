@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { newStagedPath, stageFile } from '@/files/peer-file-cache'
 import { installPeerFileDownload } from '@/files/peer-hooks'
 import { peerMediaPlayback } from '@/files/peer-media'
-import { files } from '@/platform/files'
+import { files } from '@/platform/files/files'
 import type { ByteStreamReader } from '@/skein/skein-engine'
 import { openPeerMediaStream } from './peer-media-stream'
 

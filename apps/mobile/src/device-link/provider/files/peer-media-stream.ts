@@ -4,8 +4,8 @@ import { type PeerFileDescription, tryMobilePeerFileRange } from '@/files/peer-h
 import { peerMediaUri, recordPeerMediaPlayback, releasePeerMedia } from '@/files/peer-media'
 import { type RemoteMediaResult, validFileVersion } from '@/files/remote-media'
 import { CodedError } from '@/lib/coded-error'
-import { randomBytes, randomUuid } from '@/platform/crypto'
-import { files } from '@/platform/files'
+import { randomBytes, randomUuid } from '@/platform/device/crypto'
+import { files } from '@/platform/files/files'
 import {
   type ByteStreamReader,
   MobileSkeinEngine,

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '@/lib/clock'
-import { createWorkerRuntime } from '@/platform/worker-runtime'
+import { createWorkerRuntime } from '@/platform/device/worker-runtime'
 import { recordGunzip } from '../metering/jank-metrics'
 import { decodeGzipBase64TextBounded, type GunzipResult, gunzipBase64Worklet } from './gunzip-worklet'
 

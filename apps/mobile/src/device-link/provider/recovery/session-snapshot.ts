@@ -7,7 +7,7 @@ import {
   listMessagesWithPayloadRetry,
   type MessagePage,
   shouldKeepOlderMessagesAffordance,
-} from '@/sessions/store/message-window-paging'
+} from '@/sessions/store/messages/message-window-paging'
 import { sendInvokeWithAccessHandling } from '../calls/device-invoke'
 import type { LinkClient } from '../connection/link-client'
 import { type SettledSnapshot, settleMeasuredSnapshot } from '../progressive-snapshot'

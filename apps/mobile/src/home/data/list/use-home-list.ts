@@ -3,7 +3,7 @@ import { controllerKeysFromHost } from '@/device-link/provider/host-project-orde
 import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
-import type { SessionLiveActivity } from '@/sessions/store/live-activities'
+import type { SessionLiveActivity } from '@/sessions/store/activity/live-activities'
 import { deepValueEqual } from '@/sessions/store/record-equality'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'

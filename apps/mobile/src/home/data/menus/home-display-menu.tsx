@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { HomeHeaderGlassButton } from '@/ui/header-glass-button'
+import { HomeHeaderGlassButton } from '@/ui/buttons/header-glass-button'
 import { NativePullDownMenu } from '@/ui/menus/pull-down-menu'
 import type { PullDownMenuAction } from '@/ui/menus/pull-down-menu-action'
 

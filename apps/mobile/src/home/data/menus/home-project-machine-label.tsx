@@ -3,7 +3,7 @@ import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import type { HomeProjectMachineIdentity } from '../list/project-machines'
 
 /** A project's computer at the end of its header, and whether it can be reached. */

@@ -1,5 +1,5 @@
 import { asRecord, parseJson, readFlag, readName, type UnknownRecord } from '@/lib/read-record'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import { readKeys } from './home-filters'
 import { writePreferences } from './preference-writes'
 

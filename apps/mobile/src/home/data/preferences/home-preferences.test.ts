@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import { homeDisplayActionPatch } from '../menus/home-display-actions'
 import { readHomeCollapsePreferences, saveHomeCollapsePreferences } from './home-account-preferences'
 import {

@@ -1,5 +1,5 @@
 import { asRecord, parseJson, readName, readOneOf, type UnknownRecord } from '@/lib/read-record'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import {
   type HomeLastActivityFilter,
   type HomeProjectFilter,

@@ -1,6 +1,6 @@
 import { parseJson } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 
 const queue = createSerialQueue()
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { CodedError } from '@/lib/coded-error'
 import { ManualClock, settle } from '@/lib/manual-clock'
-import type { PrStatus } from '@/sessions/presentation/pr-status'
+import type { PrStatus } from '@/sessions/presentation/pull-requests/pr-status'
 import {
   clearHomeSessionPrCache,
   expireHomeSessionPr,

@@ -1,6 +1,6 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { KeyedListeners } from '@/lib/keyed-listeners'
-import { PR_STATUS_REFRESH_INTERVAL_MS } from '@/sessions/presentation/pr-status'
+import { PR_STATUS_REFRESH_INTERVAL_MS } from '@/sessions/presentation/pull-requests/pr-status'
 import { type HomeSessionPrInfo, knownPrStatus, type PrRead } from './session-pull-requests'
 import { readStoredPrs, removeStoredPrs, type StoredPr, writeStoredPrs } from './stored-pull-requests'
 

@@ -7,7 +7,7 @@ import {
   prStatusKey,
   prStatusQuery,
   remotePrStatuses,
-} from '@/sessions/presentation/pr-status'
+} from '@/sessions/presentation/pull-requests/pr-status'
 
 /** A pull request as a computer remembers it with a session. */
 export interface PrRef extends PrReference {

@@ -1,7 +1,7 @@
 import { byteLength } from 'tamber-shared/reliable-frames'
 import { asRecord, parseJson, readFitting, readText } from '@/lib/read-record'
-import { keyValueStore } from '@/platform/key-value-store'
-import { MAX_STATUS_QUERIES, type PrStatus } from '@/sessions/presentation/pr-status'
+import { keyValueStore } from '@/platform/storage/key-value-store'
+import { MAX_STATUS_QUERIES, type PrStatus } from '@/sessions/presentation/pull-requests/pr-status'
 import { type HomeSessionPrInfo, type PrWithStatus, readPrRef } from './session-pull-requests'
 
 const KEY_PREFIX = 'zephyn.mobile.homeSessionPr.v1.'

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '@/lib/clock'
-import { connectionRecoverySyncRetryDelayMs } from '@/sessions/presentation/connection-copy'
-import { isAutoRecoveringRemoteError } from '@/sessions/presentation/remote-error'
+import { connectionRecoverySyncRetryDelayMs } from '@/sessions/presentation/errors/connection-copy'
+import { isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
 
 /** Reads again by itself after failures that heal, with growing pauses. */
 export function createRemoteReadRecovery(retry: () => void, mayRetry: () => boolean, clock: Clock = systemClock) {

@@ -12,7 +12,7 @@ import {
 } from '@/resources/remote-collection-rows'
 import { listRemoteCollection } from '@/resources/remote-resource-client'
 import { cacheRemoteCollectionRows, readRemoteResourceSnapshot } from '@/resources/remote-resource-snapshot'
-import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/remote-error'
+import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
 import { createRemoteReadRecovery } from '../remote-sync/read-recovery'
 import { startBoundedStartupRead } from '../remote-sync/startup-read'
 import { createRemoteSyncCoordinator, type RemoteSyncRun } from '../remote-sync/sync-coordinator'

@@ -13,7 +13,7 @@ import {
   remoteResourceDiscoveryTargets,
 } from '@/resources/remote-resource-client'
 import { cacheRemoteResourceHome, readRemoteResourceSnapshot } from '@/resources/remote-resource-snapshot'
-import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/remote-error'
+import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
 import type { DeviceListItem } from '../devices/device-list-items'
 import { createRemoteReadRecovery } from '../remote-sync/read-recovery'
 import { startBoundedStartupRead } from '../remote-sync/startup-read'

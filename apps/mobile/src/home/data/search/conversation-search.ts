@@ -1,7 +1,7 @@
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { createMobileTamberTransport } from '@/device-link/provider/host-transport'
 import { asRecord, readName, readNumber, readOneOf, readText } from '@/lib/read-record'
-import type { ConversationSearchDeviceModel } from '@/sessions/store/device-directory'
+import type { ConversationSearchDeviceModel } from '@/sessions/store/lists/device-directory'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { deviceMirrorCleanupDisposition } from '../devices/presence-freshness'
 import { type ProjectAliasMap, resolveProjectAliasForSessions } from '../projects/project-alias-lookup'

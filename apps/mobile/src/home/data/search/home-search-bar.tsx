@@ -4,12 +4,12 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { HomeHeaderGlassButton } from '@/ui/header-glass-button'
+import { HomeHeaderGlassButton } from '@/ui/buttons/header-glass-button'
 import { FilterReminderDot } from '@/ui/menus/checked-menu-item'
 import { NativePullDownMenu } from '@/ui/menus/pull-down-menu'
 import type { PullDownMenuAction } from '@/ui/menus/pull-down-menu-action'
-import { Spinner } from '@/ui/spinner'
-import { TextInput } from '@/ui/text-input'
+import { Spinner } from '@/ui/notices/spinner'
+import { TextInput } from '@/ui/text/text-input'
 
 const FILTER_BUTTON_SIZE = 36
 

@@ -1,6 +1,6 @@
 import type { SessionRecord } from 'tamber-shared/records'
 import { asRecord, readName, readNumber, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
-import { normalizeRemoteMoney } from '@/sessions/presentation/remote-money'
+import { normalizeRemoteMoney } from '@/sessions/presentation/figures/remote-money'
 import { sessionVendor } from '../tasks/session-labels'
 import { normalizeTaskTags } from '../tasks/task-tags'
 import { parseTaskCompanion, parseTaskTeammate } from '../tasks/task-teammates'

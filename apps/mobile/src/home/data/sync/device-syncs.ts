@@ -4,7 +4,7 @@ import { getScheduleIndexInvalidationVersion } from '@/device-link/provider/sche
 import { replaceSessionScheduleIndexEntries } from '@/device-link/provider/schedule-index-entries'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { remoteScheduleEventStore } from '@/resources/remote-schedule-event-store'
-import { formatRemoteError } from '@/sessions/presentation/remote-error'
+import { formatRemoteError } from '@/sessions/presentation/errors/remote-error'
 import type { HomeDeviceSyncError } from '../devices/connection-feedback'
 import type { HomeStatusFilter } from '../list/home-presentation'
 import { readHostProjectOrder } from '../projects/host-project-orders'

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { setMobileAuthOwner } from '@/auth/auth-owner'
 import { ManualClock } from '@/lib/manual-clock'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import {
   cacheHomeListSnapshot,

@@ -1,4 +1,4 @@
-import { isWorking } from '@/sessions/store/live-activities'
+import { isWorking } from '@/sessions/store/activity/live-activities'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { useGatedStoreSnapshot } from '@/sessions/store/subscription-gate'
 

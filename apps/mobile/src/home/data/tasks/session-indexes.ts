@@ -1,6 +1,6 @@
 import { i18n } from '@/i18n/i18n'
 import type { SessionScheduleIndex, SessionScheduleInfo } from '@/resources/session-schedule-index'
-import type { SessionLiveActivity } from '@/sessions/store/live-activities'
+import type { SessionLiveActivity } from '@/sessions/store/activity/live-activities'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { appTexts, type TextSource } from '../presentation-text'
 import { type RemoteSessionListItem, sessionScheduleInfo, toRemoteSessionListItem } from './session-list-item'

@@ -1,6 +1,6 @@
 import { asRecord, readName, readNumber } from '@/lib/read-record'
 import { NOTHING_YET, type SessionScheduleIndex, type SessionScheduleInfo } from '@/resources/session-schedule-index'
-import type { SessionLiveActivity } from '@/sessions/store/live-activities'
+import type { SessionLiveActivity } from '@/sessions/store/activity/live-activities'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { appTexts, joinParts, presentationText, type TextSource } from '../presentation-text'
 import { isDefaultDraftSessionTitle } from './draft-session-title'

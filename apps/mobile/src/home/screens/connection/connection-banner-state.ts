@@ -6,10 +6,10 @@ import {
   connectionHealthCopy,
   relayStatusHint,
   relayStatusLabel,
-} from '@/sessions/presentation/connection-copy'
-import { isAutoRecoveringRemoteError } from '@/sessions/presentation/remote-error'
-import { describeRemoteError } from '@/sessions/presentation/remote-error-copy'
-import type { StatusDotTone } from '@/ui/status-dot'
+} from '@/sessions/presentation/errors/connection-copy'
+import { isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
+import { describeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
+import type { StatusDotTone } from '@/ui/notices/status-dot'
 import {
   resolveConnectionBannerSyncActionVisibility,
   resolveConnectionBannerVisibility,

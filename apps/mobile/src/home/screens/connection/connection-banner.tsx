@@ -4,11 +4,11 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { type Density, MainWindowActionButton } from '@/ui/action-button'
-import { ConnectionNoticeOverlay } from '@/ui/connection-notice'
-import { useDelayedConnectionNotice } from '@/ui/connection-notice-delay'
-import { StatusDot } from '@/ui/status-dot'
-import { Text } from '@/ui/text'
+import { type Density, MainWindowActionButton } from '@/ui/buttons/action-button'
+import { ConnectionNoticeOverlay } from '@/ui/notices/connection-notice'
+import { useDelayedConnectionNotice } from '@/ui/notices/connection-notice-delay'
+import { StatusDot } from '@/ui/notices/status-dot'
+import { Text } from '@/ui/text/text'
 import {
   type ConnectionBannerInput,
   type ConnectionTrouble,

@@ -2,8 +2,8 @@ import { LoaderCircle } from 'lucide-react-native'
 import { View } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
-import { useReduceMotionEnabled } from '@/ui/reduce-motion'
-import { Spinner } from '@/ui/spinner'
+import { useReduceMotionEnabled } from '@/ui/motion/reduce-motion'
+import { Spinner } from '@/ui/notices/spinner'
 
 /** The connection comes back by itself. */
 export function ConnectionRecoveryProgress() {

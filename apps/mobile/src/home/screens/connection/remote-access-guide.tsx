@@ -5,9 +5,9 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { type MainWindowAction, MainWindowActionButton } from '@/ui/action-button'
-import { StatusDot } from '@/ui/status-dot'
-import { Text } from '@/ui/text'
+import { type MainWindowAction, MainWindowActionButton } from '@/ui/buttons/action-button'
+import { StatusDot } from '@/ui/notices/status-dot'
+import { Text } from '@/ui/text/text'
 
 export interface RemoteAccessGuideContext {
   reason: 'firstRun' | 'offline' | 'remoteDisabled' | 'accessRevoked'

@@ -4,10 +4,10 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
-import { MainWindowActionButton } from '@/ui/action-button'
-import { ModalCard } from '@/ui/modal-card'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { MainWindowActionButton } from '@/ui/buttons/action-button'
+import { Touchable } from '@/ui/buttons/touchable'
+import { ModalCard } from '@/ui/sheets/modal-card'
+import { Text } from '@/ui/text/text'
 
 interface TipProps {
   /** Null while the tip is not shown; empty for a computer without a name. */

@@ -1,6 +1,6 @@
 import { ScrollView } from 'react-native'
 import { spacing } from '@/theme/tokens'
-import { MainWindowActionButton } from '@/ui/action-button'
+import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import {
   type RemoteSessionOverview,
   remoteSessionFilterBaseLabel,

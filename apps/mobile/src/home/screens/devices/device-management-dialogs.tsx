@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { showAlert } from '@/platform/alerts'
+import { showAlert } from '@/platform/device/alerts'
 import { RenameDeviceModal } from './rename-device-modal'
 import type { DeviceManager } from './use-device-management'
 

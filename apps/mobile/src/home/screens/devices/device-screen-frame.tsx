@@ -6,10 +6,10 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
-import { ErrorNotice, ErrorNoticeAction } from '@/ui/error-notice'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
-import { SimpleStackHeader } from '@/ui/simple-stack-header'
-import { Spinner } from '@/ui/spinner'
+import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
+import { ErrorNotice, ErrorNoticeAction } from '@/ui/notices/error-notice'
+import { Spinner } from '@/ui/notices/spinner'
 import type { DeviceManager } from './use-device-management'
 
 interface FrameProps {

@@ -1,5 +1,5 @@
 import { useTranslation } from '@/i18n/use-translation'
-import { NameDialog } from '@/ui/name-dialog'
+import { NameDialog } from '@/ui/sheets/name-dialog'
 import { MAX_DEVICE_NAME_LENGTH } from '../../data/devices/device-display-name'
 
 interface RenameProps {

@@ -8,7 +8,7 @@ import type { DeviceDirectoryEntry } from '@/device-link/provider/device-link-ty
 import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
 import { useTranslation } from '@/i18n/use-translation'
 import { errorCode } from '@/lib/coded-error'
-import { humanizeRemoteError } from '@/sessions/presentation/remote-error-copy'
+import { humanizeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { MAX_DEVICE_NAME_LENGTH } from '../../data/devices/device-display-name'
 import { normalizeDeviceDisplayName } from '../../data/devices/device-identity'

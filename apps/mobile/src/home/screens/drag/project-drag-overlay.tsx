@@ -5,7 +5,7 @@ import { useStore } from '@/lib/use-store'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import { homeListStyles } from '../rows/home-list-styles'
 import { type DragState, otherHeaders, type ProjectDrag } from './use-project-drag'
 

@@ -4,8 +4,8 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, spacing, textStyles } from '@/theme/tokens'
-import { Spinner } from '@/ui/spinner'
-import { Text } from '@/ui/text'
+import { Spinner } from '@/ui/notices/spinner'
+import { Text } from '@/ui/text/text'
 
 /** A list that answers within this time never says that it is loading. */
 const DELAY_MS = 400

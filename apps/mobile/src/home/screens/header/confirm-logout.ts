@@ -1,5 +1,5 @@
 import type { Translate } from '@/i18n/translator'
-import { showConfirm } from '@/ui/confirm'
+import { showConfirm } from '@/ui/sheets/confirm'
 
 /** Tasks go on without the phone; whoever leaves while some run is told so. */
 export async function confirmLogout(t: Translate, hasRunningTasks: boolean, logOut: () => void): Promise<void> {

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
-import type { ConversationSearchDeviceModel } from '@/sessions/store/device-directory'
+import type { ConversationSearchDeviceModel } from '@/sessions/store/lists/device-directory'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { useRemoteConversationSearchDeviceModels, useRemoteHomeSessions } from '@/sessions/store/use-session-store'
 import { type HomeViewSession, useRetainedHomeState } from '../../data/home-view-session'

@@ -1,7 +1,7 @@
 import { type ComponentProps, type ReactElement, useMemo, useState } from 'react'
 import { FlatList, RefreshControl } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { verticalScrollStyle } from '@/platform/vertical-scroll'
+import { verticalScrollStyle } from '@/platform/touch/vertical-scroll'
 import { spacing } from '@/theme/tokens'
 import { createDisclosureListCell } from '@/ui/disclosure/disclosure-scope'
 import { homeColumn } from '../home-column'

@@ -11,9 +11,9 @@ import type { ReactNode } from 'react'
 import { Pressable, View } from 'react-native'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
+import { mobileInteractionStyles } from '@/ui/buttons/interaction-styles'
 import { useDisclosurePrepare } from '@/ui/disclosure/disclosure-scope'
-import { mobileInteractionStyles } from '@/ui/interaction-styles'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import { homeListStyles } from './home-list-styles'
 
 const ICONS: Record<'pinned' | 'shared' | 'project' | 'zephyn-make' | 'dialogue', LucideIcon> = {

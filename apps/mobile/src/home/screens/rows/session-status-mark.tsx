@@ -11,7 +11,7 @@ import Animated, {
 } from 'react-native-reanimated'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
-import { useLoopingAnimation } from '@/ui/looping-animation'
+import { useLoopingAnimation } from '@/ui/motion/looping-animation'
 import type { RemoteSessionListItem } from '../../data/tasks/session-list-item'
 import { homeListStyles } from './home-list-styles'
 

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useSyncExternalStore } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
-import { appState } from '@/platform/app-state'
-import { PR_STATUS_REFRESH_INTERVAL_MS } from '@/sessions/presentation/pr-status'
+import { appState } from '@/platform/device/app-state'
+import { PR_STATUS_REFRESH_INTERVAL_MS } from '@/sessions/presentation/pull-requests/pr-status'
 import { useRemoteSessionStoreVisibility } from '@/sessions/store/subscription-gate'
 import {
   homeSessionPrCacheKey,

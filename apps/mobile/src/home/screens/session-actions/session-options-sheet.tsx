@@ -12,12 +12,12 @@ import {
 } from 'lucide-react-native'
 import { useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import type { RemoteSession } from '@/sessions/store/remote-session'
 import {
   buildSessionActionMenu,
   type SessionMenuItem,
   type SessionRowAction,
-} from '@/sessions/store/session-row-actions'
+} from '@/sessions/store/lists/session-row-actions'
+import type { RemoteSession } from '@/sessions/store/remote-session'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'

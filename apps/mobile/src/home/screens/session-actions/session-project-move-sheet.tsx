@@ -5,20 +5,20 @@ import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { sleep } from '@/lib/clock'
 import { asRecord, readText } from '@/lib/read-record'
-import { humanizeRemoteError } from '@/sessions/presentation/remote-error-copy'
+import { humanizeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { resolveSessionWriteDevices, remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
-import { MainWindowActionButton } from '@/ui/action-button'
+import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import {
   ContextSheetError,
   ContextSheetGroup,
   ContextSheetNote,
   ContextSheetRow,
 } from '@/ui/context-sheet/context-sheet-rows'
+import { Spinner } from '@/ui/notices/spinner'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
-import { Spinner } from '@/ui/spinner'
 import { type FolderListing, readFolderListing } from './folder-listing'
 
 const DRIVE_RETRIES = 5

@@ -3,21 +3,21 @@ import type { SessionPatch } from 'tamber-shared/records'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText } from '@/lib/read-record'
-import { showAlert } from '@/platform/alerts'
-import { humanizeRemoteError } from '@/sessions/presentation/remote-error-copy'
+import { showAlert } from '@/platform/device/alerts'
+import { humanizeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
 import { confirmArchiveWithSchedules, loadActiveBoundScheduleNames } from '@/sessions/session-actions/bound-schedules'
 import { markSessionRead } from '@/sessions/session-actions/mark-session-read'
 import { type ListChange, patchSession as writePatch } from '@/sessions/session-actions/patch-session'
-import type { RemoteSession } from '@/sessions/store/remote-session'
-import { resolveSessionWriteDevices, remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import {
   createSwipeRowRegistry,
   type SessionRowAction,
   statusToggleAction,
   swipeActionPatch,
-} from '@/sessions/store/session-row-actions'
+} from '@/sessions/store/lists/session-row-actions'
+import type { RemoteSession } from '@/sessions/store/remote-session'
+import { resolveSessionWriteDevices, remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { archiveUndo, clearArchiveUndo, showTaskArchiveUndo } from '@/ui/archive-undo/archive-undo-notice'
-import { showConfirm } from '@/ui/confirm'
+import { showConfirm } from '@/ui/sheets/confirm'
 import { projectDraftSessionTitle } from '../../data/tasks/draft-session-title'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
 

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
-import { describeRemoteError } from '@/sessions/presentation/remote-error-copy'
+import { describeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
 import {
   ContextSheetError,
   ContextSheetFooterButton,

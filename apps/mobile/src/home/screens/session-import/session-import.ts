@@ -5,7 +5,7 @@ import { asRecord, readFitting, readName, readNumber, readText } from '@/lib/rea
 import { createStore } from '@/lib/store'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { invokeRemoteResourceAction, readRemoteResourceBlock } from '@/resources/remote-resource-client'
-import { formatRemoteError } from '@/sessions/presentation/remote-error'
+import { formatRemoteError } from '@/sessions/presentation/errors/remote-error'
 
 const PRIMITIVE = SESSION_IMPORT_REF.collectionId
 const MAX_AT_ONCE = 400

@@ -12,7 +12,7 @@ import Animated, {
 } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
 import { iconSize, iconStroke, radius, spacing } from '@/theme/tokens'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
 
 export type SwipeSide = 'leading' | 'trailing'
 export interface SwipeAction {

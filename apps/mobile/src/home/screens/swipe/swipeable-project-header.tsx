@@ -1,7 +1,7 @@
 import { List, Search } from 'lucide-react-native'
 import { memo, type ReactNode } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import type { SwipeRowRegistry } from '@/sessions/store/session-row-actions'
+import type { SwipeRowRegistry } from '@/sessions/store/lists/session-row-actions'
 import { useTheme } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
 import { SwipeableRow } from './swipeable-row'

@@ -5,8 +5,8 @@ import ReanimatedSwipeable, {
   SwipeDirection,
 } from 'react-native-gesture-handler/ReanimatedSwipeable'
 import type { SharedValue } from 'react-native-reanimated'
-import { withholdClicks } from '@/platform/mouse-clicks'
-import type { SwipeRowRegistry } from '@/sessions/store/session-row-actions'
+import { withholdClicks } from '@/platform/touch/mouse-clicks'
+import type { SwipeRowRegistry } from '@/sessions/store/lists/session-row-actions'
 import { usePaneEdgeInset } from '@/ui/panes/panes-context'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import type { ViewRef } from '@/ui/view-ref'

@@ -6,8 +6,8 @@ import Animated, { ReduceMotion, useAnimatedStyle, withTiming } from 'react-nati
 import { scheduleOnRN } from 'react-native-worklets'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, motionDuration } from '@/theme/tokens'
-import { mobileInteractionStyles } from '@/ui/interaction-styles'
-import { easing } from '@/ui/motion'
+import { mobileInteractionStyles } from '@/ui/buttons/interaction-styles'
+import { easing } from '@/ui/motion/motion'
 import { TAG_ROW_HEIGHT, tagLandingIndex } from './tag-landing'
 import type { TagDrag } from './use-tag-drag'
 

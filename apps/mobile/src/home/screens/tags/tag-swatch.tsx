@@ -1,7 +1,7 @@
 import { StyleSheet, View } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
 import { fontWeight, radius } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import { tagColorFace } from './tag-face'
 
 /** A tag's colour, ticked when the tag is on the task. */

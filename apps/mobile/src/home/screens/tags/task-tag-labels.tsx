@@ -2,7 +2,7 @@ import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import type { TaskTag } from '../../data/tasks/task-tags'
 import { tagColorFace, useTaskTagName } from './tag-face'
 

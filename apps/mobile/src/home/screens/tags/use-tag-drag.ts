@@ -2,9 +2,9 @@ import { type ComponentRef, useCallback, useEffect, useLayoutEffect, useMemo, us
 import type { ScrollView } from 'react-native'
 import { cancelAnimation, type SharedValue, useSharedValue, withTiming } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
-import { holdScroll } from '@/platform/hold-scroll'
+import { holdScroll } from '@/platform/touch/hold-scroll'
 import { motionDuration } from '@/theme/tokens'
-import { easing } from '@/ui/motion'
+import { easing } from '@/ui/motion/motion'
 import { playHaptic } from '@/ui/play-haptic'
 import { nextTagScroll, TAG_ROW_HEIGHT, tagLandingIndex } from './tag-landing'
 

@@ -3,7 +3,11 @@ import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, readName } from '@/lib/read-record'
 import { REMOTE_RESOURCE_GET_CHANNEL } from '@/resources/remote-resource-client'
-import { hasPublicWorkingSubject, WORKING_PHASE_KEYS, type WorkingPhase } from '@/sessions/presentation/working-phases'
+import {
+  hasPublicWorkingSubject,
+  WORKING_PHASE_KEYS,
+  type WorkingPhase,
+} from '@/sessions/presentation/work/working-phases'
 import { TEAMMATE_COLLECTION_ID } from '../../data/roster/teammate-roster'
 
 const MAX_COPY = 160

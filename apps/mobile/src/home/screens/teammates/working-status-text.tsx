@@ -3,8 +3,8 @@ import type { StyleProp, TextStyle } from 'react-native'
 import Animated, { FadeInUp } from 'react-native-reanimated'
 import { useStore } from '@/lib/use-store'
 import { motionDuration } from '@/theme/tokens'
-import { useReduceMotionEnabled } from '@/ui/reduce-motion'
-import { Text } from '@/ui/text'
+import { useReduceMotionEnabled } from '@/ui/motion/reduce-motion'
+import { Text } from '@/ui/text/text'
 import { SteadyText } from './steady-text'
 
 /** What somebody is doing, in one line that changes without hurry. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { files } from '@/platform/files'
+import { files } from '@/platform/files/files'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { AnnotatedAttachment } from '../attachments/composer-contents'
 import type { AttachmentUploadCandidate } from '../attachments/upload-candidate'

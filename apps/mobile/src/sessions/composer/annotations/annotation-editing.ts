@@ -1,7 +1,7 @@
 import { MOBILE_MAX_ATTACHMENTS } from 'tamber-shared/attachments'
 import { encodeBase64 } from 'tamber-shared/base64'
 import { i18n } from '@/i18n/i18n'
-import { files } from '@/platform/files'
+import { files } from '@/platform/files/files'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { AnnotatedAttachment } from '../attachments/composer-contents'
 import type { AttachmentUploadCandidate, CandidateAnnotation } from '../attachments/upload-candidate'

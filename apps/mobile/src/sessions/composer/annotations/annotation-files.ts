@@ -1,9 +1,9 @@
 import { decodeBase64 } from 'tamber-shared/base64'
 import { extOfMime } from '@/files/remote-file-names'
 import { i18n } from '@/i18n/i18n'
-import { randomUuid } from '@/platform/crypto'
-import { files } from '@/platform/files'
-import { httpRequest } from '@/platform/http'
+import { randomUuid } from '@/platform/device/crypto'
+import { files } from '@/platform/files/files'
+import { httpRequest } from '@/platform/network/http'
 import { statMobileAttachmentFileSize } from '../../outbox/attachments/attachment-files'
 import { annotationBurnedFileName, imageMimeForUriFallback } from './annotation-burn-in'
 

@@ -1,5 +1,5 @@
-import { deviceInfo } from '@/platform/device-info'
-import { manipulateImage } from '@/platform/image-manipulator'
+import { deviceInfo } from '@/platform/device/device-info'
+import { manipulateImage } from '@/platform/files/image-manipulator'
 import { removeTemporaryFiles } from '../attachments/temporary-files'
 import {
   type AnnotationBurnSourcePlan,

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { EmbeddedPage } from '@/platform/embedded-page'
-import type { EmbeddedPageHandle } from '@/platform/embedded-page-types'
+import { EmbeddedPage } from '@/platform/views/embedded-page'
+import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import { buildAnnotationBurnInHtml } from './annotation-burn-in'
 import { createAnnotationBurnInQueue } from './annotation-burn-in-queue'
 

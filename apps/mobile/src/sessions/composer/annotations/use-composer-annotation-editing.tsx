@@ -1,7 +1,7 @@
 import { useMemo, useRef } from 'react'
 import type { LightboxAnnotation } from '@/files/lightbox/lightbox-types'
 import { i18n } from '@/i18n/i18n'
-import { showAlert } from '@/platform/alerts'
+import { showAlert } from '@/platform/device/alerts'
 import type { AnnotatedAttachment } from '../attachments/composer-contents'
 import { type AnnotationEditingOptions, type AnnotationRequest, createAnnotationEditing } from './annotation-editing'
 import type { AnnotationStroke } from './annotation-strokes'

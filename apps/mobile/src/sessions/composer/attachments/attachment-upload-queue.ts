@@ -3,7 +3,7 @@ import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { createDeferred } from '@/lib/deferred'
 import type { UploadDescription } from '../../outbox/attachments/attachment-objects'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import type { ClaimedUpload } from '../../outbox/outbox-item'
+import type { ClaimedUpload } from '../../outbox/records/outbox-item'
 import type { AttachmentUploadCandidate, PendingAttachmentUpload } from './upload-candidate'
 import { type PreparationSteps, prepareTaskSource } from './upload-preparation'
 import {

@@ -1,9 +1,9 @@
 import { i18n } from '@/i18n/i18n'
 import type { Store } from '@/lib/store'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import type { ClaimedUpload } from '../../outbox/outbox-item'
-import type { OutboxRecord, RetainedUpload } from '../../outbox/outbox-record'
-import { outboxAttachmentNeedsLocalBytes, retainOutboxFile } from '../../outbox/retained-files'
+import type { ClaimedUpload } from '../../outbox/records/outbox-item'
+import type { OutboxRecord, RetainedUpload } from '../../outbox/records/outbox-record'
+import { outboxAttachmentNeedsLocalBytes, retainOutboxFile } from '../../outbox/records/retained-files'
 import type { ComposerAttachmentIntake } from './attachment-intake'
 import type { ComposerContents } from './composer-contents'
 

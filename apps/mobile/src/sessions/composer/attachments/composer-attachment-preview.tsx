@@ -4,7 +4,7 @@ import type { LightboxAnnotation, LightboxImage } from '@/files/lightbox/lightbo
 import { RemoteAttachmentPreview, type ResolvedPreview } from '@/files/remote-attachment-preview'
 import { CodedError } from '@/lib/coded-error'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import { isPayloadDirectPreviewableUrl } from '../../presentation/payload-media'
+import { isPayloadDirectPreviewableUrl } from '../../presentation/media/payload-media'
 
 /** Fetches what only its computer or the storage holds. */
 export type ResolveRemoteFile = (

@@ -1,7 +1,7 @@
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { createStore, type Store } from '@/lib/store'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import type { RetainedSource } from '../../outbox/retained-files'
+import type { RetainedSource } from '../../outbox/records/retained-files'
 import type { CandidateAnnotation, IncomingShareOrder } from './upload-candidate'
 
 /** The phone's own copy of what was uploaded, for a message that must travel with its bytes. */

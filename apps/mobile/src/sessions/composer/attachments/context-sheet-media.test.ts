@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { CodedError } from '@/lib/coded-error'
-import type { PhotoLibrary } from '@/platform/photo-library'
+import type { PhotoLibrary } from '@/platform/files/photo-library'
 import { loadContextSheetMedia, resolveContextSheetMediaAssetForUpload } from './context-sheet-media'
 
 const asset = { id: '1', filename: 'IMG_1.HEIC', uri: 'library://1', width: 4032, height: 3024 }

@@ -1,6 +1,6 @@
 import { i18n } from '@/i18n/i18n'
 import { errorCode } from '@/lib/coded-error'
-import { findNativeModule } from '@/platform/native-module'
+import { findNativeModule } from '@/platform/device/native-module'
 import { buildMobileImageAttachmentCandidate } from './image-attachments'
 import { removeTemporaryFiles } from './temporary-files'
 import type { AttachmentUploadCandidate, ResolvedCandidate } from './upload-candidate'

@@ -1,6 +1,6 @@
 import { extractRemoteFileExt } from '@/files/remote-file-names'
 import { i18n } from '@/i18n/i18n'
-import { manipulateImage } from '@/platform/image-manipulator'
+import { manipulateImage } from '@/platform/files/image-manipulator'
 
 /** Begins the names of the files that the composer writes for pasted pictures. */
 export const COMPOSER_PASTED_IMAGE_FILE_PREFIX = 'zephyn-composer-paste-'

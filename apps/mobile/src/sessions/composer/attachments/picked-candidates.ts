@@ -1,5 +1,5 @@
 import { i18n } from '@/i18n/i18n'
-import type { PickedFile } from '@/platform/pickers-types'
+import type { PickedFile } from '@/platform/files/pickers-types'
 import { imageMimeForUriFallback } from '../annotations/annotation-burn-in'
 import {
   buildMobileImageAttachmentCandidate,

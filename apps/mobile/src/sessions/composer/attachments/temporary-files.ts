@@ -1,4 +1,4 @@
-import { files } from '@/platform/files'
+import { files } from '@/platform/files/files'
 
 const isTemporary = (uri: string) => uri.startsWith('blob:') || uri.startsWith(files.cacheDirectory)
 

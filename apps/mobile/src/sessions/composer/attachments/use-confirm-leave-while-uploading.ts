@@ -1,7 +1,7 @@
 import { usePreventRemove } from 'expo-router/react-navigation'
 import { useCallback, useRef, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { showConfirm } from '@/ui/confirm'
+import { showConfirm } from '@/ui/sheets/confirm'
 
 /**
  * Asks before the screen is left while files are on their way. The returned check tells whoever waits for them whether

@@ -1,6 +1,6 @@
 import { act, renderHook } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
-import { showConfirm } from '@/ui/confirm'
+import { showConfirm } from '@/ui/sheets/confirm'
 import { useConfirmLeaveWhileUploading } from './use-confirm-leave-while-uploading'
 
 const screen = vi.hoisted(() => ({ isHeld: false, leave: (_: { repeat: () => void }) => undefined as unknown }))
@@ -9,7 +9,7 @@ vi.mock('expo-router/react-navigation', () => ({
     Object.assign(screen, { isHeld, leave })
   },
 }))
-vi.mock('@/ui/confirm', () => ({ showConfirm: vi.fn() }))
+vi.mock('@/ui/sheets/confirm', () => ({ showConfirm: vi.fn() }))
 
 test('the screen is left only once the user gives the uploads up, and is asked one question at a time', async () => {
   const answers: ((leave: boolean) => void)[] = []

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import { type StyleProp, useWindowDimensions, View, type ViewStyle } from 'react-native'
 import Animated, { useAnimatedStyle, useDerivedValue } from 'react-native-reanimated'
-import { useMovingKeyboardHeight } from '@/platform/moving-keyboard'
-import { iosKeyboardOverlap } from '@/ui/docked-keyboard'
-import { useMobileKeyboardState } from '@/ui/keyboard-state'
+import { useMovingKeyboardHeight } from '@/platform/screen/moving-keyboard'
+import { iosKeyboardOverlap } from '@/ui/keyboard/docked-keyboard'
+import { useMobileKeyboardState } from '@/ui/keyboard/keyboard-state'
 
 interface DockProps {
   restingBottom: number

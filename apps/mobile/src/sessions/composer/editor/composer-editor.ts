@@ -7,15 +7,15 @@ import {
   composerDocumentProjectedText,
   emptyComposerDocument,
   parseStoredComposerDocument,
-} from '../composer-document'
-import { hydrateComposerMessageReferenceBodies, type LoadReference } from '../document-editing'
+} from '../document/composer-document'
+import { hydrateComposerMessageReferenceBodies, type LoadReference } from '../document/document-editing'
 import {
   type CaretPosition,
   type ComposerSelection,
   composerCaretPosition,
   composerSelectionOffset,
-} from '../document-selection'
-import { composerNodesForBoundedPlainTextPaste } from '../pasted-text'
+} from '../document/document-selection'
+import { composerNodesForBoundedPlainTextPaste } from '../document/pasted-text'
 import { type ComposerWebMessage, type EditorCall, type EditorConfig, parseComposerWebMessage } from './editor-messages'
 
 const SNAPSHOT_TIMEOUT_MS = 3_000

@@ -1,4 +1,4 @@
-import { CLOSED_PAGE_POLICY } from '../../rich-text/page-colors'
+import { CLOSED_PAGE_POLICY } from '../../rich-text/pages/page-colors'
 import { COMPOSER_TEXT_HORIZONTAL_PADDING, COMPOSER_TEXT_VERTICAL_PADDING } from './composer-text-metrics'
 import type { EditorConfig } from './editor-messages'
 import { COMPOSER_EDITOR_PAGE } from './page/composer-editor.page.generated'

@@ -8,9 +8,9 @@ import {
   readText,
   type UnknownRecord,
 } from '@/lib/read-record'
-import type { ComposerNode } from '../composer-document'
-import type { CaretPosition, SelectionPrefix } from '../document-selection'
-import { MAX_PASTED_TEXT_CHARS } from '../pasted-text'
+import type { ComposerNode } from '../document/composer-document'
+import type { CaretPosition, SelectionPrefix } from '../document/document-selection'
+import { MAX_PASTED_TEXT_CHARS } from '../document/pasted-text'
 
 /** What the page looks like and says. Everything in it reaches the page as text. */
 export interface EditorConfig {

@@ -1,7 +1,7 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { log } from '@/lib/log'
 import { createStore } from '@/lib/store'
-import { appState } from '@/platform/app-state'
+import { appState } from '@/platform/device/app-state'
 
 const PROBE_TIMEOUT_MS = 3_000
 

@@ -1,5 +1,5 @@
 import { decodeBase64 } from 'tamber-shared/base64'
-import { files } from '@/platform/files'
+import { files } from '@/platform/files/files'
 import { COMPOSER_PASTED_IMAGE_FILE_PREFIX } from '../attachments/image-attachments'
 import type { ComposerWebMessage } from './editor-messages'
 

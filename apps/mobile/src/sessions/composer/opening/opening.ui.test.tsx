@@ -4,7 +4,7 @@ import { useComposerDragOpen } from './use-composer-drag-open'
 import { useComposerPillOpen } from './use-composer-pill-open'
 
 const motion = vi.hoisted(() => ({ reduced: false as boolean | null }))
-vi.mock('@/ui/reduce-motion', () => ({ useReduceMotionEnabled: () => motion.reduced }))
+vi.mock('@/ui/motion/reduce-motion', () => ({ useReduceMotionEnabled: () => motion.reduced }))
 
 beforeEach(() => {
   vi.useFakeTimers()

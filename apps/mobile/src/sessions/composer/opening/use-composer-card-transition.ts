@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import { LayoutAnimation } from 'react-native'
 import { motionDuration } from '@/theme/tokens'
-import { getCachedReduceMotionEnabled } from '@/ui/reduce-motion'
+import { getCachedReduceMotionEnabled } from '@/ui/motion/reduce-motion'
 
 const fade = { type: 'easeInEaseOut', property: 'opacity' } as const
 const TRANSITION = {

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { useReduceMotionEnabled } from '@/ui/reduce-motion'
+import { useReduceMotionEnabled } from '@/ui/motion/reduce-motion'
 
 const OPEN_AFTER_MS = 320
 const OPENED_AFTER_MS = 400

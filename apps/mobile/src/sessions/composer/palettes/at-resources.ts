@@ -1,7 +1,7 @@
 import { serializeAtResource } from 'tamber-shared/composer'
 import type { OpenRecord } from 'tamber-shared/records'
 import { readName } from '@/lib/read-record'
-import type { ComposerNode } from '../composer-document'
+import type { ComposerNode } from '../document/composer-document'
 
 export interface AtResourceEntry {
   type: string

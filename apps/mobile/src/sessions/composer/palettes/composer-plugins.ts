@@ -5,7 +5,7 @@ import {
   type ComposerNode,
   composerDocumentProjectedText,
   normalizeComposerDocument,
-} from '../composer-document'
+} from '../document/composer-document'
 import { detectComposerPluginTrigger, trimDocumentEnd } from './composer-trigger'
 
 /** The plugins that a message can be handed to, narrowed by what was written. */

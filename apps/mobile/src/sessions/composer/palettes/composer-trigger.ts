@@ -1,5 +1,5 @@
-import type { ComposerDocument, ComposerNode } from '../composer-document'
-import { normalizeComposerDocument } from '../composer-document'
+import type { ComposerDocument, ComposerNode } from '../document/composer-document'
+import { normalizeComposerDocument } from '../document/composer-document'
 
 /** What the user has begun to write that a list can finish. */
 export interface ComposerTrigger {

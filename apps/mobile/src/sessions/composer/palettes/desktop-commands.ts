@@ -1,4 +1,8 @@
-import { type ComposerDocument, composerDocumentProjectedText, normalizeComposerDocument } from '../composer-document'
+import {
+  type ComposerDocument,
+  composerDocumentProjectedText,
+  normalizeComposerDocument,
+} from '../document/composer-document'
 import { mergeSlashCommands, type SlashCommandEntry } from './slash-commands'
 
 type DesktopCommandName = 'learn' | 'goal' | 'side'

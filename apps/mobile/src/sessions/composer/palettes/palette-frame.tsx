@@ -4,9 +4,9 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { Spinner } from '@/ui/spinner'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Spinner } from '@/ui/notices/spinner'
+import { Text } from '@/ui/text/text'
 
 interface FrameProps {
   /** Rows, or nothing. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type ComposerDocument, type ComposerNode, composerDocumentProjectedText } from '../composer-document'
+import { type ComposerDocument, type ComposerNode, composerDocumentProjectedText } from '../document/composer-document'
 import { atResourceNode, filterAtResources } from './at-resources'
 import { appendComposerPluginTrigger, filterComposerPlugins, placeComposerPlugin } from './composer-plugins'
 import { completeTrigger, detectComposerPluginTrigger, detectComposerTrigger } from './composer-trigger'

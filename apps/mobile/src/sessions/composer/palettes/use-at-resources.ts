@@ -1,14 +1,14 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AtResource } from 'tamber-shared/records'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
-import { formatRemoteError } from '../../presentation/remote-error'
+import { formatRemoteError } from '../../presentation/errors/remote-error'
+import { type AtResourceEntry, readAtResources } from './at-resources'
 import {
   AT_RESOURCE_QUERY_DEBOUNCE_MS,
   buildComposerPaletteCacheKey,
   readAtResourceScanCache,
   writeAtResourceScanCache,
-} from '../palette-cache'
-import { type AtResourceEntry, readAtResources } from './at-resources'
+} from './palette-cache'
 import type { PaletteList, PalettePlace } from './use-slash-commands'
 
 const SCAN_CAP = 2_000

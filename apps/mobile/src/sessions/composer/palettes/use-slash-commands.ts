@@ -3,9 +3,9 @@ import type { AgentKind } from 'tamber-shared/agent-kind'
 import type { OpenRecord, SlashCommand } from 'tamber-shared/records'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
-import { formatRemoteError } from '../../presentation/remote-error'
-import { buildComposerPaletteCacheKey, readSlashCommandCache, writeSlashCommandCache } from '../palette-cache'
+import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { filterMobileDesktopCommands } from './desktop-commands'
+import { buildComposerPaletteCacheKey, readSlashCommandCache, writeSlashCommandCache } from './palette-cache'
 import { mergeSlashCommands, readSlashCommands, type SlashCommandEntry } from './slash-commands'
 
 export interface PalettePlace {

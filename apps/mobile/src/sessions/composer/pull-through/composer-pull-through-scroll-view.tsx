@@ -9,7 +9,7 @@ import {
 } from 'react-native-gesture-handler'
 import { measure, useAnimatedReaction, useSharedValue } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
-import { deviceInfo } from '@/platform/device-info'
+import { deviceInfo } from '@/platform/device/device-info'
 import type { ComposerPullThroughBridge } from './pull-through-bridge'
 import { resolvePullThroughAttach, shouldHandOffToComposer } from './pull-through-rules'
 

@@ -3,11 +3,11 @@ import { View } from 'react-native'
 import { GestureDetector, type PanGesture } from 'react-native-gesture-handler'
 import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
-import { keepFocusElsewhere } from '@/platform/mouse-clicks'
+import { keepFocusElsewhere } from '@/platform/touch/mouse-clicks'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { motionDuration, radius, spacing } from '@/theme/tokens'
-import { easing, useMotionDuration } from '@/ui/motion'
+import { easing, useMotionDuration } from '@/ui/motion/motion'
 import type { ViewRef } from '@/ui/view-ref'
 
 interface ComposerResizeGrabberProps {

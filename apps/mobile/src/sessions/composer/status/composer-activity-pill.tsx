@@ -5,7 +5,7 @@ import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
 import { BlurBackdrop, FLOATING_CHROME_BLUR_INTENSITY } from '@/ui/sheets/blur-backdrop'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 
 interface ComposerActivityPillProps {
   label: string

@@ -1,5 +1,5 @@
 import { useCallback, useLayoutEffect, useMemo, useRef } from 'react'
-import type { VoiceDraftUpdate } from '../document-editing'
+import type { VoiceDraftUpdate } from '../document/document-editing'
 
 type WriteDraft = (update: VoiceDraftUpdate) => void
 

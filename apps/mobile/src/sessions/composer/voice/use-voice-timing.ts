@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { MOBILE_COMPOSER_CONTROL_SIZE } from '@/ui/composer-metrics'
+import { MOBILE_COMPOSER_CONTROL_SIZE } from '@/ui/keyboard/composer-metrics'
 import { formatVoiceRecordingTime, type VoiceRunState } from './voice-run'
 
 export const MOBILE_VOICE_RECORDING_PILL_WIDTH = 72

@@ -11,7 +11,7 @@ import Animated, {
   withTiming,
 } from 'react-native-reanimated'
 import { iconSize, iconStroke, radius } from '@/theme/tokens'
-import { useLoopingAnimation } from '@/ui/looping-animation'
+import { useLoopingAnimation } from '@/ui/motion/looping-animation'
 import type { ViewRef } from '@/ui/view-ref'
 
 const STEP_MS = 120

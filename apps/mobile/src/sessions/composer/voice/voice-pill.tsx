@@ -11,10 +11,10 @@ import Animated, {
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { motionDuration, radius, textStyles } from '@/theme/tokens'
-import { MOBILE_COMPOSER_CONTROL_SIZE } from '@/ui/composer-metrics'
-import { useLoopingAnimation } from '@/ui/looping-animation'
-import { easing, useMotionDuration } from '@/ui/motion'
-import { Text } from '@/ui/text'
+import { MOBILE_COMPOSER_CONTROL_SIZE } from '@/ui/keyboard/composer-metrics'
+import { useLoopingAnimation } from '@/ui/motion/looping-animation'
+import { easing, useMotionDuration } from '@/ui/motion/motion'
+import { Text } from '@/ui/text/text'
 
 const BEAT = { duration: 1_000, easing: Easing.inOut(Easing.ease) }
 

@@ -1,6 +1,6 @@
 import { act, renderHook } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
-import { emptyComposerDocument } from '../composer-document'
+import { emptyComposerDocument } from '../document/composer-document'
 import { useComposerVoiceDraftWriter } from './use-voice-draft-writer'
 import { useMobileVoiceRecordingTimer } from './use-voice-timing'
 

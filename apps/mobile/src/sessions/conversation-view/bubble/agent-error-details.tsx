@@ -5,11 +5,11 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, lineHeight, radius, spacing, typeScale } from '@/theme/tokens'
-import { Chevron } from '@/ui/chevron'
-import { ErrorNoticeAction } from '@/ui/error-notice'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
-import { redactSensitiveText } from '../../conversation/redaction'
+import { Chevron } from '@/ui/buttons/chevron'
+import { Touchable } from '@/ui/buttons/touchable'
+import { ErrorNoticeAction } from '@/ui/notices/error-notice'
+import { Text } from '@/ui/text/text'
+import { redactSensitiveText } from '../../conversation/requests/redaction'
 
 interface AgentErrorDetailsProps {
   message: string

@@ -4,22 +4,22 @@ import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { FileTypeIcon } from '@/ui/file-type-icon'
-import { Text } from '@/ui/text'
-import { partitionMessageAttachments, svgAttachmentForDisplay } from '../../conversation/message-attachments'
+import { FileTypeIcon } from '@/ui/pictures/file-type-icon'
+import { Text } from '@/ui/text/text'
+import { partitionMessageAttachments, svgAttachmentForDisplay } from '../../conversation/messages/message-attachments'
 import type { MessageContentLayout } from '../../message-content-layout'
 import {
   applySentAttachmentThumbOverlay,
   useSentAttachmentThumbsVersion,
 } from '../../outbox/attachments/sent-attachment-thumbs'
+import { summarizeMessagePayloadPreview } from '../../presentation/media/payload-summary'
 import {
   buildAttachmentPayload,
   buildFilePayload,
   type MessageAttachment,
   type MessagePayload,
-} from '../../presentation/message-payload'
-import { summarizeMessagePayloadPreview } from '../../presentation/payload-summary'
-import { ChatFilePathContext } from '../../rich-text/chat-file-path-context'
+} from '../../presentation/messages/message-payload'
+import { ChatFilePathContext } from '../../rich-text/links/chat-file-path-context'
 import { MediaPreview } from '../media/media-preview'
 import { MessageContentOpenButton } from '../payload/content-open-button'
 

@@ -6,10 +6,10 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { Touchable } from '@/ui/buttons/touchable'
 import { BlurBackdrop } from '@/ui/sheets/blur-backdrop'
 import { SheetModal } from '@/ui/sheets/sheet-modal'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Text } from '@/ui/text/text'
 import type { MessageMenuAction, MessageMenuItem } from './message-menu'
 
 const ICONS: Record<MessageMenuAction, LucideIcon> = {

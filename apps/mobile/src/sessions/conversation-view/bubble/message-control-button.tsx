@@ -14,8 +14,8 @@ import { memo, type ReactNode } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { iconStroke } from '@/theme/tokens'
-import { Spinner } from '@/ui/spinner'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Spinner } from '@/ui/notices/spinner'
 import type { CopyState } from './message-copy'
 
 interface SquareButtonProps {

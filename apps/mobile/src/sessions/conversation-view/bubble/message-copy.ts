@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { clipboard } from '@/platform/clipboard'
+import { clipboard } from '@/platform/device/clipboard'
 
 export type CopyState = 'idle' | 'copying' | 'copied' | 'failed'
 const SHOWN_MS = 1500

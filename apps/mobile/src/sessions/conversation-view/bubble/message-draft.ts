@@ -1,8 +1,8 @@
-import { type ChatQuote, joinChatQuoteTextSegments, parseChatQuoteSegments } from '../../composer/chat-quotes'
-import type { ComposerDocument } from '../../composer/composer-document'
-import { composerDocumentFromSerializedMessage } from '../../composer/serialized-composer-message'
-import type { NormalizedMessage } from '../../conversation/normalized-message'
-import type { MessageAttachment } from '../../presentation/message-payload'
+import type { ComposerDocument } from '../../composer/document/composer-document'
+import { composerDocumentFromSerializedMessage } from '../../composer/document/serialized-composer-message'
+import { type ChatQuote, joinChatQuoteTextSegments, parseChatQuoteSegments } from '../../composer/quotes/chat-quotes'
+import type { NormalizedMessage } from '../../conversation/messages/normalized-message'
+import type { MessageAttachment } from '../../presentation/messages/message-payload'
 
 /** A sent message as something that can be written on. */
 export interface MessageDraft {

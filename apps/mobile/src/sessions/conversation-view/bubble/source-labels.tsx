@@ -5,17 +5,17 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
-import type { NormalizedMessage } from '../../conversation/normalized-message'
-import { parseSourceSessionTarget, shouldShowSourceDevice } from '../../presentation/message-source'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Text } from '@/ui/text/text'
+import type { NormalizedMessage } from '../../conversation/messages/normalized-message'
+import { parseSourceSessionTarget, shouldShowSourceDevice } from '../../presentation/messages/message-source'
 import {
   automationOriginLabel,
   sessionOriginLabel,
   sourceDeviceLabel,
   sourceIdText,
   sourcePluginLabel,
-} from '../../presentation/message-source-labels'
+} from '../../presentation/messages/message-source-labels'
 import { useRemoteDeviceIdentity } from '../../store/use-session-store'
 import type { MessageRowActions } from '../row-actions'
 

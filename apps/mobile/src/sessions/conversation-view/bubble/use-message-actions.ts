@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import type { NormalizedMessage } from '../../conversation/normalized-message'
+import type { NormalizedMessage } from '../../conversation/messages/normalized-message'
 import { clientIdOf } from '../list/item-client-ids'
 import type { MessageRowActions } from '../row-actions'
 import { buildMessageDraft } from './message-draft'

@@ -4,8 +4,8 @@ import { useAuth } from '@/auth/auth-context'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
-import type { BrumeCard } from '../../presentation/brume-cards'
+import { Text } from '@/ui/text/text'
+import type { BrumeCard } from '../../presentation/work/brume-cards'
 import { CollabCardShell } from './collab-card-shell'
 
 interface BrumeCollabCardProps {

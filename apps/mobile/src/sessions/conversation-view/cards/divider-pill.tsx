@@ -3,7 +3,7 @@ import { type Insets, StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { radius, spacing } from '@/theme/tokens'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
 
 interface DividerPillProps {
   accessibilityLabel: string

@@ -1,5 +1,5 @@
 import { useCallback, useState, useSyncExternalStore } from 'react'
-import { expandedBlocks } from '../../rich-text/expanded-blocks'
+import { expandedBlocks } from '../../rich-text/markdown/expanded-blocks'
 
 export const isFoldableBlockExpanded = (key: string): boolean => expandedBlocks.isExpanded(key)
 

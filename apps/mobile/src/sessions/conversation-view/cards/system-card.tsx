@@ -8,16 +8,16 @@ import { InputHandoffRecordRow } from '@/plugins/input-handoff/input-handoff-rec
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { Chevron } from '@/ui/chevron'
-import { Spinner } from '@/ui/spinner'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Chevron } from '@/ui/buttons/chevron'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Spinner } from '@/ui/notices/spinner'
+import { Text } from '@/ui/text/text'
 import {
   getMobileAutoResumePresentation,
   type MobileAutoResumePresentation,
   toggleMobileAutoResumeExpanded,
-} from '../../conversation/auto-resume'
-import { redactSensitiveText } from '../../conversation/redaction'
+} from '../../conversation/errors/auto-resume'
+import { redactSensitiveText } from '../../conversation/requests/redaction'
 import { formatAgentSwitchLocationLabel } from './agent-switch-location'
 import { DividerPill } from './divider-pill'
 import { formatMobileSystemCard } from './system-card-text'

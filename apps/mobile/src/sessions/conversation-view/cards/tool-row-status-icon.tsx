@@ -2,7 +2,7 @@ import { Check, CircleAlert } from 'lucide-react-native'
 import { View } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
-import { Spinner } from '@/ui/spinner'
+import { Spinner } from '@/ui/notices/spinner'
 
 interface ToolRowStatusIconProps {
   hasError: boolean

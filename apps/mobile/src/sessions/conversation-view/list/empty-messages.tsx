@@ -1,6 +1,6 @@
 import { useTranslation } from '@/i18n/use-translation'
 import { spacing } from '@/theme/tokens'
-import { MainWindowEmptyState } from '@/ui/empty-state'
+import { MainWindowEmptyState } from '@/ui/notices/empty-state'
 
 /** A conversation in which nothing was said yet. */
 export function EmptyMessages({ testID = 'message.empty', copy }: { testID?: string; copy?: string }) {

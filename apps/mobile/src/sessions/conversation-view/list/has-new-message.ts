@@ -1,4 +1,4 @@
-import type { MessageRenderItem } from '../../conversation/render-items'
+import type { MessageRenderItem } from '../../conversation/items/render-items'
 
 /** Inputs on their way are no news, and neither is the message that takes the place of one. */
 export function hasNewMessage(before: readonly MessageRenderItem[], now: readonly MessageRenderItem[]): boolean {

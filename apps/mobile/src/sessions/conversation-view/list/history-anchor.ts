@@ -1,4 +1,4 @@
-import type { MessageRenderItem } from '../../conversation/render-items'
+import type { MessageRenderItem } from '../../conversation/items/render-items'
 
 /** What a list knows of the place of its rows. Positions and sizes of rows never measured are not finite. */
 export interface MessageListLayoutState {

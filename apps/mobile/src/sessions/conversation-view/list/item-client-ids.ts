@@ -1,5 +1,5 @@
-import type { NormalizedMessage } from '../../conversation/normalized-message'
-import type { MessageRenderItem } from '../../conversation/render-items'
+import type { MessageRenderItem } from '../../conversation/items/render-items'
+import type { NormalizedMessage } from '../../conversation/messages/normalized-message'
 
 /** What a message or tool call is known by on every device. */
 export const clientIdOf = ({ source, key }: NormalizedMessage): string => source.clientId || source.id || key

@@ -6,9 +6,9 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, motionDuration, radius, spacing } from '@/theme/tokens'
-import { easing } from '@/ui/motion'
-import { getCachedReduceMotionEnabled } from '@/ui/reduce-motion'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
+import { easing } from '@/ui/motion/motion'
+import { getCachedReduceMotionEnabled } from '@/ui/motion/reduce-motion'
 
 interface MessageListActionButtonProps {
   accessibilityLabel: string

@@ -1,4 +1,4 @@
-import type { MessageRenderItem } from '../../conversation/render-items'
+import type { MessageRenderItem } from '../../conversation/items/render-items'
 import {
   type MessageListLayoutState,
   mobileHistoryTopOffsetAdjustment,

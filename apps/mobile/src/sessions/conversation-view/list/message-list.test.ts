@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
-import type { ScrollAreaHandle, ScrollHand } from '@/platform/scroll-area-types'
-import type { MessageRenderItem } from '../../conversation/render-items'
-import { expandedBlocks } from '../../rich-text/expanded-blocks'
+import type { ScrollAreaHandle, ScrollHand } from '@/platform/touch/scroll-area-types'
+import type { MessageRenderItem } from '../../conversation/items/render-items'
+import { expandedBlocks } from '../../rich-text/markdown/expanded-blocks'
 import { ManualFrames } from './manual-frames'
 import { MessageList } from './message-list'
 

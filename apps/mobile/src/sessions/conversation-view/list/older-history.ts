@@ -1,6 +1,6 @@
 import type { Clock, Timer } from '@/lib/clock'
-import type { MessageRenderItem } from '../../conversation/render-items'
-import { historyPrefetchThreshold } from '../../store/message-list-edges'
+import type { MessageRenderItem } from '../../conversation/items/render-items'
+import { historyPrefetchThreshold } from '../../store/messages/message-list-edges'
 import type { Frames } from './frames'
 import {
   captureMobileHistoryAnchor,

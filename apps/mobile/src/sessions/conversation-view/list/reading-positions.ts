@@ -1,6 +1,6 @@
 import { asRecord } from '@/lib/read-record'
-import type { MessageRenderItem } from '../../conversation/render-items'
-import type { ReadingPosition } from '../../store/reading-positions'
+import type { MessageRenderItem } from '../../conversation/items/render-items'
+import type { ReadingPosition } from '../../store/messages/reading-positions'
 import { type MobileHistoryAnchor, mobileMessageHistoryRowKeyByIdentity } from './history-anchor'
 
 export interface SavedReadingPosition {

@@ -1,4 +1,4 @@
-import { DEFAULT_NEAR_BOTTOM_THRESHOLD, isNearMessageListBottom } from '../../store/message-list-edges'
+import { DEFAULT_NEAR_BOTTOM_THRESHOLD, isNearMessageListBottom } from '../../store/messages/message-list-edges'
 import { distanceFromEnd, type MessageListMetrics, mobileMessageListEndOffset } from './list-metrics'
 
 /** Offsets this close count as the same place. */

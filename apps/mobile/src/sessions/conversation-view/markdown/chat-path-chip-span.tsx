@@ -1,11 +1,11 @@
 import { useContext, useEffect, useReducer, useRef } from 'react'
 import type { StyleProp, TextStyle } from 'react-native'
-import { textLongPress } from '@/platform/text-long-press'
-import { Text } from '@/ui/text'
-import { ChatFilePathContext, type ChatPathTarget } from '../../rich-text/chat-file-path-context'
-import { type ChatPathCandidate, canOpenChatPathChip } from '../../rich-text/chat-path-links'
-import { type RemotePathVerdict, remotePathVerdictKey, remotePathVerdicts } from '../../rich-text/path-verdicts'
-import { resolveChatAbsPath, toWorkdirRel } from '../../rich-text/workdir-paths'
+import { textLongPress } from '@/platform/touch/text-long-press'
+import { Text } from '@/ui/text/text'
+import { ChatFilePathContext, type ChatPathTarget } from '../../rich-text/links/chat-file-path-context'
+import { type ChatPathCandidate, canOpenChatPathChip } from '../../rich-text/links/chat-path-links'
+import { type RemotePathVerdict, remotePathVerdictKey, remotePathVerdicts } from '../../rich-text/links/path-verdicts'
+import { resolveChatAbsPath, toWorkdirRel } from '../../rich-text/links/workdir-paths'
 
 interface ChatPathChipSpanProps {
   candidate: ChatPathCandidate | null

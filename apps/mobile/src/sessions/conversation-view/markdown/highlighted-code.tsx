@@ -2,8 +2,8 @@ import { memo, useMemo } from 'react'
 import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { Text } from '@/ui/text'
-import { type CodeToken, tokenizeCode } from '../../rich-text/code-tokens'
+import { Text } from '@/ui/text/text'
+import { type CodeToken, tokenizeCode } from '../../rich-text/markdown/code-tokens'
 import { deepValueEqual } from '../../store/record-equality'
 
 const STRETCH_TOKENS = 12

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode } from 'react'
 import type { MessageContentLayout } from '../../message-content-layout'
-import type { MessagePayload } from '../../presentation/message-payload'
+import type { MessagePayload } from '../../presentation/messages/message-payload'
 
 /** What every part of one message's text needs to know. */
 export interface MarkdownFacts {

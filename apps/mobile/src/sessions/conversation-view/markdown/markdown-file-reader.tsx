@@ -2,15 +2,19 @@ import { useMemo } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, parseJson, readText } from '@/lib/read-record'
-import { EmbeddedPage } from '@/platform/embedded-page'
-import { openUrl } from '@/platform/links'
+import { openUrl } from '@/platform/device/links'
+import { EmbeddedPage } from '@/platform/views/embedded-page'
 import { useTheme } from '@/theme/theme-provider'
 import { lineHeight, spacing, typeScale } from '@/theme/tokens'
-import type { Insets } from '../../rich-text/browser-viewport'
-import { MARKDOWN_PAGE_SWIPE_SCRIPT, type MarkdownPageSwipe, parseMarkdownPageSwipe } from '../../rich-text/page-swipes'
-import type { SelectableFragmentOptions } from '../../rich-text/selectable-html'
-import { buildSelectableMarkdownHtml } from '../../rich-text/selectable-page'
-import { selectionQuoteMenuLabel } from '../../rich-text/selection-quotes'
+import type { Insets } from '../../rich-text/pages/browser-viewport'
+import {
+  MARKDOWN_PAGE_SWIPE_SCRIPT,
+  type MarkdownPageSwipe,
+  parseMarkdownPageSwipe,
+} from '../../rich-text/pages/page-swipes'
+import type { SelectableFragmentOptions } from '../../rich-text/pages/selectable-html'
+import { buildSelectableMarkdownHtml } from '../../rich-text/pages/selectable-page'
+import { selectionQuoteMenuLabel } from '../../rich-text/pages/selection-quotes'
 import { useHtmlBrowserViewport } from './use-html-browser-viewport'
 
 const NO_INSETS: Insets = { top: 0, bottom: 0, left: 0, right: 0 }

@@ -1,23 +1,23 @@
 import { Fragment, useContext } from 'react'
 import { withKeys } from '@/lib/with-keys'
-import { openUrl } from '@/platform/links'
+import { openUrl } from '@/platform/device/links'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, monoFont, radius, spacing } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import {
   chatPathLabelReadsAsFileReference,
   classifyChatPathLinkTarget,
   classifyInlineCodePathCandidate,
-} from '../../rich-text/chat-path-links'
-import { latexToUnicodeApproximation } from '../../rich-text/latex-approximation'
-import { mobileMarkdownImageAltChipText, mobileMarkdownImageTitle } from '../../rich-text/markdown-images'
+} from '../../rich-text/links/chat-path-links'
+import { parseSessionDeepLinkUrl } from '../../rich-text/links/session-links'
+import { mobileMarkdownImageAltChipText, mobileMarkdownImageTitle } from '../../rich-text/markdown/markdown-images'
 import {
   type MobileMarkdownInline,
   type MobileMarkdownLink,
   mobileMarkdownInlineHasMark,
-} from '../../rich-text/markdown-model'
-import { parseSessionDeepLinkUrl } from '../../rich-text/session-links'
+} from '../../rich-text/markdown/markdown-model'
+import { latexToUnicodeApproximation } from '../../rich-text/pages/latex-approximation'
 import { ChatPathChipSpan } from './chat-path-chip-span'
 import { MarkdownContext } from './markdown-context'
 import { MarkdownSessionLinkSpan } from './session-link-span'

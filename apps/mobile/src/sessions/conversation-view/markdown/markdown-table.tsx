@@ -3,10 +3,10 @@ import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import { buildMobileMarkdownTableColumnWidths } from '../../markdown-table-widths'
 import type { MessageContentLayout } from '../../message-content-layout'
-import type { MobileMarkdownCell, MobileMarkdownTable } from '../../rich-text/markdown-model'
+import type { MobileMarkdownCell, MobileMarkdownTable } from '../../rich-text/markdown/markdown-model'
 import { MarkdownInlines } from './markdown-inlines'
 
 interface MarkdownTableProps {

@@ -1,11 +1,11 @@
 import { memo } from 'react'
 import type { StyleProp, TextStyle } from 'react-native'
-import { TextParagraph } from '@/platform/text-paragraph'
+import { TextParagraph } from '@/platform/views/text-paragraph'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, textStyles } from '@/theme/tokens'
 import type { MessageContentLayout } from '../../message-content-layout'
-import { listItemMarkerText, type TextRunBlock } from '../../rich-text/text-runs'
+import { listItemMarkerText, type TextRunBlock } from '../../rich-text/markdown/text-runs'
 import { MarkdownInlines } from './markdown-inlines'
 import { SelectionMenuText } from './selection-menu-text'
 

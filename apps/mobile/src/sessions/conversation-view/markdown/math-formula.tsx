@@ -1,11 +1,11 @@
 import { useContext, useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
-import { EmbeddedPage } from '@/platform/embedded-page'
+import { EmbeddedPage } from '@/platform/views/embedded-page'
 import { useTheme } from '@/theme/theme-provider'
 import { radius } from '@/theme/tokens'
-import { buildMathWebViewHtml } from '../../rich-text/math-page'
-import { RichContentContext } from '../../rich-text/rich-content-context'
+import { buildMathWebViewHtml } from '../../rich-text/pages/math-page'
+import { RichContentContext } from '../../rich-text/rich-answers/rich-content-context'
 import { useDeferredRichContent } from './use-deferred-rich-content'
 
 const FIRST_HEIGHT = 60

@@ -1,9 +1,9 @@
 import { useContext, useMemo } from 'react'
-import { openUrl } from '@/platform/links'
-import { Text } from '@/ui/text'
-import { splitQuestionReferences } from '../../conversation/question-references'
-import { ChatFilePathContext } from '../../rich-text/chat-file-path-context'
-import { classifyChatPathLinkTarget } from '../../rich-text/chat-path-links'
+import { openUrl } from '@/platform/device/links'
+import { Text } from '@/ui/text/text'
+import { splitQuestionReferences } from '../../conversation/requests/question-references'
+import { ChatFilePathContext } from '../../rich-text/links/chat-file-path-context'
+import { classifyChatPathLinkTarget } from '../../rich-text/links/chat-path-links'
 import { ChatPathChipSpan } from './chat-path-chip-span'
 
 const underlined = { textDecorationLine: 'underline' } as const

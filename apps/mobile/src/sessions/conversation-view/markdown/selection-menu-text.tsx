@@ -10,9 +10,9 @@ import {
 } from 'react'
 import { findNodeHandle, type Text as PlatformText } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
-import { findNativeModule } from '@/platform/native-module'
-import { Text } from '@/ui/text'
-import { commitSelectionMenuAction, type SelectionQuoteHandlers } from '../../rich-text/selection-quotes'
+import { findNativeModule } from '@/platform/device/native-module'
+import { Text } from '@/ui/text/text'
+import { commitSelectionMenuAction, type SelectionQuoteHandlers } from '../../rich-text/pages/selection-quotes'
 
 /** What the screen does with a selected piece of a message. */
 export const SelectionQuoteContext = createContext<SelectionQuoteHandlers | null>(null)

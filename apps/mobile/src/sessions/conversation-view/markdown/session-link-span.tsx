@@ -1,10 +1,13 @@
 import { useContext } from 'react'
 import type { StyleProp, TextStyle } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
-import { Text } from '@/ui/text'
-import { mobileSessionMessageDisplayText, sentSessionMessageChipLabel } from '../../conversation/message-display-text'
-import type { MobileMarkdownLink } from '../../rich-text/markdown-model'
-import type { SessionDeepLink } from '../../rich-text/session-links'
+import { Text } from '@/ui/text/text'
+import {
+  mobileSessionMessageDisplayText,
+  sentSessionMessageChipLabel,
+} from '../../conversation/messages/message-display-text'
+import type { SessionDeepLink } from '../../rich-text/links/session-links'
+import type { MobileMarkdownLink } from '../../rich-text/markdown/markdown-model'
 import { useRemoteSessionMessages } from '../../store/use-session-store'
 import { MarkdownContext } from './markdown-context'
 

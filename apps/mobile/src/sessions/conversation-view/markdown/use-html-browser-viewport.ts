@@ -1,6 +1,6 @@
 import { type ComponentRef, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { Keyboard, type KeyboardMetrics, useWindowDimensions, type View, type ViewStyle } from 'react-native'
-import { browserViewport, browserViewportScript, type Frame, type Insets } from '../../rich-text/browser-viewport'
+import { browserViewport, browserViewportScript, type Frame, type Insets } from '../../rich-text/pages/browser-viewport'
 
 const frameOf = ({ screenX, screenY, width, height }: KeyboardMetrics): Frame => ({
   ...{ x: screenX, y: screenY, width, height },

@@ -1,6 +1,9 @@
 import { useCallback, useContext } from 'react'
-import { ChatFilePathContext } from '../../rich-text/chat-file-path-context'
-import { isMobileMarkdownImageDirectUrl, mobileMarkdownImageUrlForWorkdir } from '../../rich-text/markdown-images'
+import { ChatFilePathContext } from '../../rich-text/links/chat-file-path-context'
+import {
+  isMobileMarkdownImageDirectUrl,
+  mobileMarkdownImageUrlForWorkdir,
+} from '../../rich-text/markdown/markdown-images'
 import { RemoteMediaContext } from '../media/use-shown-picture'
 import { MarkdownContext } from './markdown-context'
 

@@ -5,9 +5,9 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, motionDuration, radius } from '@/theme/tokens'
-import { DeviceImage } from '@/ui/device-image'
-import { useMotionDuration } from '@/ui/motion'
-import { Spinner } from '@/ui/spinner'
+import { useMotionDuration } from '@/ui/motion/motion'
+import { Spinner } from '@/ui/notices/spinner'
+import { DeviceImage } from '@/ui/pictures/device-image'
 
 /** Holds the place of a picture on its way. */
 export function MessageImagePlaceholder({ style }: { style?: StyleProp<ViewStyle> }) {

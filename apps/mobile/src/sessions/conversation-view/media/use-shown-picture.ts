@@ -1,5 +1,5 @@
 import { createContext, useContext, useEffect, useState } from 'react'
-import type { PayloadMedia } from '../../presentation/payload-media'
+import type { PayloadMedia } from '../../presentation/media/payload-media'
 
 /** Fetches a medium from the computer that holds it, as something that can be shown. */
 export type ResolveRemoteMedia = (

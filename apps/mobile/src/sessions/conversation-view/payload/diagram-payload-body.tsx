@@ -1,6 +1,6 @@
-import { EmbeddedPage } from '@/platform/embedded-page'
+import { EmbeddedPage } from '@/platform/views/embedded-page'
 import { useTheme } from '@/theme/theme-provider'
-import { buildMermaidWebViewHtml } from '../../rich-text/mermaid-page'
+import { buildMermaidWebViewHtml } from '../../rich-text/pages/mermaid-page'
 
 /** A diagram that can be moved and enlarged. */
 export function DiagramPayloadBody({ source }: { source: string }) {

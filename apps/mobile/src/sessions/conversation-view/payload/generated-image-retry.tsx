@@ -3,8 +3,8 @@ import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
-import { ActionPill } from '@/ui/choice-buttons'
-import { Text } from '@/ui/text'
+import { ActionPill } from '@/ui/buttons/choice-buttons'
+import { Text } from '@/ui/text/text'
 import type { MessageRowActions } from '../row-actions'
 
 interface GeneratedImageRetryProps {

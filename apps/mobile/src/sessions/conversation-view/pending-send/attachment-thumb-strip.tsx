@@ -6,16 +6,16 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius } from '@/theme/tokens'
-import { DeviceImage } from '@/ui/device-image'
-import { Spinner } from '@/ui/spinner'
-import { Touchable } from '@/ui/touchable'
-import { pendingSendGalleryImage } from '../../conversation/gallery-images'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Spinner } from '@/ui/notices/spinner'
+import { DeviceImage } from '@/ui/pictures/device-image'
+import { pendingSendGalleryImage } from '../../conversation/messages/gallery-images'
 import type { MessageContentLayout } from '../../message-content-layout'
 import {
   getSentAttachmentThumbUri,
   useSentAttachmentThumbsVersion,
 } from '../../outbox/attachments/sent-attachment-thumbs'
-import type { PendingSendThumb } from '../../outbox/pending-send-item'
+import type { PendingSendThumb } from '../../outbox/pending/pending-send-item'
 import type { MessageRowActions } from '../row-actions'
 
 interface ThumbHandlers {

@@ -4,10 +4,10 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
 import { NativePullDownMenu } from '@/ui/menus/pull-down-menu'
-import { Text } from '@/ui/text'
-import type { PendingSendItem } from '../../outbox/pending-send-item'
+import { Text } from '@/ui/text/text'
+import type { PendingSendItem } from '../../outbox/pending/pending-send-item'
+import type { PendingSendActions } from '../../outbox/pending/use-pending-send-actions'
 import type { QueueRowAction } from '../../outbox/queue/queue-presentation'
-import type { PendingSendActions } from '../../outbox/use-pending-send-actions'
 
 const ENTRIES: readonly [id: QueueRowAction, key: string][] = [
   ['steer', 'steer'],

@@ -3,13 +3,17 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, textStyles } from '@/theme/tokens'
-import { Spinner } from '@/ui/spinner'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
-import { projectMobileWorkActivities } from '../../conversation/mobile-work-activities'
-import type { MessageRenderItem } from '../../conversation/render-items'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Spinner } from '@/ui/notices/spinner'
+import { Text } from '@/ui/text/text'
+import type { MessageRenderItem } from '../../conversation/items/render-items'
+import { projectMobileWorkActivities } from '../../conversation/work/mobile-work-activities'
 import { buildMessageContentLayout } from '../../message-content-layout'
-import { segmentTeammateWork, summarizeTeammateWork, teammateWorkSummaryText } from '../../presentation/teammate-work'
+import {
+  segmentTeammateWork,
+  summarizeTeammateWork,
+  teammateWorkSummaryText,
+} from '../../presentation/work/teammate-work'
 import { WorkToolActivityRow } from '../cards/work-tool-activity-row'
 import { type MessageRowActions, type RowProps, useRowView } from '../row-actions'
 import { TeammateProcess, TeammateWorkSegment, useTeammateElapsedTitle } from './teammate-process'

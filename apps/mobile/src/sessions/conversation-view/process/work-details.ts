@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { MessageRenderItem } from '../../conversation/render-items'
+import type { MessageRenderItem } from '../../conversation/items/render-items'
 
 /** Fetches what a block of work holds, for as long as someone looks at it. */
 export interface HistoryWorkDetailsLoader {

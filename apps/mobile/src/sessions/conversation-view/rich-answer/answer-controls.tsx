@@ -4,10 +4,16 @@ import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
-import { TextInput } from '@/ui/text-input'
-import { Touchable } from '@/ui/touchable'
-import { type RichValue, richOptions, richRange, richSlot, richString } from '../../rich-text/rich-answer-values'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Text } from '@/ui/text/text'
+import { TextInput } from '@/ui/text/text-input'
+import {
+  type RichValue,
+  richOptions,
+  richRange,
+  richSlot,
+  richString,
+} from '../../rich-text/rich-answers/rich-answer-values'
 import { type RichNodeProps, useRichDocument } from './rich-document-context'
 
 const THUMB = 28

@@ -17,8 +17,8 @@ import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
-import { richString } from '../../rich-text/rich-answer-values'
+import { Text } from '@/ui/text/text'
+import { richString } from '../../rich-text/rich-answers/rich-answer-values'
 import type { RichNodeProps } from './rich-document-context'
 
 const ICONS = new Map<string, LucideIcon>([

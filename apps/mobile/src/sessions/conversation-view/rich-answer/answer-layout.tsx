@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { type TextStyle, View, type ViewStyle } from 'react-native'
 import { spacing } from '@/theme/tokens'
-import type { RichNode } from '../../rich-text/rich-answer-nodes'
-import { richNumber, richString } from '../../rich-text/rich-answer-values'
+import type { RichNode } from '../../rich-text/rich-answers/rich-answer-nodes'
+import { richNumber, richString } from '../../rich-text/rich-answers/rich-answer-values'
 import { useRichDocument } from './rich-document-context'
 
 const NARROW = 600

@@ -2,9 +2,14 @@ import { useState } from 'react'
 import { View } from 'react-native'
 import Svg, { Circle, Ellipse, Line, Path, Polygon, Polyline, Rect, Text as SvgText } from 'react-native-svg'
 import { withKeys } from '@/lib/with-keys'
-import type { RichNode } from '../../rich-text/rich-answer-nodes'
-import { type RichPalette, type RichStyle, type RichVectorShape, richVector } from '../../rich-text/rich-answer-style'
-import { richString } from '../../rich-text/rich-answer-values'
+import type { RichNode } from '../../rich-text/rich-answers/rich-answer-nodes'
+import {
+  type RichPalette,
+  type RichStyle,
+  type RichVectorShape,
+  richVector,
+} from '../../rich-text/rich-answers/rich-answer-style'
+import { richString } from '../../rich-text/rich-answers/rich-answer-values'
 
 const SHAPES = {
   path: Path,

@@ -1,9 +1,9 @@
 import { createContext, useContext } from 'react'
-import { keyValueStore } from '@/platform/key-value-store'
-import { splitRichAnswer } from '../../rich-text/rich-answer-segments'
-import type { RichValue } from '../../rich-text/rich-answer-values'
-import { RichInteractionMemory } from '../../rich-text/rich-interaction-memory'
-import { RichSubmissionController } from '../../rich-text/rich-submissions'
+import { keyValueStore } from '@/platform/storage/key-value-store'
+import { splitRichAnswer } from '../../rich-text/rich-answers/rich-answer-segments'
+import type { RichValue } from '../../rich-text/rich-answers/rich-answer-values'
+import { RichInteractionMemory } from '../../rich-text/rich-answers/rich-interaction-memory'
+import { RichSubmissionController } from '../../rich-text/rich-answers/rich-submissions'
 
 const STORAGE_KEY = 'zephyn.richAnswer.viewState.v1'
 

@@ -1,13 +1,16 @@
 import { useContext, useState } from 'react'
 import { View } from 'react-native'
 import { isDirectPreviewableMediaUrl } from '@/files/media-urls'
-import { Text } from '@/ui/text'
-import { buildMediaPayload } from '../../presentation/message-payload'
-import { ChatFilePathContext } from '../../rich-text/chat-file-path-context'
-import { mobileMarkdownImageUrlForWorkdir, mobileMarkdownManagedImagePreviewUrl } from '../../rich-text/markdown-images'
-import { richVisualStyle } from '../../rich-text/rich-answer-style'
-import { richMarkdown, richMediaSource } from '../../rich-text/rich-answer-text'
-import { richString } from '../../rich-text/rich-answer-values'
+import { Text } from '@/ui/text/text'
+import { buildMediaPayload } from '../../presentation/messages/message-payload'
+import { ChatFilePathContext } from '../../rich-text/links/chat-file-path-context'
+import {
+  mobileMarkdownImageUrlForWorkdir,
+  mobileMarkdownManagedImagePreviewUrl,
+} from '../../rich-text/markdown/markdown-images'
+import { richVisualStyle } from '../../rich-text/rich-answers/rich-answer-style'
+import { richMarkdown, richMediaSource } from '../../rich-text/rich-answers/rich-answer-text'
+import { richString } from '../../rich-text/rich-answers/rich-answer-values'
 import { MarkdownBodyBase } from '../markdown/markdown-body-base'
 import { MarkdownContext } from '../markdown/markdown-context'
 import { MediaPreview } from '../media/media-preview'

@@ -1,8 +1,8 @@
 import { createContext, type ReactNode, useContext } from 'react'
 import type { TextStyle } from 'react-native'
-import type { RichDocumentSnapshot, RichNode } from '../../rich-text/rich-answer-nodes'
-import type { RichPalette } from '../../rich-text/rich-answer-style'
-import type { RichValue, RichValues } from '../../rich-text/rich-answer-values'
+import type { RichDocumentSnapshot, RichNode } from '../../rich-text/rich-answers/rich-answer-nodes'
+import type { RichPalette } from '../../rich-text/rich-answers/rich-answer-style'
+import type { RichValue, RichValues } from '../../rich-text/rich-answers/rich-answer-values'
 
 /** The interactive answer around a node. */
 export interface RichDocument {

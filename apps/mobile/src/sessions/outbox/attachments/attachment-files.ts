@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js'
 import { i18n } from '@/i18n/i18n'
-import { randomUuid, sha256 } from '@/platform/crypto'
-import { files } from '@/platform/files'
+import { randomUuid, sha256 } from '@/platform/device/crypto'
+import { files } from '@/platform/files/files'
 
 /** 0 when there is no such file. */
 export const statMobileAttachmentFileSize = async (path: string): Promise<number> =>

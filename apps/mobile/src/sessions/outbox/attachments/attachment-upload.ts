@@ -2,7 +2,7 @@ import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { canMobilePeerUpload, tryMobilePeerUpload } from '@/files/peer-hooks'
 import { i18n } from '@/i18n/i18n'
 import { CodedError } from '@/lib/coded-error'
-import type { uploadFileNative } from '@/platform/file-upload'
+import type { uploadFileNative } from '@/platform/files/file-upload'
 import { canUploadEncryptedMobileMedia, tryUploadEncryptedMobileMedia } from '@/skein/encrypted-media'
 import {
   type AttachmentBody,

@@ -1,5 +1,5 @@
-import { manipulateImage } from '@/platform/image-manipulator'
-import type { ImageChange } from '@/platform/image-manipulator-types'
+import { manipulateImage } from '@/platform/files/image-manipulator'
+import type { ImageChange } from '@/platform/files/image-manipulator-types'
 import { statMobileAttachmentFileSize } from './attachment-files'
 
 export const MOBILE_IMAGE_UPLOAD_MAX_LONG_EDGE = 2048

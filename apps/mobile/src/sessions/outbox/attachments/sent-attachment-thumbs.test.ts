@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { setMobileAuthOwner } from '@/auth/auth-owner'
-import { files } from '@/platform/files'
+import { files } from '@/platform/files/files'
 import { registerSentAttachmentThumb, resolveSentAttachmentThumb } from './sent-attachment-thumbs'
 
 test('a picture that is kept while the leftovers of earlier runs are removed stays', async () => {

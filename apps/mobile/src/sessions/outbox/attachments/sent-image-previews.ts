@@ -1,5 +1,5 @@
-import { outboxSlotImageKey } from '../outbox-display-item'
-import { type OutboxItem, outboxItemAttachments } from '../outbox-item'
+import { outboxSlotImageKey } from '../pending/outbox-display-item'
+import { type OutboxItem, outboxItemAttachments } from '../records/outbox-item'
 import type { MobileAttachment } from './attachment-record'
 
 /** A picture as it was shown while it was sent, so that the message that arrives shows the very same one. */

@@ -1,13 +1,13 @@
 import { i18n } from '@/i18n/i18n'
-import type { InputProjection } from '../../composer/input-projection'
-import { inputProjectionErrorI18nKey } from '../../composer/projection-errors'
+import type { InputProjection } from '../../composer/document/input-projection'
+import { inputProjectionErrorI18nKey } from '../../composer/references/projection-errors'
 import {
   describeNonRetryableAgentError,
   localizeAgentError,
   localizeUnclassifiedAgentError,
   requiresAgentErrorConfigurationChange,
-} from '../../presentation/agent-errors'
-import { describeAgentAuthError } from '../../presentation/remote-error-copy'
+} from '../../presentation/errors/agent-errors'
+import { describeAgentAuthError } from '../../presentation/errors/remote-error-copy'
 
 export interface InlineQueueStateOptions {
   projection: InputProjection

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { commitMessageEditRewind } from '../message-edit'
+import { commitMessageEditRewind } from '../editing/message-edit'
 import { acquireQueueEditLock, commitQueueEdit, releaseQueueEditLock } from './queue-edit-lock'
 import { queueItemVisibleText, queueMoveTargetIndex } from './queue-presentation'
 

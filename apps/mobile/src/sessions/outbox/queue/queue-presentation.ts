@@ -1,9 +1,12 @@
 import { type Localizer, mobilePresentationLocalizer } from '@/i18n/presentation-localizer'
 import { asRecord, parseJson, readInteger, readText } from '@/lib/read-record'
-import type { InputProjection } from '../../composer/input-projection'
-import type { QueuedRemoteMessage } from '../../composer/queued-remote-message'
-import type { SentPastedTextRange } from '../../composer/sent-text-ranges'
-import { asyncQuestionReplyDisplayText, isAsyncQuestionReplyClientId } from '../../conversation/async-question-replies'
+import type { InputProjection } from '../../composer/document/input-projection'
+import type { SentPastedTextRange } from '../../composer/document/sent-text-ranges'
+import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
+import {
+  asyncQuestionReplyDisplayText,
+  isAsyncQuestionReplyClientId,
+} from '../../conversation/requests/async-question-replies'
 
 export interface QueuePanelSummary {
   title: string

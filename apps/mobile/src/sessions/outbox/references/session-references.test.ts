@@ -1,6 +1,6 @@
 import { HOST } from 'tamber-shared/channels'
 import { describe, expect, test } from 'vitest'
-import { buildQueuedTextMessage } from '../../composer/queued-text-message'
+import { buildQueuedTextMessage } from '../../composer/queue/queued-text-message'
 import {
   estimateMobileReferenceTokens,
   fitMessagesToTokenBudget,

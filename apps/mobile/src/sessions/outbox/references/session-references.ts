@@ -4,8 +4,15 @@ import type { QueuedTextMessage } from 'tamber-shared/records'
 import { errorCode, errorMessage } from '@/lib/coded-error'
 import { log } from '@/lib/log'
 import { asRecord, readNumber } from '@/lib/read-record'
-import { agentInputMessageReferenceKey, collectInlineMessageReferenceKeys } from '../../composer/agent-input-references'
-import { createSessionLinkPattern, parseSessionDeepLinkUrl, trimSessionLinkMatch } from '../../rich-text/session-links'
+import {
+  agentInputMessageReferenceKey,
+  collectInlineMessageReferenceKeys,
+} from '../../composer/references/agent-input-references'
+import {
+  createSessionLinkPattern,
+  parseSessionDeepLinkUrl,
+  trimSessionLinkMatch,
+} from '../../rich-text/links/session-links'
 import { fitSerializedPayloadBudget, MAX_MOBILE_REFERENCE_TOKENS } from './session-reference-budget'
 import { resolveRemoteReference } from './session-reference-context'
 import { MAX_MOBILE_REFERENCE_MESSAGES, MAX_MOBILE_SESSION_REFERENCES } from './session-reference-metadata'

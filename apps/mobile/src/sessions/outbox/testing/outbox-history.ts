@@ -1,6 +1,6 @@
 import { createMobileTamberTransport } from '@/device-link/provider/host-transport'
 import { seededRandom } from '../../../../../../packages/sandbox/src/faults/frame-faults.ts'
-import { withdrawnOutboxInput } from '../outbox-decisions'
+import { withdrawnOutboxInput } from '../delivery/outbox-decisions'
 import { COMPUTER, type Phone, type World } from './outbox-world'
 
 /** What a history came to, for the test to judge. */

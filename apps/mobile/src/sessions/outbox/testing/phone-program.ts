@@ -8,10 +8,10 @@ import { RoutedDeviceLinkClient } from '@/device-link/client/routed-client'
 import { DeviceLinkRuntime } from '@/device-link/provider/device-link-runtime'
 import { ProviderState } from '@/device-link/provider/provider-state'
 import { createRnWebSocket } from '@/device-link/provider/relay-socket'
-import { keyValueStore } from '@/platform/key-value-store'
-import { mobileDurableOutbox } from '../mobile-outbox'
-import { buildOutboxItem } from '../outbox-item'
-import { createOutboxService } from '../outbox-service'
+import { keyValueStore } from '@/platform/storage/key-value-store'
+import { createOutboxService } from '../delivery/outbox-service'
+import { mobileDurableOutbox } from '../records/mobile-outbox'
+import { buildOutboxItem } from '../records/outbox-item'
 
 /**
  * The app's outbox as a program of its own: it accepts a few inputs, delivers them and ends. With `killAt` it kills itself

@@ -4,9 +4,9 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
-import type { RateHistory } from '../../presentation/token-rate'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Text } from '@/ui/text/text'
+import type { RateHistory } from '../../presentation/figures/token-rate'
 import { formatTokenCount, formatTokenRate } from './activity-texts'
 
 interface PopoverProps {

@@ -6,8 +6,8 @@ import {
   recordRunningTokenRate,
   recordTokenSpeed,
   type TokenSpeedSnapshot,
-} from '../../presentation/token-rate'
-import { loadCachedRateHistory, saveCachedRateHistory } from '../../presentation/token-rate-cache'
+} from '../../presentation/figures/token-rate'
+import { loadCachedRateHistory, saveCachedRateHistory } from '../../presentation/figures/token-rate-cache'
 
 interface RateMeasure {
   sessionKey: string

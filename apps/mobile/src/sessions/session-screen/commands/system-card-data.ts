@@ -2,7 +2,7 @@ import { appTexts, type TextSource } from '@/home/data/presentation-text'
 import { agentLabel } from '@/home/data/tasks/session-labels'
 import { readText } from '@/lib/read-record'
 import { summarizeSessionSpend } from '@/models/usage/session-spend'
-import type { InputProjection } from '../../composer/input-projection'
+import type { InputProjection } from '../../composer/document/input-projection'
 import {
   MOBILE_LOCAL_SYSTEM_COMMANDS,
   mergeMobileLocalSlashCommands,

@@ -9,8 +9,8 @@ import {
   type ComposerDocument,
   composerDocumentHasContent,
   composerDocumentProjectedText,
-} from '../../composer/composer-document'
-import { buildComposerPaletteCacheKey, readSlashCommandCache } from '../../composer/palette-cache'
+} from '../../composer/document/composer-document'
+import type { SessionDraft } from '../../composer/drafts/session-draft'
 import {
   buildLearnCardData,
   buildLearnStartRequest,
@@ -19,14 +19,14 @@ import {
   mergeMobileSideChatCommand,
   parseMobileDesktopCommand,
 } from '../../composer/palettes/desktop-commands'
+import { buildComposerPaletteCacheKey, readSlashCommandCache } from '../../composer/palettes/palette-cache'
 import {
   parseMobileLocalSystemCommand,
   readSlashCommands,
   type SlashCommandEntry,
 } from '../../composer/palettes/slash-commands'
 import { readSlashCommandLists } from '../../composer/palettes/use-slash-commands'
-import type { SessionDraft } from '../../composer/session-draft'
-import { formatRemoteError } from '../../presentation/remote-error'
+import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { executeMobileGoalCommand } from '../goals/goal-command'
 import type { SessionScreenState } from '../session-screen-context'

@@ -4,8 +4,8 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Text } from '@/ui/text/text'
 
 interface ComposerEditStripProps {
   label: string

@@ -4,10 +4,10 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { monoFont, radius, spacing, textStyles } from '@/theme/tokens'
-import { MainWindowActionButton } from '@/ui/action-button'
+import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
-import { Text } from '@/ui/text'
-import { isCommitReadyRewindState } from '../../outbox/message-edit'
+import { Text } from '@/ui/text/text'
+import { isCommitReadyRewindState } from '../../outbox/editing/message-edit'
 import type { Rewind } from './use-rewind'
 
 const MAX_FILES = 6

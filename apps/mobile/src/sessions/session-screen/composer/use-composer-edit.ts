@@ -1,8 +1,8 @@
 import { useMemo, useRef } from 'react'
 import type { ComposerContents } from '../../composer/attachments/composer-contents'
 import type { ComposerAttachments } from '../../composer/attachments/use-composer-attachments'
-import type { ComposerDocument } from '../../composer/composer-document'
-import type { SessionDraft } from '../../composer/session-draft'
+import type { ComposerDocument } from '../../composer/document/composer-document'
+import type { SessionDraft } from '../../composer/drafts/session-draft'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import { getSentAttachmentThumbUri } from '../../outbox/attachments/sent-attachment-thumbs'
 

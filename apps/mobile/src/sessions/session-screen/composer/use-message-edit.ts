@@ -2,8 +2,8 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import type { ClaimedAttachments } from '../../composer/attachments/claimed-attachments'
 import type { ComposerAttachments } from '../../composer/attachments/use-composer-attachments'
-import type { ComposerDocument } from '../../composer/composer-document'
-import type { SessionDraft } from '../../composer/session-draft'
+import type { ComposerDocument } from '../../composer/document/composer-document'
+import type { SessionDraft } from '../../composer/drafts/session-draft'
 import type { MessageDraft } from '../../conversation-view/bubble/message-draft'
 import {
   buildMessageEditAttachments,
@@ -11,8 +11,8 @@ import {
   type MessageEditRollbackHint,
   messageEditErrorText,
   messageEditRollbackHint,
-} from '../../outbox/message-edit'
-import { humanizeRemoteError } from '../../presentation/remote-error-copy'
+} from '../../outbox/editing/message-edit'
+import { humanizeRemoteError } from '../../presentation/errors/remote-error-copy'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { settleSaidInputs } from '../sends/settle-said-inputs'
 import type { SessionScreenState } from '../session-screen-context'

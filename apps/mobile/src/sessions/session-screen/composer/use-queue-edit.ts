@@ -4,27 +4,27 @@ import { useTranslation } from '@/i18n/use-translation'
 import { errorCode } from '@/lib/coded-error'
 import { retry } from '@/lib/retry'
 import type { ComposerAttachments } from '../../composer/attachments/use-composer-attachments'
-import { type ComposerDocument, composerDocumentsEqual } from '../../composer/composer-document'
-import { joinComposerDocuments } from '../../composer/document-editing'
+import { type ComposerDocument, composerDocumentsEqual } from '../../composer/document/composer-document'
+import { joinComposerDocuments } from '../../composer/document/document-editing'
+import type { SessionDraft } from '../../composer/drafts/session-draft'
 import {
   createQueueEditTextState,
   type QueueEditTextState,
   queuedMessageHasEncodedQuotes,
   queuedMessageReplyQuote,
   resolveQueueEditTextSubmission,
-} from '../../composer/queued-message-content'
-import type { QueuedRemoteMessage } from '../../composer/queued-remote-message'
-import { buildQueuedTextMessage } from '../../composer/queued-text-message'
-import type { SessionDraft } from '../../composer/session-draft'
+} from '../../composer/queue/queued-message-content'
+import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
+import { buildQueuedTextMessage } from '../../composer/queue/queued-text-message'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import { isPassingDeliveryError } from '../../outbox/delivery-errors'
+import { isPassingDeliveryError } from '../../outbox/delivery/delivery-errors'
 import {
   acquireQueueEditLock,
   commitQueueEdit,
   type QueueEditLock,
   releaseQueueEditLockAfter,
 } from '../../outbox/queue/queue-edit-lock'
-import { formatRemoteError } from '../../presentation/remote-error'
+import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionInputProjection } from '../../store/use-session-store'
 import type { SessionScreenState } from '../session-screen-context'

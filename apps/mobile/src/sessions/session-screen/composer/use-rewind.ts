@@ -1,14 +1,14 @@
 import { useState } from 'react'
-import { textComposerDocument } from '../../composer/composer-document'
-import type { SessionDraft } from '../../composer/session-draft'
+import { textComposerDocument } from '../../composer/document/composer-document'
+import type { SessionDraft } from '../../composer/drafts/session-draft'
 import type { MessageDraft } from '../../conversation-view/bubble/message-draft'
 import {
   buildRewindPreviewState,
   isCommitReadyRewindState,
   type RewindPreviewState,
   rewindCommitBindOpts,
-} from '../../outbox/message-edit'
-import { formatRemoteError } from '../../presentation/remote-error'
+} from '../../outbox/editing/message-edit'
+import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { settleSaidInputs } from '../sends/settle-said-inputs'
 import type { SessionScreenState } from '../session-screen-context'

@@ -7,7 +7,7 @@ import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { retryRemoteSyncRead } from '@/home/data/remote-sync/sync-reads'
 import { useStore } from '@/lib/use-store'
-import { appState } from '@/platform/app-state'
+import { appState } from '@/platform/device/app-state'
 import { remoteSessionStore } from '../../store/remote-session-store'
 
 export const SESSION_ENTRY_LOOKUP_TIMEOUT_MS = 20_000

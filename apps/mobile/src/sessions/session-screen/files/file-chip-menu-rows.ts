@@ -1,4 +1,4 @@
-import type { ChatPathTarget } from '../../rich-text/chat-file-path-context'
+import type { ChatPathTarget } from '../../rich-text/links/chat-file-path-context'
 
 export type FileChipAction = 'open' | 'sendToSession' | 'copyPath' | 'share'
 

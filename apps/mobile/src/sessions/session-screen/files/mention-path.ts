@@ -1,7 +1,7 @@
-import type { ComposerDocument } from '../../composer/composer-document'
-import { appendComposerNode } from '../../composer/document-editing'
+import type { ComposerDocument } from '../../composer/document/composer-document'
+import { appendComposerNode } from '../../composer/document/document-editing'
 import { atResourceNode } from '../../composer/palettes/at-resources'
-import type { ChatPathTarget } from '../../rich-text/chat-file-path-context'
+import type { ChatPathTarget } from '../../rich-text/links/chat-file-path-context'
 import { chatFileChipMenuTitle } from './file-chip-menu-rows'
 
 /** Adds a path to a message, once. */

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { spacing } from '@/theme/tokens'
-import { Chevron } from '@/ui/chevron'
+import { Chevron } from '@/ui/buttons/chevron'
 import {
   ContextSheetError,
   ContextSheetFooterButton,

@@ -9,7 +9,7 @@ import {
   ContextSheetNote,
   ContextSheetRow,
 } from '@/ui/context-sheet/context-sheet-rows'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import { ContextSheetGoalCreateForm } from './goal-create-form'
 import { formatUsedTokens, type GoalLimits, type GoalRequest, type SessionGoal } from './goal-limits'
 import { goalReasonText, goalStatusLabel } from './goal-texts'

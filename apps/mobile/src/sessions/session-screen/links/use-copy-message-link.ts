@@ -1,7 +1,7 @@
 import { useCallback } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { clipboard } from '@/platform/clipboard'
-import { buildSessionDeepLinkUrl } from '../../rich-text/session-links'
+import { clipboard } from '@/platform/device/clipboard'
+import { buildSessionDeepLinkUrl } from '../../rich-text/links/session-links'
 import type { SessionScreenState } from '../session-screen-context'
 
 /** Copies a link that leads back to one message. */

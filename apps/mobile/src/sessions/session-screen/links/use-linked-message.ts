@@ -3,10 +3,13 @@ import type { MessageRow } from 'tamber-shared/records'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { createMobileTamberTransport } from '@/device-link/provider/host-transport'
 import { withDeadline } from '@/lib/abort'
-import { boundAgentReferenceText } from '../../composer/agent-input-references'
-import type { LoadedReference } from '../../composer/document-editing'
-import { compactSessionMessageLabel, mobileSessionMessageDisplayText } from '../../conversation/message-display-text'
-import { parseSessionDeepLinkUrl } from '../../rich-text/session-links'
+import type { LoadedReference } from '../../composer/document/document-editing'
+import { boundAgentReferenceText } from '../../composer/references/agent-input-references'
+import {
+  compactSessionMessageLabel,
+  mobileSessionMessageDisplayText,
+} from '../../conversation/messages/message-display-text'
+import { parseSessionDeepLinkUrl } from '../../rich-text/links/session-links'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import type { SessionScreenState } from '../session-screen-context'
 import { findLinkedSession } from './use-session-links'

@@ -2,8 +2,8 @@ import { useMemo } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import type { MessageRowActions } from '../../conversation-view/row-actions'
-import { parseSourceSessionTarget } from '../../presentation/message-source'
-import { buildSessionDeepLinkUrl } from '../../rich-text/session-links'
+import { parseSourceSessionTarget } from '../../presentation/messages/message-source'
+import { buildSessionDeepLinkUrl } from '../../rich-text/links/session-links'
 
 type Origins = Pick<MessageRowActions, 'viewerDeviceId' | 'onOpenOriginSession' | 'onOpenSourceDevice'>
 

@@ -1,7 +1,7 @@
 import { useRouter } from 'expo-router'
 import { useCallback } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { parseSessionDeepLinkUrl, type SessionDeepLink } from '../../rich-text/session-links'
+import { parseSessionDeepLinkUrl, type SessionDeepLink } from '../../rich-text/links/session-links'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import type { SessionScreenState } from '../session-screen-context'
 

@@ -5,6 +5,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
+import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-pills'
 import {
   ContextSheetError,
@@ -12,7 +13,6 @@ import {
   ContextSheetNote,
   ContextSheetRow,
 } from '@/ui/context-sheet/context-sheet-rows'
-import { NativeSwitch } from '@/ui/native-switch'
 import { useSessionScreen } from '../session-screen-context'
 import { effortLabel } from '../settings/effort-label'
 import type { ModelChoice } from '../settings/use-model-choice'

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
-import { keyValueStore } from '@/platform/key-value-store'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import { compareFailedScheduleRuns, type FiredRun, scheduleFailureMessageKey } from '@/resources/schedule-failures'
 import type { FailedScheduleRunRef } from '@/resources/session-schedule-index'
 import { spacing } from '@/theme/tokens'
-import { ErrorNotice } from '@/ui/error-notice'
+import { ErrorNotice } from '@/ui/notices/error-notice'
 import { AgentErrorDetails } from '../../conversation-view/bubble/agent-error-details'
 import { useSessionScreen } from '../session-screen-context'
 

@@ -5,8 +5,8 @@ import { useStore } from '@/lib/use-store'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { motionDuration, radius, spacing, textStyles } from '@/theme/tokens'
-import { useMotionDuration } from '@/ui/motion'
-import { Text } from '@/ui/text'
+import { useMotionDuration } from '@/ui/motion/motion'
+import { Text } from '@/ui/text/text'
 import { useSessionScreen } from '../session-screen-context'
 
 const SHOWN_MS = 1_500

@@ -2,7 +2,7 @@ import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text'
+import { Text } from '@/ui/text/text'
 import type { RemoteSession } from '../../store/remote-session'
 import { useSessionOverview } from './use-session-overview'
 

@@ -5,16 +5,16 @@ import { expireHomeSessionPr, homeSessionPrCacheKey } from '@/home/data/pull-req
 import type { PrWithStatus } from '@/home/data/pull-requests/session-pull-requests'
 import { useHomeSessionPr } from '@/home/screens/rows/use-home-session-pr'
 import { useTranslation } from '@/i18n/use-translation'
-import { openUrl } from '@/platform/links'
+import { openUrl } from '@/platform/device/links'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { Touchable } from '@/ui/buttons/touchable'
 import { ContextSheetGroup } from '@/ui/context-sheet/context-sheet-rows'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Text } from '@/ui/text/text'
 import { prStatusVisual } from '../../conversation-view/pr-status-visual'
-import { sessionPrUrl } from '../../presentation/pr-address'
-import { prNumberLabel } from '../../presentation/pr-status'
+import { sessionPrUrl } from '../../presentation/pull-requests/pr-address'
+import { prNumberLabel } from '../../presentation/pull-requests/pr-status'
 
 interface PrLinksProps {
   deviceId: string

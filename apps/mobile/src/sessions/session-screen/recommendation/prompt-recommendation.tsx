@@ -7,9 +7,9 @@ import { scheduleOnRN } from 'react-native-worklets'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, motionDuration, radius, spacing, textStyles } from '@/theme/tokens'
-import { easing, useMotionDuration } from '@/ui/motion'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
+import { easing, useMotionDuration } from '@/ui/motion/motion'
+import { Text } from '@/ui/text/text'
 import { swipeDismisses } from './swipe-dismisses'
 
 interface RecommendationProps {

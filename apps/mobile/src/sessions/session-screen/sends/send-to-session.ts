@@ -1,11 +1,11 @@
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import type { ClaimedAttachments } from '../../composer/attachments/claimed-attachments'
-import { type ComposerDocument, emptyComposerDocument } from '../../composer/composer-document'
-import { serializeComposerDocument } from '../../composer/serialized-composer-message'
-import { createOutboxClientId } from '../../outbox/handoff-conditions'
-import { noteLocalSend } from '../../outbox/local-sends'
-import { activateCurrentOutbox, mobileDurableOutbox } from '../../outbox/mobile-outbox'
-import { buildOutboxItem } from '../../outbox/outbox-item'
+import { type ComposerDocument, emptyComposerDocument } from '../../composer/document/composer-document'
+import { serializeComposerDocument } from '../../composer/document/serialized-composer-message'
+import { createOutboxClientId } from '../../outbox/delivery/handoff-conditions'
+import { noteLocalSend } from '../../outbox/pending/local-sends'
+import { activateCurrentOutbox, mobileDurableOutbox } from '../../outbox/records/mobile-outbox'
+import { buildOutboxItem } from '../../outbox/records/outbox-item'
 import type { RemoteSession } from '../../store/remote-session'
 
 interface Message {

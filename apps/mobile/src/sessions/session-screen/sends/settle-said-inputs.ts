@@ -1,5 +1,5 @@
-import { confirmedHistoryUserClientIds } from '../../outbox/confirmed-inputs'
-import { getCurrentMobileOutboxRecords, mobileDurableOutbox } from '../../outbox/mobile-outbox'
+import { confirmedHistoryUserClientIds } from '../../outbox/delivery/confirmed-inputs'
+import { getCurrentMobileOutboxRecords, mobileDurableOutbox } from '../../outbox/records/mobile-outbox'
 import type { SessionScreenState } from '../session-screen-context'
 
 /** Before a conversation goes back: messages that it no longer shows would count as being on their way again. */

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { unresponsiveDevicesStore } from '@/device-link/provider/unresponsive-devices'
-import { hasActiveOutboxHandoff } from '../../outbox/handoff-conditions'
-import type { OutboxRecord } from '../../outbox/outbox-record'
+import { hasActiveOutboxHandoff } from '../../outbox/delivery/handoff-conditions'
+import type { OutboxRecord } from '../../outbox/records/outbox-record'
 import type { SessionPlace } from '../session-place'
 
 /** The news that the agent has begun comes a little after the message that it begins with. */

@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from 'react'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
-import type { QueuedRemoteMessage } from '../../composer/queued-remote-message'
+import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import {
   getSentMessageImagePreview,
@@ -10,14 +10,14 @@ import {
   rememberSentMessageImagePreviews,
   type SentImagePreviews,
 } from '../../outbox/attachments/sent-image-previews'
-import { confirmedHistoryUserClientIds } from '../../outbox/confirmed-inputs'
-import { durableOutboxDisplayItem, mobileDurableOutbox } from '../../outbox/mobile-outbox'
-import { outboxDisplayItem } from '../../outbox/outbox-display-item'
-import type { OutboxItem } from '../../outbox/outbox-item'
-import { canConnectOutboxPeer } from '../../outbox/outbox-sessions'
-import type { PendingSendItem } from '../../outbox/pending-send-item'
-import { buildPendingSendItems, type PendingSendInput } from '../../outbox/pending-send-items'
+import { confirmedHistoryUserClientIds } from '../../outbox/delivery/confirmed-inputs'
+import { canConnectOutboxPeer } from '../../outbox/delivery/outbox-sessions'
+import { outboxDisplayItem } from '../../outbox/pending/outbox-display-item'
+import type { PendingSendItem } from '../../outbox/pending/pending-send-item'
+import { buildPendingSendItems, type PendingSendInput } from '../../outbox/pending/pending-send-items'
 import { buildQueueRowPresentation } from '../../outbox/queue/queue-presentation'
+import { durableOutboxDisplayItem, mobileDurableOutbox } from '../../outbox/records/mobile-outbox'
+import type { OutboxItem } from '../../outbox/records/outbox-item'
 import { useSessionInputProjection } from '../../store/use-session-store'
 import type { SessionScreenState, ShownConversation } from '../session-screen-context'
 import { useAgentAwaited } from './use-agent-awaited'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import type { InputProjection } from '../../composer/input-projection'
-import type { QueuedRemoteMessage } from '../../composer/queued-remote-message'
+import type { InputProjection } from '../../composer/document/input-projection'
+import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
 import { computeVanishedQueueItems, mergeSettlingItems } from '../../outbox/queue/settling-inputs'
 
 /** An input that another phone took out leaves the queue in the same way, and no history will ever show it. */

@@ -7,7 +7,7 @@ import {
   resolveAgentLocationPick,
   type SessionAgentSwitchIntent,
 } from '@/models/agents/agent-switch-intent'
-import { type ConfirmRequest, showConfirm } from '@/ui/confirm'
+import { type ConfirmRequest, showConfirm } from '@/ui/sheets/confirm'
 
 type Ask = (request: ConfirmRequest) => Promise<boolean>
 

@@ -1,6 +1,6 @@
 import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import { normalizeSessionAgentSwitchIntent, type SessionAgentSwitchIntent } from '@/models/agents/agent-switch-intent'
-import { formatRemoteError } from '../../presentation/remote-error'
+import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionScreen } from '../session-screen-context'
 

@@ -12,7 +12,7 @@ import {
 import type { MobileModelOption } from '@/models/catalog/agent-capabilities'
 import { shouldBlockLegacyRemoteModelWindowSwitch } from '@/models/catalog/model-window-guard'
 import { formatCompactNumber } from '@/models/usage/number-texts'
-import { showAlert } from '@/platform/alerts'
+import { showAlert } from '@/platform/device/alerts'
 import { useSessionScreen } from '../session-screen-context'
 import { confirmAgentLocationForPick, confirmMobileSessionAgentSwitch } from './agent-confirmations'
 import { useAgentSwitch } from './use-agent-switch'

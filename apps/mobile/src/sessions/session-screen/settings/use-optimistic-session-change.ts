@@ -1,6 +1,6 @@
 import { useCallback } from 'react'
 import type { SessionPatch } from 'tamber-shared/records'
-import { formatRemoteError } from '../../presentation/remote-error'
+import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionScreen } from '../session-screen-context'
 

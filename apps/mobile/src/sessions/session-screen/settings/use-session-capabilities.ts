@@ -11,8 +11,8 @@ import {
   getCachedAgentCapabilities,
   isAgentCapabilitiesGenerationCurrent,
   subscribeAgentCapabilities,
-} from '../../composer/agent-capabilities-cache'
-import { formatRemoteError } from '../../presentation/remote-error'
+} from '../../composer/references/agent-capabilities-cache'
+import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { useSessionScreen } from '../session-screen-context'
 
 export interface SessionCapabilities {

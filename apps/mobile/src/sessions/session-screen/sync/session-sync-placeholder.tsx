@@ -4,9 +4,9 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
-import { Spinner } from '@/ui/spinner'
-import { Text } from '@/ui/text'
-import { Touchable } from '@/ui/touchable'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Spinner } from '@/ui/notices/spinner'
+import { Text } from '@/ui/text/text'
 
 /** Stands where the conversation will be, as long as the phone has nothing of it. */
 export function SessionSyncPlaceholder({ loading, onSync }: { loading: boolean; onSync?: () => void }) {

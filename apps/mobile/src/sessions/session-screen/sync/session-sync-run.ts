@@ -15,12 +15,12 @@ import {
 } from '@/home/data/remote-sync/sync-reads'
 import { log } from '@/lib/log'
 import type { HistoryView } from '../../history-view/history-view-controller'
-import { hasOlderMessagesAfterReopen } from '../../history-view/older-messages'
+import { hasOlderMessagesAfterReopen } from '../../history-view/reads/older-messages'
 import {
   type createTransientTopicSubscriptionCoordinator,
   type SessionWindowSync,
   syncSessionMessageWindow,
-} from '../../history-view/session-window-sync'
+} from '../../history-view/window/session-window-sync'
 import { isHistoryViewUnavailable } from '../../store/history-view-availability'
 import {
   bridgeLatestMessagePage,
@@ -28,7 +28,7 @@ import {
   MESSAGE_FETCH_PAGE_SIZE,
   type MessagePage,
   shouldKeepOlderMessagesAffordance,
-} from '../../store/message-window-paging'
+} from '../../store/messages/message-window-paging'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { type SessionPlace, sessionTopicOwner, sessionTopics } from '../session-place'
 

@@ -3,7 +3,7 @@ import { useEffect, useRef } from 'react'
 import { type Clock, systemClock } from '@/lib/clock'
 import { log } from '@/lib/log'
 import { useStore } from '@/lib/use-store'
-import { appState } from '@/platform/app-state'
+import { appState } from '@/platform/device/app-state'
 
 /** Logs how long the content of a screen took to be up to date, and how much of that the user waited for it. */
 export function useContentRecoveryDiagnostics(state: string, identity: string, clock: Clock = systemClock): void {

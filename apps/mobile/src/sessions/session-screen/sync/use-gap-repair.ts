@@ -9,11 +9,11 @@ import {
   HISTORY_GAP_PROBE_LIMIT,
   type HistoryWindowGap,
   historyWindowGapKey,
-} from '../../history-view/history-gaps'
-import { findRemoteHistoryView } from '../../history-view/remote-history-views'
-import { listMessagesWithPayloadRetry } from '../../store/message-window-paging'
+} from '../../history-view/reads/history-gaps'
+import { findRemoteHistoryView } from '../../history-view/reads/remote-history-views'
+import { listMessagesWithPayloadRetry } from '../../store/messages/message-window-paging'
+import type { MessageAuthority } from '../../store/messages/session-message-lifecycle'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
-import type { MessageAuthority } from '../../store/session-message-lifecycle'
 import type { SessionPlace } from '../session-place'
 import { historyConfirmationKey, type SessionDetailSync } from './use-session-detail-sync'
 

@@ -1,14 +1,14 @@
 import { useCallback, useMemo, useRef, useState } from 'react'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
-import { findRemoteHistoryView } from '../../history-view/remote-history-views'
-import { formatRemoteError } from '../../presentation/remote-error'
+import { findRemoteHistoryView } from '../../history-view/reads/remote-history-views'
+import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { isHistoryViewUnavailable } from '../../store/history-view-availability'
 import {
   listMessagesWithPayloadRetry,
   oldestMessageCursor,
   shouldKeepOlderMessagesAffordance,
-} from '../../store/message-window-paging'
+} from '../../store/messages/message-window-paging'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import type { SessionPlace } from '../session-place'
 import type { SessionDetailSync } from './use-session-detail-sync'

@@ -1,4 +1,4 @@
-import { buildQueuedTextMessage } from '../../composer/queued-text-message'
+import { buildQueuedTextMessage } from '../../composer/queue/queued-text-message'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { readAuthoritativeEnqueueAcceptance } from '../sends/enqueue-acceptance'
 import type { SessionScreenState } from '../session-screen-context'

@@ -1,5 +1,5 @@
 import { useTranslation } from '@/i18n/use-translation'
-import { ErrorNotice, ErrorNoticeAction } from '@/ui/error-notice'
+import { ErrorNotice, ErrorNoticeAction } from '@/ui/notices/error-notice'
 import { AgentErrorDetails } from '../../conversation-view/bubble/agent-error-details'
 import { ReadableHistoryRecovery } from '../../outbox/queue/inline-queue-section'
 import type { SessionTailBannerState } from './tail-state'

@@ -1,17 +1,17 @@
 import type { MessageRow } from 'tamber-shared/records'
-import type { InputProjection } from '../../composer/input-projection'
-import { APP_EXIT_INTERRUPTED_REASON } from '../../conversation/continuation-messages'
-import { contentRecord } from '../../conversation/user-content'
-import { parseMobileToolLoopErrorDetails, parseOutputLimitDetails } from '../../presentation/agent-error-details'
+import type { InputProjection } from '../../composer/document/input-projection'
+import { APP_EXIT_INTERRUPTED_REASON } from '../../conversation/messages/continuation-messages'
+import { contentRecord } from '../../conversation/messages/user-content'
+import { parseMobileToolLoopErrorDetails, parseOutputLimitDetails } from '../../presentation/errors/agent-error-details'
 import {
   describeNonRetryableAgentError,
   localizeAgentError,
   localizeUnclassifiedAgentError,
   requiresAgentErrorConfigurationChange,
   unclassifiedAgentErrorI18nKey,
-} from '../../presentation/agent-errors'
-import { latestMessage } from '../../presentation/message-order'
-import { messageContentToPreview } from '../../presentation/message-text'
+} from '../../presentation/errors/agent-errors'
+import { latestMessage } from '../../presentation/messages/message-order'
+import { messageContentToPreview } from '../../presentation/messages/message-text'
 import type { RemoteSession } from '../../store/remote-session'
 
 /** How a conversation ended that did not end well. */

@@ -1,8 +1,11 @@
 import { useCallback, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
-import { CONTINUE_AFTER_APP_EXIT_PROMPT, CONTINUE_AFTER_ERROR_PROMPT } from '../../conversation/continuation-messages'
-import { formatRemoteError } from '../../presentation/remote-error'
+import {
+  CONTINUE_AFTER_APP_EXIT_PROMPT,
+  CONTINUE_AFTER_ERROR_PROMPT,
+} from '../../conversation/messages/continuation-messages'
+import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { deepValueEqual } from '../../store/record-equality'
 import { useSessionInputProjection, useSessionRunning } from '../../store/use-session-store'
 import { useSessionScreen } from '../session-screen-context'

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useStore } from '@/lib/use-store'
-import { subscribeBackButton } from '@/platform/back-button'
+import { subscribeBackButton } from '@/platform/device/back-button'
 import { playHaptic } from '../../play-haptic'
 import { ConversationDrawer } from './conversation-drawer'
 import { useSessionListDrawerMotion } from './drawer-motion'

@@ -1,4 +1,4 @@
-import type { ComposerNode } from '../../composer-document'
+import type { ComposerNode } from '../../document/composer-document'
 
 /** Characters and pieces, one by one. A piece that has not been touched is the same object. */
 const unitsOf = (nodes: readonly ComposerNode[]) =>

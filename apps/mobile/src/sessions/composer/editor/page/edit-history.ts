@@ -1,5 +1,5 @@
-import type { ComposerNode } from '../../composer-document'
-import type { SelectionPrefix } from '../../document-selection'
+import type { ComposerNode } from '../../document/composer-document'
+import type { SelectionPrefix } from '../../document/document-selection'
 
 export interface EditMoment {
   nodes: readonly ComposerNode[]

@@ -1,5 +1,5 @@
-import type { ComposerNode } from '../../composer-document'
-import type { CaretPosition, SelectionPrefix } from '../../document-selection'
+import type { ComposerNode } from '../../document/composer-document'
+import type { CaretPosition, SelectionPrefix } from '../../document/document-selection'
 
 /** Gives the caret a place beside a piece where no text stands. */
 const GAP = '\u200b'

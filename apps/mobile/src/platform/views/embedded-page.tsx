@@ -1,0 +1,71 @@
+import { useImperativeHandle, useRef } from 'react'
+import { PixelRatio } from 'react-native'
+import { WebView } from 'react-native-webview'
+import { MAX_FONT_SIZE_MULTIPLIER } from '../screen/text-size'
+import { type EmbeddedPageProps, type EmbeddedPageRequest, hiddenPageStyle } from './embedded-page-types'
+
+const BRIDGE = `window.hostPage = { onmessage: null, post: function (text) { window.ReactNativeWebView.postMessage(String(text)) } }; true`
+
+/** In the page too, since not every system runs what is injected before the page's own scripts. */
+const withBridge = (html: string) =>
+  html.replace(/^(\s*<!doctype[^>]*>)?/i, (start) => `${start}<script>${BRIDGE}</script>`)
+
+/** Nobody can own this name. */
+const ISOLATED_ORIGIN = 'https://runtime.invalid'
+const ISOLATION = {
+  incognito: true,
+  allowFileAccess: false,
+  allowFileAccessFromFileURLs: false,
+  allowUniversalAccessFromFileURLs: false,
+  mixedContentMode: 'never',
+  mediaCapturePermissionGrantType: 'deny',
+} as const
+
+const SELECTION_ACTION = 'zqtQuote'
+
+export function EmbeddedPage(props: EmbeddedPageProps) {
+  const { source, onMessage, onLoad, onError, allowNavigation, selectionAction, hidden, isolated, style, testID, ref } =
+    props
+  const view = useRef<WebView<object>>(null)
+  useImperativeHandle(ref, () => ({
+    post(text) {
+      view.current?.injectJavaScript(
+        `window.hostPage.onmessage && window.hostPage.onmessage(${JSON.stringify(text)}); true`,
+      )
+    },
+    reload: () => view.current?.reload(),
+  }))
+  const mayGo = (request: EmbeddedPageRequest) =>
+    ((isolated && request.url.replace(/\/$/, '') === ISOLATED_ORIGIN) || allowNavigation?.(request)) ??
+    ('url' in source || !request.isTopFrame || /^(about|data):/.test(request.url))
+  return (
+    <WebView<object>
+      ref={view}
+      source={
+        'url' in source
+          ? { uri: source.url }
+          : { html: withBridge(source.html), ...(isolated && { baseUrl: ISOLATED_ORIGIN }) }
+      }
+      {...(isolated && ISOLATION)}
+      {...(selectionAction && {
+        menuItems: [{ key: SELECTION_ACTION, label: selectionAction.label }],
+        onCustomMenuSelection: ({ nativeEvent }) => selectionAction.run(nativeEvent.selectedText),
+      })}
+      originWhitelist={['*']}
+      textZoom={Math.round(100 * Math.min(PixelRatio.getFontScale(), MAX_FONT_SIZE_MULTIPLIER))}
+      nestedScrollEnabled
+      setSupportMultipleWindows={false}
+      injectedJavaScriptBeforeContentLoaded={BRIDGE}
+      onMessage={(event) => onMessage(event.nativeEvent.data)}
+      onLoadEnd={onLoad}
+      onError={onError}
+      onHttpError={onError}
+      onRenderProcessGone={onError}
+      onContentProcessDidTerminate={onError}
+      onShouldStartLoadWithRequest={({ url, isTopFrame }) => mayGo({ url, isTopFrame: isTopFrame !== false })}
+      style={[{ backgroundColor: 'transparent' }, style]}
+      containerStyle={hidden ? hiddenPageStyle : undefined}
+      testID={testID}
+    />
+  )
+}

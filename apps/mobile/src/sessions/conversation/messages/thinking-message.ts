@@ -1,0 +1,33 @@
+import type { MessageRow } from 'tamber-shared/records'
+import { readName, readNumber } from '@/lib/read-record'
+import { formatDuration } from '../work/duration-text'
+import { messageBase, readMessageStreaming } from './message-base'
+import type { NormalizedMessage } from './normalized-message'
+import { contentRecord } from './user-content'
+
+const timeOf = (value: unknown) => readNumber(typeof value === 'string' && value ? Date.parse(value) : value)
+
+/** The ISO text of a time; null for what no date can hold. */
+function isoText(time: number): string | null {
+  const date = new Date(time)
+  return Number.isNaN(date.getTime()) ? null : date.toISOString()
+}
+
+export function normalizeThinking(row: MessageRow): NormalizedMessage | null {
+  const content = contentRecord(row.content)
+  const text = readName(content ? content.text : row.content) ?? ''
+  const duration = readNumber(content?.durationMs) ?? 0
+  const isRedacted = content?.isRedacted === true
+  if (!isRedacted && text === '' && duration === 0) return null
+  const base = messageBase(row)
+  const end = timeOf(content?.finishedAt) ?? timeOf(row.createdAt)
+  const start = duration > 0 && end !== null ? isoText(end - duration) : null
+  return {
+    ...base,
+    kind: 'thinking',
+    label: duration > 0 ? `thinking ${formatDuration(duration)}` : 'thinking',
+    body: isRedacted ? 'Thinking hidden' : text,
+    createdAt: start ?? base.createdAt,
+    ...(readMessageStreaming(row) && { isStreaming: true }),
+  }
+}
