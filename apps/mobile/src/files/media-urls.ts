@@ -9,3 +9,16 @@ export function isDesktopLocalMediaUrl(url: unknown): url is string {
 export function isDirectPreviewableMediaUrl(url: unknown): url is string {
   return typeof url === 'string' && (/^(?:https?:\/\/|data:image\/)/.test(url) || /^data:(?:audio|video)\//i.test(url))
 }
+
+/** A task that its computer runs on another machine. */
+export interface RemoteHostPlace {
+  sessionId: string
+  remoteHostId: string
+  workdir: string
+}
+
+/** The address by which a computer delivers a file, its own or that of the machine where the task runs. */
+export function remoteFileMediaUrl(path: string, host?: RemoteHostPlace): string {
+  const query = Object.entries({ path, ...host })
+  return `zqt-file://open?${query.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join('&')}`
+}

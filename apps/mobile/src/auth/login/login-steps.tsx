@@ -150,13 +150,13 @@ export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsPro
     case 'error':
       return <Failure message={authErrorText(state.code) ?? loginText('errorFallback')} dispatch={dispatch} />
     case 'completed':
-      return <Waiting />
+      return <LoginLoadingRing />
   }
 }
 
 /** The ways to sign in are on their way, or could not be fetched. */
 function FirstStepMissing({ error, dispatch, isBusy }: LoginStepProps) {
-  return error && !isBusy ? <Failure message={error} dispatch={dispatch} /> : <Waiting />
+  return error && !isBusy ? <Failure message={error} dispatch={dispatch} /> : <LoginLoadingRing />
 }
 
 function Failure({ message, dispatch }: Pick<LoginStepProps, 'dispatch'> & { message: string }) {
@@ -175,7 +175,7 @@ function Failure({ message, dispatch }: Pick<LoginStepProps, 'dispatch'> & { mes
   )
 }
 
-function Waiting() {
+function LoginLoadingRing() {
   const { colors } = useTheme()
   return (
     <View

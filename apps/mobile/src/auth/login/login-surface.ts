@@ -3,11 +3,8 @@ import { LOGIN_GROUP } from './login-metrics'
 
 export type LoginSurfaceMode = 'phone' | 'compact-wide' | 'pad-portrait' | 'pad-landscape'
 
-/** The stage on which the brand and the sign-in panel stand, and how it is scaled into the window. */
-export interface LoginSurface {
-  mode: LoginSurfaceMode
-  viewportWidth: number
-  viewportHeight: number
+/** The stage on which the brand and the sign-in panel stand, as it is scaled into a window. */
+export interface LoginStage {
   /** Pixels per design unit. */
   scale: number
   offsetX: number
@@ -17,6 +14,12 @@ export interface LoginSurface {
   loginY: number
   /** The panel's own scale on the stage. */
   loginGroupScale: number
+}
+
+export interface LoginSurface extends LoginStage {
+  mode: LoginSurfaceMode
+  viewportWidth: number
+  viewportHeight: number
 }
 
 export interface LoginGroupPlacement extends WindowRect {
@@ -55,7 +58,7 @@ export function resolveLoginSurface(width: number, height: number): LoginSurface
   const viewport = { mode, viewportWidth: width, viewportHeight: height }
   switch (mode) {
     case 'phone':
-      return { ...viewport, ...phoneStage(width, height) }
+      return { ...viewport, ...resolveLoginStage(width, height) }
     case 'pad-portrait':
       return { ...viewport, ...fitted(PAD_PORTRAIT_STAGE, width, height, 0) }
     case 'pad-landscape':
@@ -67,7 +70,7 @@ export function resolveLoginSurface(width: number, height: number): LoginSurface
 
 const isSmall = (width: number, height: number) => width < 760 || height < 480
 
-function phoneStage(width: number, height: number) {
+function resolveLoginStage(width: number, height: number): LoginStage {
   const scale = width / PHONE_STAGE_WIDTH
   const designHeight = Math.min(PHONE_MAX_DESIGN_HEIGHT, Math.max(PHONE_MIN_DESIGN_HEIGHT, height / scale))
   const [short, tall] = [PHONE_SHORT_LAYOUT, PHONE_TALL_LAYOUT]
@@ -79,7 +82,7 @@ function phoneStage(width: number, height: number) {
   return { scale, offsetX: 0, offsetY: 0, loginX: PHONE_LOGIN_X, loginY, loginGroupScale: 1 }
 }
 
-function fitted(stage: typeof PAD_PORTRAIT_STAGE, width: number, height: number, minScale: number) {
+function fitted(stage: typeof PAD_PORTRAIT_STAGE, width: number, height: number, minScale: number): LoginStage {
   const scale = Math.max(minScale, Math.min(width / stage.width, height / stage.height))
   const { loginX, loginY, loginGroupScale } = stage
   return {
@@ -93,7 +96,7 @@ function fitted(stage: typeof PAD_PORTRAIT_STAGE, width: number, height: number,
 }
 
 /** A phone on its side: the stage is the window itself, the panel stands at its end. */
-function smallWideStage(width: number, height: number) {
+function smallWideStage(width: number, height: number): LoginStage {
   const groupScale = Math.min(WIDE_GROUP_SCALE, (width - 192) / LOGIN_GROUP.width)
   return {
     scale: 1,
@@ -106,7 +109,7 @@ function smallWideStage(width: number, height: number) {
 }
 
 /** A small tablet on its side: the panel is centred in the right half. */
-function wideStage(width: number, height: number) {
+function wideStage(width: number, height: number): LoginStage {
   const scale = Math.min(width / PAD_LANDSCAPE_STAGE.width, height / PAD_LANDSCAPE_STAGE.height)
   const offsetX = (width - PAD_LANDSCAPE_STAGE.width * scale) / 2
   const offsetY = (height - PAD_LANDSCAPE_STAGE.height * scale) / 2

@@ -43,6 +43,13 @@ export const supportsMobileSessionAgentSwitch = (
   capabilities: MobileAgentCapabilities | null,
 ): boolean => capabilities?.supportsSessionAgentSwitch === true && !session.remoteHostId
 
+export const intentChangesAgentLocation = (intent: SessionAgentSwitchIntent | null): boolean =>
+  intent?.agentDeviceId !== undefined
+
+/** Where the agent works from the next message on; null on the computer that holds the task. */
+export const effectiveAgentDeviceId = (session: OpenRecord, intent: SessionAgentSwitchIntent | null): string | null =>
+  intent?.agentDeviceId === undefined ? readName(session.agentDeviceId) : intent.agentDeviceId
+
 export interface AgentLocationPick {
   /** Missing when the agent stays where it is. */
   relocateTo?: string | null
@@ -56,10 +63,8 @@ interface LocationPickInput {
 }
 
 export function resolveAgentLocationPick({ session, intent, catalogDeviceId }: LocationPickInput): AgentLocationPick {
-  const current = readName(session.agentDeviceId)
-  if (catalogDeviceId === current) return { needsConfirm: false }
-  const effective = intent?.agentDeviceId === undefined ? current : intent.agentDeviceId
-  return { relocateTo: catalogDeviceId, needsConfirm: catalogDeviceId !== effective }
+  if (catalogDeviceId === readName(session.agentDeviceId)) return { needsConfirm: false }
+  return { relocateTo: catalogDeviceId, needsConfirm: catalogDeviceId !== effectiveAgentDeviceId(session, intent) }
 }
 
 export type AgentSwitchLocationTarget =
@@ -73,7 +78,9 @@ export function readAgentSwitchLocationTarget(record: OpenRecord): AgentSwitchLo
   return { kind: record.toAgentDeviceId === null ? 'thisComputer' : 'otherComputer' }
 }
 
-const SHARE_PREFIX = 'share:'
+const PROVIDER_SHARE_AGENT_DEVICE_PREFIX = 'share:'
 /** The agent runs on somebody else's account, not on a computer of one's own. */
 export const isProviderShareAgentDeviceId = (value: unknown): boolean =>
-  typeof value === 'string' && value.startsWith(SHARE_PREFIX) && value.length > SHARE_PREFIX.length
+  typeof value === 'string' &&
+  value.startsWith(PROVIDER_SHARE_AGENT_DEVICE_PREFIX) &&
+  value.length > PROVIDER_SHARE_AGENT_DEVICE_PREFIX.length

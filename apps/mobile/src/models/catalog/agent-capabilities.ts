@@ -57,7 +57,7 @@ export function normalizeMobileAgentCapabilities(payload: unknown): MobileAgentC
       : level,
   )
   return {
-    availableModels: readFitting(record.availableModels, readModel),
+    availableModels: readFitting(record.availableModels, readModelOption),
     effortLevels,
     permissionModes: readFitting(record.permissionModes, readChoice),
     hasFastMode: record.hasFastMode === true,
@@ -80,7 +80,7 @@ function readChoice(value: unknown): MobileChoiceOption | null {
   return { id, label: readName(record.displayName) ?? id, ...(description && { description }) }
 }
 
-function readModel(value: unknown): MobileModelOption | null {
+export function readModelOption(value: unknown): MobileModelOption | null {
   const choice = readChoice(value)
   if (!choice) return null
   const record = value as UnknownRecord

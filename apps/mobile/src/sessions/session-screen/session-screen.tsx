@@ -20,7 +20,7 @@ import { buildMobileReadableViewportLayout, readableColumn } from '../conversati
 import { PendingRequests } from '../requests/pending-requests'
 import { rememberRecentTask } from '../store/lists/recent-tasks'
 import { ComposerActivityStatus } from './activity/composer-activity-status'
-import { TaskAutoArchive } from './auto-archive/task-auto-archive'
+import { useTaskAutoArchive } from './auto-archive/use-task-auto-archive'
 import { SessionComposer } from './composer/session-composer'
 import { useSessionComposer } from './composer/use-session-composer'
 import { ZephynMakeSessionGate } from './entry/session-entry-gate'
@@ -136,6 +136,12 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
       </ComposerKeyboardAvoidingView>
     </SessionScreenContext>
   )
+}
+
+/** Apart, so that what it follows does not draw the screen again. */
+function TaskAutoArchive(): null {
+  useTaskAutoArchive()
+  return null
 }
 
 const createStyles = (colors: Palette) =>

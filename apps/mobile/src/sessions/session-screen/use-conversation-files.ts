@@ -4,8 +4,10 @@ import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { accountMediaCache } from '@/files/account-media-cache'
 import { createMediaObjects } from '@/files/media-objects'
+import { remoteFileMediaUrl } from '@/files/media-urls'
 import { createRemoteMediaBytes } from '@/files/remote-media-bytes'
 import { shareFileCopy } from '@/files/share-copy'
+import { readText } from '@/lib/read-record'
 import type { TextFileReader } from '../conversation-view/payload/use-remote-text-file-preview'
 import type { MessageRowActions } from '../conversation-view/row-actions'
 import { resolveSentAttachmentThumb } from '../outbox/attachments/sent-attachment-thumbs'
@@ -15,6 +17,7 @@ import { absoluteToolFilePath } from '../presentation/tools/tool-result-files'
 import type { ChatFilePaths } from '../rich-text/links/chat-file-path-context'
 import { pathDisplayName } from '../rich-text/links/chat-path-links'
 import { toWorkdirRel } from '../rich-text/links/workdir-paths'
+import { useRemoteSessionDetail } from '../store/use-session-store'
 import { createSessionMedia } from './files/session-media'
 
 /** The path that an address of a file names, or the path itself. */
@@ -29,6 +32,7 @@ export function useConversationFiles(
   const { deviceId, sessionId, workdir } = place
   const transport = useMobileTamberTransport(deviceId)
   const { apiFetch } = useAuth()
+  const remoteHostId = readText(useRemoteSessionDetail(deviceId, sessionId)?.remoteHostId)?.trim() || undefined
   const objects = useMemo(() => createMediaObjects(apiFetch), [apiFetch])
   const bytesOf = useMemo(() => createRemoteMediaBytes(objects), [objects])
   const media = useMemo(
@@ -47,7 +51,7 @@ export function useConversationFiles(
     () =>
       workdir
         ? {
-            ...{ deviceId, sessionId, workdir, onLongPressPath },
+            ...{ deviceId, sessionId, workdir, remoteHostId, onLongPressPath },
             statPath: async (path) => {
               const { kind } = await transport.fs.statPath(path)
               return { kind: String(kind) }
@@ -61,7 +65,7 @@ export function useConversationFiles(
             },
           }
         : null,
-    [deviceId, sessionId, workdir, transport, open, onLongPressPath],
+    [deviceId, sessionId, workdir, remoteHostId, transport, open, onLongPressPath],
   )
   const onLoadToolInput = useCallback<NonNullable<MessageRowActions['onLoadToolInput']>>(
     (projection) =>
@@ -74,11 +78,15 @@ export function useConversationFiles(
     async (source: string, title: string) => {
       const path = pathOf(source)
       const relPath = toWorkdirRel(workdir, path)
-      if (!relPath) throw new Error('The computer does not hand out this file')
-      const result = await transport.fileBrowser.readBytes(workdir, relPath)
+      const result = relPath
+        ? await transport.fileBrowser.readBytes(workdir, relPath)
+        : await transport.fetchRemoteMedia(
+            remoteFileMediaUrl(path, remoteHostId ? { sessionId, remoteHostId, workdir } : undefined),
+            { stream: false },
+          )
       await shareFileCopy(title, await bytesOf(result), result.mimeType)
     },
-    [workdir, transport, bytesOf],
+    [sessionId, workdir, remoteHostId, transport, bytesOf],
   )
   const readFile = useCallback<TextFileReader>(
     async (path) => ({

@@ -1,5 +1,6 @@
 import { initMobileOxbow } from '@/auth/oxbow'
 import { migrateLegacySessionMessageCache } from '@/sessions/store/messages/session-message-cache'
+import { removeLegacyClipboardInvitationHistory } from './clipboard-history'
 import { noteRootCommitted } from './script-error-guard'
 
 /** What begins once, when the app first stands, in this order. None of it may hold the app up. */
@@ -7,4 +8,5 @@ export function startWithFirstCommit(): void {
   noteRootCommitted()
   migrateLegacySessionMessageCache().catch(() => undefined)
   initMobileOxbow().catch(() => undefined)
+  removeLegacyClipboardInvitationHistory().catch(() => undefined)
 }

@@ -96,8 +96,12 @@ const tallyIn = (tallies: Map<string, Tally>, key: string): Tally => {
 export const isHighBacklog = (record: Backlog) =>
   record.pending.size >= BACKLOG_WARN_MESSAGES || record.pendingBytes >= BACKLOG_WARN_BYTES
 
-export function summarizeBacklog(peer: string, peers: ReadonlyMap<string, Backlog>, level: BacklogLevel): string {
-  const own = peers.get(peer)
+export function summarizeBacklog(
+  peer: string,
+  peerTransport: ReadonlyMap<string, Backlog>,
+  level: BacklogLevel,
+): string {
+  const own = peerTransport.get(peer)
   const direct: Tally = { count: 0, bytes: 0 }
   const labels = new Map<string, Tally>()
   for (const entry of own?.pending.values() ?? []) {
@@ -107,7 +111,7 @@ export function summarizeBacklog(peer: string, peers: ReadonlyMap<string, Backlo
   const otherDirect: Tally = { count: 0, bytes: 0 }
   const others = new Map<string, Tally>()
   let otherBytes = 0
-  for (const [id, record] of peers) {
+  for (const [id, record] of peerTransport) {
     if (id === peer) continue
     for (const entry of record.pending.values()) {
       if (entry.path === 'direct') {

@@ -33,7 +33,7 @@ export class TransportDiagnostics {
     const { clock, direct, peers } = this.parts
     const now = clock.monotonic()
     const ago = (at: number | null | undefined) => (at ? Math.round(now - at) : null)
-    return [...peers.all]
+    return [...peers.peerTransport]
       .filter(([, record]) => record.reliable)
       .map(([deviceId, record]) => ({
         deviceId,
@@ -139,7 +139,7 @@ export class TransportDiagnostics {
     const { clock, connection, direct, peers, relay } = this.parts
     const record = peers.find(peer)
     const now = clock.monotonic()
-    const others = [...peers.all]
+    const others = [...peers.peerTransport]
       .filter(([id, other]) => id !== peer && other.pendingBytes > 0)
       .map(([id, other]) => {
         let relayBytes = 0

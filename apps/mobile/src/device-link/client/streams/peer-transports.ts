@@ -7,28 +7,29 @@ const MAX_UNLINKED_RESPONSES = 128
 /** The transport records of all peers, and what is common to taking a peer's link down. */
 export class PeerTransports {
   private readonly parts: ClientParts
-  readonly all = new Map<string, PeerTransport>()
+  readonly peerTransport = new Map<string, PeerTransport>()
 
   constructor(parts: ClientParts) {
     this.parts = parts
   }
 
   find(peer: string): PeerTransport | undefined {
-    return this.all.get(peer)
+    return this.peerTransport.get(peer)
   }
 
   getPeerTransport(peer: string): PeerTransport {
-    const known = this.all.get(peer)
+    const known = this.peerTransport.get(peer)
     if (known) return known
     const record = createPeerTransport(this.parts.connection.epoch)
-    this.all.set(peer, record)
+    this.peerTransport.set(peer, record)
     return record
   }
 
   /** Peers that may send now, in a stable order: they share what a crowded connection allows. */
   readyPeers(): string[] {
     const ready: string[] = []
-    for (const [peer, record] of this.all) if (isSendReady(record) && record.pending.size > 0) ready.push(peer)
+    for (const [peer, record] of this.peerTransport)
+      if (isSendReady(record) && record.pending.size > 0) ready.push(peer)
     return ready
   }
 
@@ -58,7 +59,7 @@ export class PeerTransports {
   }
 
   resetForReconnect(mayKeepDirectPaths: boolean): void {
-    for (const [peer, record] of this.all) {
+    for (const [peer, record] of this.peerTransport) {
       const mayKeep = mayKeepDirectPaths || isProviderSharePeer(peer)
       if (mayKeep && this.parts.direct.retainDirectPathOnSignalingLoss(peer)) continue
       this.markPeerLinkDown(peer, record)
@@ -77,12 +78,12 @@ export class PeerTransports {
   clearPeerTransport(): void {
     const { clock, direct, exhaustion, notices, routes } = this.parts
     direct.clear()
-    for (const record of this.all.values()) {
+    for (const record of this.peerTransport.values()) {
       this.stopRetries(record)
       clock.clearTimeout(record.pendingLinkConfirmation?.timer)
       clock.clearTimeout(record.outboundLinkConfirmationAck?.timer)
     }
-    this.all.clear()
+    this.peerTransport.clear()
     routes.clear()
     notices.clear()
     exhaustion.clearNotices()

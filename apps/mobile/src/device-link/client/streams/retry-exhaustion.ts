@@ -63,7 +63,7 @@ export class RetryExhaustion {
     if (!this.isSilent(record)) return false
     const writes = Math.min(SILENT_PEER_WRITES, this.parts.timing.transportMaxRetryAttempts)
     let silentOthers = 0
-    for (const [other, theirs] of this.parts.peers.all) {
+    for (const [other, theirs] of this.parts.peers.peerTransport) {
       if (other === peer) continue
       if (!theirs.reliable) {
         if (theirs.linkAcceptedInbound) return false

@@ -42,7 +42,7 @@ export class RetryPasses {
 
   /** The pace changed: running timers follow it. */
   rearmTimers(): void {
-    for (const [peer, record] of this.parts.peers.all) {
+    for (const [peer, record] of this.parts.peers.peerTransport) {
       if (!record.retryTimer) continue
       this.parts.peers.stopRetries(record)
       this.ensureRetryTimer(peer)

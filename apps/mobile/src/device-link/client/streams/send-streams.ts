@@ -293,7 +293,7 @@ export class SendStreams {
   private warnSendBacklog(peer: string, record: PeerTransport, level: BacklogLevel, now: number): void {
     if (level === 'high' && !isHighBacklog(record)) return
     const { backlog, log, peers } = this.parts
-    if (backlog[level].shouldWarn(peer, now)) log.warn(summarizeBacklog(peer, peers.all, level))
+    if (backlog[level].shouldWarn(peer, now)) log.warn(summarizeBacklog(peer, peers.peerTransport, level))
   }
 }
 

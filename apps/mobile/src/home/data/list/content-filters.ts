@@ -1,3 +1,4 @@
+import { mobileAgentVendor } from '@/models/agents/agent-names'
 import { sameElementRefs } from '@/sessions/store/record-equality'
 import {
   activeContentFilterCount,
@@ -7,7 +8,6 @@ import {
   projectFilterIncludes,
 } from '../preferences/home-filters'
 import { groupAutomationListItems } from '../tasks/automation-groups'
-import { sessionVendor } from '../tasks/session-labels'
 import { listItemSessionCount, type RemoteSessionListItem } from '../tasks/session-list-item'
 import type { MobileHomePresentation } from './home-presentation-types'
 import { activityMsFromIso } from './priority-context'
@@ -32,7 +32,7 @@ export function createHomeContentFilter(
     const teammate = teammates === 'all' ? '' : (teammateKey?.(item) ?? '')
     if (teammates === 'none' && teammate) return false
     if (typeof teammates !== 'string' && !teammates.includes(teammate)) return false
-    if (vendor !== 'all' && sessionVendor(item.session.agentKind) !== vendor) return false
+    if (vendor !== 'all' && mobileAgentVendor(item.session.agentKind) !== vendor) return false
     return lastActivity === 'all' || activityMsFromIso(item.lastActivityAt) >= cutOff
   }
   return (item) => {

@@ -1,10 +1,10 @@
 import type { OpenRecord } from 'tamber-shared/records'
 import { readText } from '@/lib/read-record'
+import { mobileAgentVendor } from '@/models/agents/agent-names'
 import { lastActivityCutOff } from '../preferences/home-filters'
 import { normalizeAliasPath } from '../projects/project-aliases'
 import { isWindowsPath } from '../projects/project-order-keys'
 import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '../tasks/make-feature'
-import { sessionVendor } from '../tasks/session-labels'
 import type { ConversationSearchRequest, ConversationSearchResponse, ConversationSearchResult } from './search-types'
 
 /** The form in which the phone and the computers compare folders. */
@@ -40,7 +40,7 @@ export function filterResultsByRequestFilters(
     !isHiddenMakeSession(session) &&
     (!folders || folders.has(sessionFolderKey(session) ?? '')) &&
     (status === 'all' ? session.status === 'active' || session.status === 'archived' : session.status === status) &&
-    (agentKind === 'all' || sessionVendor(session.agentKind) === agentKind) &&
+    (agentKind === 'all' || mobileAgentVendor(session.agentKind) === agentKind) &&
     (lastActivity === 'all' || searchActivityMs(session) >= cutOff)
   return { ...response, results: response.results.filter(passes) }
 }

@@ -1,7 +1,7 @@
 import type { SessionRecord } from 'tamber-shared/records'
 import { asRecord, readName, readNumber, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
+import { mobileAgentVendor } from '@/models/agents/agent-names'
 import { normalizeRemoteMoney } from '@/sessions/presentation/figures/remote-money'
-import { sessionVendor } from '../tasks/session-labels'
 import { normalizeTaskTags } from '../tasks/task-tags'
 import { parseTaskCompanion, parseTaskTeammate } from '../tasks/task-teammates'
 
@@ -31,7 +31,7 @@ export function cachedHomeSession(value: unknown): SessionRecord | null {
     permissionMode: readText(row.permissionMode) ?? '',
     fastMode: row.fastMode === 'ultrafast' ? 'ultrafast' : row.fastMode === true,
     status,
-    agentKind: sessionVendor(row.agentKind),
+    agentKind: mobileAgentVendor(row.agentKind),
     userSendAt: readText(row.userSendAt),
     lastActivityAt: readText(row.lastActivityAt),
     createdAt,

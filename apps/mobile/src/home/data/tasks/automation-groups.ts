@@ -1,8 +1,8 @@
 import { sessionProjectDirectory } from 'tamber-shared/project-dirs'
+import { mobileAgentLabel } from '@/models/agents/agent-names'
 import type { SessionScheduleInfo } from '@/resources/session-schedule-index'
 import { appTexts, joinParts, presentationText, type TextSource } from '../presentation-text'
 import { hasPendingSessionInterruption } from './session-activity'
-import { agentLabel } from './session-labels'
 import { compareSessionListStrings } from './session-list-collator'
 import {
   isAutomationTitled,
@@ -92,7 +92,7 @@ function toAutomationGroupListItem<Item extends RemoteSessionListItem>(
       text('automation', '自动化'),
       countText,
       primary.worktreeLabel,
-      agentLabel(primary.session.agentKind),
+      mobileAgentLabel(primary.session.agentKind),
       primary.session.model as string | undefined,
     ]),
     detail: joinParts([

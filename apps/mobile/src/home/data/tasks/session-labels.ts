@@ -30,10 +30,3 @@ export function sessionWorkspaceTitle(session: OpenRecord): string {
   const workingDir = readName(session.workingDir)
   return workingDir ? basenameRemotePath(workingDir) || workingDir : 'Dialogue'
 }
-
-export const agentLabel = (agentKind: unknown): string =>
-  agentKind === 'codex' ? 'Codex' : agentKind === 'pi' ? 'Pi' : 'Claude Code'
-
-/** The values by which tasks are filtered by agent: what is neither of the two others counts as the first. */
-export const sessionVendor = (agentKind: unknown): 'cc' | 'codex' | 'pi' =>
-  agentKind === 'codex' || agentKind === 'pi' ? agentKind : 'cc'

@@ -1,11 +1,12 @@
 import { asRecord, readName, readNumber } from '@/lib/read-record'
+import { mobileAgentLabel } from '@/models/agents/agent-names'
 import { NOTHING_YET, type SessionScheduleIndex, type SessionScheduleInfo } from '@/resources/session-schedule-index'
 import type { SessionLiveActivity } from '@/sessions/store/activity/live-activities'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { appTexts, joinParts, presentationText, type TextSource } from '../presentation-text'
 import { isDefaultDraftSessionTitle } from './draft-session-title'
 import { sessionActivityAt } from './session-activity'
-import { agentLabel, sessionCollaborationLabel, sessionWorktreeLabel } from './session-labels'
+import { sessionCollaborationLabel, sessionWorktreeLabel } from './session-labels'
 import { relativeTime } from './session-times'
 
 /** One task as the lists show it. */
@@ -104,7 +105,7 @@ export function toRemoteSessionListItem(
     subtitle: joinParts([
       sessionCollaborationLabel(session, localizer),
       worktreeLabel,
-      agentLabel(session.agentKind),
+      mobileAgentLabel(session.agentKind),
       readName(session.model),
       isDialogueSession(session) && presentationText(localizer, 'devices.list.a11y.dialogue', 'dialogue'),
     ]),

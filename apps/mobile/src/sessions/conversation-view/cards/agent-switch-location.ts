@@ -1,5 +1,5 @@
-import { agentLabel } from '@/home/data/tasks/session-labels'
 import type { UnknownRecord } from '@/lib/read-record'
+import { mobileAgentLabel } from '@/models/agents/agent-names'
 import { readAgentSwitchLocationTarget } from '@/models/agents/agent-switch-intent'
 
 const KEY = 'message.systemCard.agentSwitchLocation'
@@ -13,7 +13,7 @@ export function formatAgentSwitchLocationLabel(
   if (!target) return null
   const places = { thisComputer: `${KEY}ThisComputer`, otherComputer: `${KEY}OtherComputer` }
   const place = target.kind === 'named' ? translate(KEY, { device: target.name }) : translate(places[target.kind])
-  const [from, to] = [agentLabel(data.fromAgentKind), agentLabel(data.toAgentKind)]
+  const [from, to] = [mobileAgentLabel(data.fromAgentKind), mobileAgentLabel(data.toAgentKind)]
   const reason = data.switchReason === 'quota-rebalance' && translate(`${KEY}QuotaRebalance`)
   return [place, from !== to && to, reason].filter(Boolean).join(' · ')
 }

@@ -1,9 +1,9 @@
 import { ArrowLeftRight, Check, Layers, RefreshCw, Target, X } from 'lucide-react-native'
 import { type ReactNode, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
-import { agentLabel } from '@/home/data/tasks/session-labels'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText, type UnknownRecord } from '@/lib/read-record'
+import { mobileAgentLabel } from '@/models/agents/agent-names'
 import { InputHandoffRecordRow } from '@/plugins/input-handoff/input-handoff-record-row'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -84,7 +84,7 @@ export function MobileAgentSwitchCard({ data }: { data: UnknownRecord }) {
   const toModel = readText(data.toModel) ?? ''
   const handoff = readText(data.handoff) ?? ''
   const modelOnly = data.modelOnly === true
-  const [from, to] = [agentLabel(data.fromAgentKind), agentLabel(data.toAgentKind)]
+  const [from, to] = [mobileAgentLabel(data.fromAgentKind), mobileAgentLabel(data.toAgentKind)]
   const label = modelOnly
     ? `${readText(data.fromModel) ?? ''} → ${toModel}`
     : (formatAgentSwitchLocationLabel(data, t) ?? t('message.renderer.agentSwitchLabel', { from, to }))

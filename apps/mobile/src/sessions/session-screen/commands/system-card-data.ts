@@ -1,6 +1,6 @@
 import { appTexts, type TextSource } from '@/home/data/presentation-text'
-import { agentLabel } from '@/home/data/tasks/session-labels'
 import { readText } from '@/lib/read-record'
+import { mobileAgentLabel } from '@/models/agents/agent-names'
 import { summarizeSessionSpend } from '@/models/usage/session-spend'
 import type { InputProjection } from '../../composer/document/input-projection'
 import {
@@ -42,7 +42,7 @@ export function buildSystemCardData(type: string, input: CardInput, texts: TextS
       return { workingDir: text(session?.workingDir) }
     default:
       return {
-        agent: agentLabel(session?.agentKind),
+        agent: mobileAgentLabel(session?.agentKind),
         fastMode: session?.fastMode === 'ultrafast' ? 'ultrafast' : session?.fastMode === true,
         model: text(session?.model),
         permissionMode: text(session?.permissionMode),

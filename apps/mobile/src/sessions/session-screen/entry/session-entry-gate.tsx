@@ -45,6 +45,7 @@ export function ZephynMakeSessionGate({ sessionId, children, ownsSessionSubscrip
       {status === 'loading' ? null : (
         <MainWindowActionButton
           action={{ label: t('session.entry.retry'), tone: 'primary', onPress: retry, testID: 'session.entryRetry' }}
+          numberOfLines={0}
         />
       )}
     </SessionEntryStatus>

@@ -1,5 +1,5 @@
 import { Copy, Eye, FolderOpen, type LucideIcon, MessageSquarePlus, Share } from 'lucide-react-native'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
 import { clipboard } from '@/platform/device/clipboard'
@@ -25,7 +25,9 @@ interface ChipMenuProps {
 export function ChatFileChipMenuSheet({ target, onClose, onOpen, onShare, onAddToMessage, notice }: ChipMenuProps) {
   const { t } = useTranslation()
   const [last, setLast] = useState(target)
-  const [sharing, setSharing] = useState(false)
+  const [shareBusy, setShareBusy] = useState(false)
+  const latest = useRef(target)
+  latest.current = target
   if (target && target !== last) setLast(target)
   const shown = target ?? last
   if (!shown) return null
@@ -40,14 +42,15 @@ export function ChatFileChipMenuSheet({ target, onClose, onOpen, onShare, onAddT
     }
   }
   const share = async () => {
-    setSharing(true)
+    setShareBusy(true)
     try {
       await onShare(shown.absPath, name)
-      onClose()
+      // Another file's menu may be open by now.
+      if (latest.current?.absPath === shown.absPath) onClose()
     } catch (error) {
       showAlert({ title: t('session.screen.shareFailedTitle'), message: formatRemoteError(error) })
     } finally {
-      setSharing(false)
+      setShareBusy(false)
     }
   }
   const run: Record<FileChipAction, () => void> = {
@@ -70,7 +73,7 @@ export function ChatFileChipMenuSheet({ target, onClose, onOpen, onShare, onAddT
             key={key}
             icon={<ChipIcon icon={icons[key]} />}
             label={t(label)}
-            busy={key === 'share' && sharing}
+            busy={key === 'share' && shareBusy}
             dismissBeforePress={key !== 'share'}
             onPress={run[key]}
             testID={`session.chipMenu.${key}`}

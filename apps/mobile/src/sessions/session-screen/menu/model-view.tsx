@@ -1,10 +1,9 @@
-import { Check } from 'lucide-react-native'
 import { agentKindForSession } from 'tamber-shared/agent-kind'
-import { agentLabel } from '@/home/data/tasks/session-labels'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
-import { useTheme } from '@/theme/theme-provider'
-import { iconSize, iconStroke } from '@/theme/tokens'
+import { mobileAgentLabel } from '@/models/agents/agent-names'
+import { MobileAgentSwitcher } from '@/models/pickers/agent-switcher'
+import { MobileModelPickerList } from '@/models/pickers/model-picker-list'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-pills'
 import {
@@ -20,29 +19,21 @@ import type { ModelChoice } from '../settings/use-model-choice'
 /** The models of the session's agent, and how hard the chosen one thinks. */
 export function ModelView({ choice }: { choice: ModelChoice }) {
   const { t } = useTranslation()
-  const { colors } = useTheme()
-  const { session, busy, errorLine } = useSessionScreen()
+  const { place, session, busy, errorLine } = useSessionScreen()
   const isBusy = useStore(busy)
   const failure = useStore(errorLine)
-  const { active, agent, agents, effort, intent, models } = choice
+  const { active, agent, agents, effort, intent, groups } = choice
   const isOther = agent !== agentKindForSession(session?.agentKind)
   const isChosen = intent?.targetAgentKind === agent
   const hint = t(isChosen ? 'session.menu.nextMessageGoesTo' : 'models.picker.agentSwitchHint', {
-    agent: agentLabel(agent),
+    agent: mobileAgentLabel(agent),
   })
   return (
     <>
       {failure ? <ContextSheetError text={failure} /> : null}
       {agents.length > 1 ? (
         <ContextSheetGroup label={t('session.info.agent')} footer={isOther ? hint : undefined}>
-          <ContextSheetChoiceRow
-            label={t('session.info.agent')}
-            options={agents.map((id) => ({ id, label: agentLabel(id) }))}
-            value={agent}
-            onChange={(id) => void choice.browse(agentKindForSession(id))}
-            disabled={isBusy}
-            testID="session.agent"
-          />
+          <MobileAgentSwitcher value={agent} onChange={choice.browse} disabled={isBusy} />
         </ContextSheetGroup>
       ) : null}
       {active && active.efforts.length > 0 ? (
@@ -73,26 +64,19 @@ export function ModelView({ choice }: { choice: ModelChoice }) {
           />
         </ContextSheetGroup>
       ) : null}
-      <ContextSheetGroup label={t('session.info.model')}>
-        {models.map((model) => (
-          <ContextSheetRow
-            key={model.id}
-            label={model.label}
-            detail={model.description}
-            disabled={isBusy}
-            trailing={
-              model.id === active?.id ? (
-                <Check size={iconSize.lg} strokeWidth={iconStroke.medium} color={colors.cta} />
-              ) : null
-            }
-            onPress={() => void choice.selectModel(model)}
-            testID={`session.model.${model.id}`}
-          />
-        ))}
-      </ContextSheetGroup>
-      {models.length === 0 ? (
+      <MobileModelPickerList
+        deviceId={place.deviceId}
+        agentKind={agent}
+        groups={groups}
+        activeModelId={active?.id}
+        activeSourceId={choice.activeSourceId}
+        disabled={isBusy}
+        onSelect={(model, provider) => void choice.selectModel(model, provider?.id ?? null)}
+        testID="session.model"
+      />
+      {groups.length === 0 ? (
         <ContextSheetNote
-          text={choice.error ?? t('session.screen.readingCapabilities', { agent: agentLabel(agent) })}
+          text={choice.error ?? t('session.screen.readingCapabilities', { agent: mobileAgentLabel(agent) })}
         />
       ) : null}
     </>

@@ -1,9 +1,10 @@
 import { View } from 'react-native'
 import { appTexts, presentationDate, presentationTime } from '@/home/data/presentation-text'
-import { agentLabel, sessionWorktreeInfo } from '@/home/data/tasks/session-labels'
+import { sessionWorktreeInfo } from '@/home/data/tasks/session-labels'
 import { useTranslation } from '@/i18n/use-translation'
 import { readName } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
+import { mobileAgentLabel } from '@/models/agents/agent-names'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -30,7 +31,7 @@ export function SessionInfoView() {
     ['computer', session.deviceLinkDeviceName || place.deviceName],
     ['folder', readName(session.workingDir), true],
     ['worktree', sessionWorktreeInfo(session)?.path ?? null, true],
-    ['agent', agentLabel(session.agentKind)],
+    ['agent', mobileAgentLabel(session.agentKind)],
     ['model', readName(session.model)],
     ['effort', readName(session.effort)],
     ['permission', permissionPresentation(String(session.permissionMode ?? 'ask')).label],

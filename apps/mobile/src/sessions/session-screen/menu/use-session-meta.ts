@@ -1,4 +1,4 @@
-import { useRouter } from 'expo-router'
+import { useNavigation, useRouter } from 'expo-router'
 import { useCallback } from 'react'
 import type { SessionPatch } from 'tamber-shared/records'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
@@ -9,6 +9,7 @@ import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { humanizeRemoteError } from '../../presentation/errors/remote-error-copy'
 import { confirmArchiveWithSchedules, loadActiveBoundScheduleNames } from '../../session-actions/bound-schedules'
 import { patchSession } from '../../session-actions/patch-session'
+import { remoteSessionStore } from '../../store/remote-session-store'
 import { useSessionScreen } from '../session-screen-context'
 import { isSideChat } from '../side-chats/main-task'
 
@@ -19,6 +20,7 @@ export function useSessionMeta() {
   const { invoke } = useDeviceLink(deviceId)
   const { t } = useTranslation()
   const router = useRouter()
+  const navigation = useNavigation()
   return useCallback(
     async (patch: SessionPatch) => {
       if (!session || !deviceId) return
@@ -35,10 +37,13 @@ export function useSessionMeta() {
           // The screen of a side chat leaves by itself when the side chat does.
           beforeOptimistic: leaves && !isSideChat(session) ? () => goBackGuarded(router) : undefined,
         })
+        // It could not be restored because its computer has it no more.
+        const isGone = patch.status === 'active' && !remoteSessionStore.getSession(sessionId)
+        if (isGone && navigation.isFocused()) goBackGuarded(router)
       } catch (error) {
         showAlert({ title: t('session.screen.operationFailed'), message: humanizeRemoteError(error) })
       }
     },
-    [session, deviceId, sessionId, invoke, t, router],
+    [session, deviceId, sessionId, invoke, t, router, navigation],
   )
 }

@@ -16,8 +16,13 @@ function readDismissal(text: string | null): FiredRun | null {
   return runId === null || firedAt === null ? null : { runId, firedAt }
 }
 
+interface FailedScheduleProps {
+  run: FailedScheduleRunRef
+  onDiagnose: (error: { message: string; details: string }) => void
+}
+
 /** The automation behind this task failed. Once put away, only a later failure shows again. */
-export function FailedScheduleNotice({ run }: { run: FailedScheduleRunRef }) {
+export function FailedScheduleNotice({ run, onDiagnose }: FailedScheduleProps) {
   const { t } = useTranslation()
   const { place } = useSessionScreen()
   // One for each task: hiding a failure here must not hide those of other tasks.
@@ -39,15 +44,17 @@ export function FailedScheduleNotice({ run }: { run: FailedScheduleRunRef }) {
     setLoaded({ key, dismissed: { runId, firedAt } })
     keyValueStore.setItem(key, JSON.stringify({ runId, firedAt })).catch(() => undefined)
   }
+  const message = t(`session.failedScheduleNotice.${scheduleFailureMessageKey(run)}`, { name: run.missingPlugin?.name })
+  const details = run.errorMsg
   return (
     <ErrorNotice
-      message={t(`session.failedScheduleNotice.${scheduleFailureMessageKey(run)}`, { name: run.missingPlugin?.name })}
+      message={message}
       onDismiss={dismiss}
       dismissLabel={t('session.failedScheduleNotice.dismissTitle')}
       style={{ marginHorizontal: spacing.lg, marginBottom: spacing.sm }}
       testID="session.failedScheduleNotice"
     >
-      {run.errorMsg ? <AgentErrorDetails message={run.errorMsg} /> : null}
+      {details ? <AgentErrorDetails message={details} onDiagnose={() => onDiagnose({ message, details })} /> : null}
     </ErrorNotice>
   )
 }

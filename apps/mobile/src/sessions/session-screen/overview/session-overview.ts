@@ -1,11 +1,11 @@
 import { appTexts, joinParts, presentationText, type TextSource } from '@/home/data/presentation-text'
 import {
-  agentLabel,
   sessionCollaborationLabel,
   sessionWorkspaceTitle,
   sessionWorktreeLabel,
 } from '@/home/data/tasks/session-labels'
 import { readName } from '@/lib/read-record'
+import { mobileAgentLabel } from '@/models/agents/agent-names'
 import type { RemoteSession } from '../../store/remote-session'
 
 export interface SessionOverviewInput {
@@ -77,7 +77,7 @@ export function summarizeSessionOverview(input: SessionOverviewInput, texts: Tex
     runtimeSubtitle: joinParts([
       sessionCollaborationLabel(session, texts),
       sessionWorktreeLabel(session),
-      agentLabel(session.agentKind),
+      mobileAgentLabel(session.agentKind),
       readName(session.model),
       readName(session.permissionMode),
       session.fastMode ? 'Fast' : null,

@@ -118,13 +118,13 @@ export function SessionSearchSheet(props: SessionSearchSheetProps) {
 function Surface({ children }: { children: ReactNode }) {
   const styles = useThemedStyles(createStyles)
   const { bottom } = useSafeAreaInsets()
-  const { height } = useWindowDimensions()
+  const sheetMaxHeight = useWindowDimensions().height * 0.6
   const floating = useContext(FloatingSheetContext)
   return (
     <View
       style={[
         styles.sheet,
-        { maxHeight: height * 0.6, paddingBottom: (floating ? 0 : bottom) + spacing.md },
+        { maxHeight: sheetMaxHeight, paddingBottom: (floating ? 0 : bottom) + spacing.md },
         floating && { borderRadius: radius.container },
       ]}
       testID="search.sheet"

@@ -1,7 +1,7 @@
 import type { AgentKind } from 'tamber-shared/agent-kind'
 import type { OpenRecord } from 'tamber-shared/records'
-import { agentLabel } from '@/home/data/tasks/session-labels'
 import { i18n } from '@/i18n/i18n'
+import { mobileAgentLabel } from '@/models/agents/agent-names'
 import {
   isProviderShareAgentDeviceId,
   resolveAgentLocationPick,
@@ -18,7 +18,7 @@ export async function confirmMobileSessionAgentSwitch(
   ask: Ask = showConfirm,
 ): Promise<boolean> {
   if (isConfirmed) return true
-  const agent = agentLabel(agentKind)
+  const agent = mobileAgentLabel(agentKind)
   return ask({
     title: i18n.t('models.agentSwitch.confirmTitle', { agent }),
     message: i18n.t('models.agentSwitch.confirmMessage', { agent }),

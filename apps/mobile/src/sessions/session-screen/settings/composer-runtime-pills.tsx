@@ -1,6 +1,7 @@
 import { ChevronDown, Cpu, type LucideIcon } from 'lucide-react-native'
 import { useWindowDimensions } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { readName } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
 import type { Palette } from '@/theme/palettes'
@@ -61,14 +62,15 @@ export function ComposerRuntimePills() {
   const isBusy = useStore(busy)
   const { capabilities } = useSessionCapabilities()
   if (!session) return null
-  const model = capabilities?.availableModels.find(({ id }) => id === session.model)
+  // A provider may offer more models than the agent itself lists.
+  const model = capabilities?.availableModels.find(({ id }) => id === session.model)?.label ?? readName(session.model)
   const mode = permissionModeOrAsk(session.permissionMode)
   const { icon, label } = permissionPresentation(mode)
   return (
     <>
-      {model ? (
+      {capabilities && model ? (
         <ComposerRuntimePill
-          label={model.label}
+          label={model}
           icon={Cpu}
           disabled={isBusy}
           onPress={() => sheet.set({ kind: 'menu', view: 'model' })}

@@ -1,16 +1,20 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { AGENT_KINDS, type AgentKind, agentKindForSession } from 'tamber-shared/agent-kind'
 import type { FastMode } from 'tamber-shared/channels'
-import type { SessionPatch } from 'tamber-shared/records'
+import type { OpenRecord, SessionPatch } from 'tamber-shared/records'
 import { useTranslation } from '@/i18n/use-translation'
-import { readNumber, readText } from '@/lib/read-record'
+import { readName, readNumber, readText } from '@/lib/read-record'
 import {
+  intentChangesAgentLocation,
   normalizeSessionAgentSwitchIntent,
   type SessionAgentSwitchIntent,
   supportsMobileSessionAgentSwitch,
 } from '@/models/agents/agent-switch-intent'
-import type { MobileModelOption } from '@/models/catalog/agent-capabilities'
+import type { MobileAgentCapabilities, MobileModelOption } from '@/models/catalog/agent-capabilities'
 import { shouldBlockLegacyRemoteModelWindowSwitch } from '@/models/catalog/model-window-guard'
+import type { ModelGroup } from '@/models/pickers/model-picker-list'
+import { buildMobileModelSections } from '@/models/providers/model-sections'
+import { useDeviceProviders } from '@/models/providers/use-device-providers'
 import { formatCompactNumber } from '@/models/usage/number-texts'
 import { showAlert } from '@/platform/device/alerts'
 import { useSessionScreen } from '../session-screen-context'
@@ -27,7 +31,9 @@ export interface ModelChoice {
   browse: (agent: AgentKind) => Promise<void>
   /** What the next message changes. */
   intent: SessionAgentSwitchIntent | null
-  models: readonly MobileModelOption[]
+  groups: readonly ModelGroup[]
+  /** Who delivers the model in force; null when that is not known. */
+  activeSourceId: string | null
   /** The model in force, or the one chosen for the next message; undefined for one that the computer no longer lists. */
   active: MobileModelOption | undefined
   effort: string
@@ -35,7 +41,7 @@ export interface ModelChoice {
   offersFastMode: boolean
   loading: boolean
   error: string | null
-  selectModel: (model: MobileModelOption) => Promise<boolean>
+  selectModel: (model: MobileModelOption, providerId: string | null) => Promise<boolean>
   selectEffort: (effort: string) => Promise<boolean>
   selectFastMode: (fastMode: boolean) => Promise<boolean>
 }
@@ -43,6 +49,25 @@ export interface ModelChoice {
 /** A model keeps the present effort when it knows it. */
 const effortFor = (model: Pick<MobileModelOption, 'efforts' | 'defaultEffort'>, current: string): string =>
   model.efforts.includes(current) ? current : (model.defaultEffort ?? model.efforts[0] ?? '')
+
+/** The models to choose from: by provider where the computer tells of them, else as the agent lists them. */
+function useOfferedModels(
+  deviceId: string,
+  agentKind: AgentKind,
+  chosen: OpenRecord | SessionAgentSwitchIntent | null,
+  capabilities: MobileAgentCapabilities | null,
+): { groups: readonly ModelGroup[]; activeSourceId: string | null } {
+  const { providers, modelVisibilityOverrides: visibilityOverrides } = useDeviceProviders(deviceId)
+  const selectedModelId = readText(chosen?.model) ?? ''
+  const selectedProviderId = readName(chosen?.providerId)
+  const { sections, activeSourceId } = useMemo(
+    () => buildMobileModelSections({ providers, agentKind, selectedModelId, selectedProviderId, visibilityOverrides }),
+    [providers, agentKind, selectedModelId, selectedProviderId, visibilityOverrides],
+  )
+  if (sections.length > 0) return { groups: sections, activeSourceId }
+  const listed = capabilities?.availableModels ?? []
+  return { groups: listed.length > 0 ? [{ provider: null, models: listed }] : [], activeSourceId: null }
+}
 
 /** Which agent and model work on the task, and how hard the model thinks. */
 export function useModelChoice(isChoosing: boolean): ModelChoice {
@@ -66,8 +91,9 @@ export function useModelChoice(isChoosing: boolean): ModelChoice {
   const modelId = readText(chosen?.model) ?? ''
   const effort = readText(chosen?.effort) ?? ''
   const fastMode = (chosen?.fastMode ?? false) as FastMode
-  const models = capabilities?.availableModels ?? []
-  const active = models.find(({ id }) => id === modelId)
+  const { groups, activeSourceId } = useOfferedModels(place.deviceId, agent, chosen, capabilities)
+  const shown = groups.find(({ provider }) => (provider?.id ?? null) === activeSourceId) ?? groups[0]
+  const active = [...(shown?.models ?? []), ...(capabilities?.availableModels ?? [])].find(({ id }) => id === modelId)
   const isGuarded = capabilities?.supportsModelWindowSwitchGuard === true
 
   function fitsConversation(model: MobileModelOption): boolean {
@@ -89,9 +115,9 @@ export function useModelChoice(isChoosing: boolean): ModelChoice {
     return false
   }
 
-  async function selectModel(model: MobileModelOption): Promise<boolean> {
+  async function selectModel(model: MobileModelOption, providerId: string | null): Promise<boolean> {
     if (!session) return false
-    if (model.id === active?.id) return true
+    if (model.id === active?.id && providerId === activeSourceId) return true
     const next = {
       effort: effortFor(model, effort),
       fastMode: capabilities?.hasFastMode && model.supportsFastMode ? fastMode : false,
@@ -103,14 +129,15 @@ export function useModelChoice(isChoosing: boolean): ModelChoice {
       hostName: session.deviceLinkDeviceName || place.deviceName,
     })
     if (!location) return false
-    const moves = location.agentDeviceId !== undefined || intent?.agentDeviceId !== undefined
+    const moves = location.agentDeviceId !== undefined || intentChangesAgentLocation(intent)
     if (agent !== own || moves) {
       if (!canSwitch || (agent === own && !fitsConversation(model))) return false
-      const choice = { targetAgentKind: agent, model: model.id, providerId: null, fastMode: next.fastMode }
+      const choice = { targetAgentKind: agent, model: model.id, providerId, fastMode: next.fastMode }
       return switchAgent({ ...choice, ...(next.effort && { effort: next.effort }), ...location })
     }
     const patch: SessionPatch = {
       model: model.id,
+      ...(providerId && { providerId }),
       ...(next.effort && { effort: next.effort }),
       fastMode: next.fastMode,
       ...(intent && { agentSwitchIntent: null }),
@@ -119,7 +146,7 @@ export function useModelChoice(isChoosing: boolean): ModelChoice {
       if (!fitsConversation(model)) return false
       // A computer that guards the model's window takes all of it in one call.
       const selection = isGuarded ? { effort: next.effort || null, fastMode: next.fastMode } : undefined
-      await transport.setModel(sessionId, model.id, undefined, selection)
+      await transport.setModel(sessionId, model.id, providerId, selection)
       if (isGuarded) return true
       if (next.effort && next.effort !== effort) await transport.setEffort(sessionId, next.effort)
       if (next.fastMode !== fastMode) await transport.setFastMode(sessionId, next.fastMode)
@@ -135,7 +162,7 @@ export function useModelChoice(isChoosing: boolean): ModelChoice {
   }
 
   return {
-    ...{ agent, intent, models, active, effort, fastMode, loading, error, selectModel },
+    ...{ agent, intent, groups, activeSourceId, active, effort, fastMode, loading, error, selectModel },
     agents: canSwitch ? AGENT_KINDS : [],
     async browse(next) {
       const isSettled = next === own || intent?.targetAgentKind === next

@@ -25,7 +25,8 @@ export function SessionTail() {
   const { state, busy, proceed, dismiss } = useSessionTail()
   const failedRun = useLatestFailedRun()
   const isRunning = useSessionRunning(place.sessionId)
-  if (!state && !error) return failedRun && !isRunning ? <FailedScheduleNotice run={failedRun} /> : null
+  if (!state && !error)
+    return failedRun && !isRunning ? <FailedScheduleNotice run={failedRun} onDiagnose={diagnose} /> : null
   return (
     <View style={{ gap: spacing.sm, paddingHorizontal: spacing.lg, paddingBottom: spacing.sm }}>
       {state ? (

@@ -20,7 +20,7 @@ export function isOtherTaskPath(path: string, sessionId: string): boolean {
 }
 
 /** Lets cards of plugins send the task into the archive: at once on a press, or when the user leaves it. */
-export function TaskAutoArchive() {
+export function useTaskAutoArchive(): void {
   const { place, session, sync, conversation } = useSessionScreen()
   const { deviceId, sessionId } = place
   const { invoke } = useDeviceLink(deviceId)
@@ -55,5 +55,4 @@ export function TaskAutoArchive() {
   useEffect(() => {
     if (sync.isHistoryLoaded) taskAutoArchive.noteUserMessage(sessionId, lastMessage)
   }, [sync.isHistoryLoaded, sessionId, lastMessage])
-  return null
 }
