@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import { findChromium } from './chromium.mjs'
+import { summarizeScenarios } from './scenario-results.mjs'
 import { Complaint, install, main, root, run } from './toolchain.mjs'
 import { buildAndroidScript, exportApp } from './web-app.mjs'
 
@@ -35,10 +36,21 @@ await main(async () => {
   const temporary = mkdtempSync(join(tmpdir(), 'zephyn-test-'))
   process.on('exit', () => rmSync(temporary, { recursive: true, force: true }))
   const web = join(temporary, 'web')
+  const report = join(temporary, 'scenarios.json')
   const scenarios = () =>
-    run('playwright', ['test', '--config', join(root, 'apps/mobile/e2e/playwright.config.ts')], {
-      extraEnv: { CHROMIUM_PATH: chromium, ZEPHYN_WEB: web, ZEPHYN_RESULTS: join(temporary, 'results') },
-    })
+    run(
+      'playwright',
+      ['test', '--config', join(root, 'apps/mobile/e2e/playwright.config.ts'), '--reporter=list,json'],
+      {
+        extraEnv: {
+          CHROMIUM_PATH: chromium,
+          ZEPHYN_WEB: web,
+          ZEPHYN_RESULTS: join(temporary, 'results'),
+          PLAYWRIGHT_JSON_OUTPUT_FILE: report,
+        },
+        limitMs: 40 * 60_000,
+      },
+    )
 
   console.log('Checking the code, running the logic tests, building for browser and Android, walking through the app …')
   const [, , , isBuilt] = await Promise.all([
@@ -59,6 +71,8 @@ await main(async () => {
   )
   if (isBuilt) await step('browser scenarios', scenarios, /^\s*\d+ (passed|failed|flaky|skipped|did not run)/)
   for (const line of counts) console.log(line)
+  // Last, since whoever looks at a long log sees its end.
+  for (const line of summarizeScenarios(report)) console.log(line)
   if (failed.length > 0) throw new Complaint(`Failed: ${failed.join(', ')}.`)
   console.log('All good.')
 })

@@ -60,17 +60,14 @@ async function buildOnce(builds, platform, extraSources, extraEnv, options) {
   console.log('Building the app …')
   mkdirSync(builds, { recursive: true })
   const unfinished = `${folder}.${process.pid}`
-  const { code, output } = await exportApp(platform, unfinished, extraEnv, options)
-  if (code !== 0) {
-    rmSync(unfinished, { recursive: true, force: true })
-    throw new Complaint(`The app could not be built.\n${output}`)
-  }
   try {
+    const { code, output } = await exportApp(platform, unfinished, extraEnv, options)
+    if (code !== 0) throw new Complaint(`The app could not be built.\n${output}`)
     renameSync(unfinished, folder)
   } catch (error) {
-    // Another start has just put the same build there.
-    if (!existsSync(folder)) throw error
     rmSync(unfinished, { recursive: true, force: true })
+    // Unless another start has just put the same build there.
+    if (!existsSync(folder)) throw error
   }
   removeOldBuilds(builds)
   return folder

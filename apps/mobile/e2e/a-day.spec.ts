@@ -1,19 +1,15 @@
 import type { Page } from '@playwright/test'
 import { composerInput } from './composer-input'
+import { send, shownMessages } from './conversation'
+import { untilKept } from './kept-on-device'
+import { expectTopAt, restingTop } from './place-on-screen'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
 const task = (page: Page, title: string) => page.getByRole('button', { name: new RegExp(`^${title}`) })
-const listOf = (page: Page) => page.getByTestId('session.messages').filter({ visible: true })
-const said = (page: Page) => listOf(page).getByTestId('message.userBubble')
+const said = (page: Page) => shownMessages(page).getByTestId('message.userBubble')
 const onTheirWay = (page: Page) => page.getByTestId('message.pendingSend').filter({ visible: true })
 const back = (page: Page) => page.getByRole('button', { name: 'Back' }).click()
-async function send(page: Page, text: string): Promise<void> {
-  await composerInput(page).fill(text)
-  await page.getByRole('button', { name: 'Send', exact: true }).click()
-}
-const topOf = async (page: Page, text: string) =>
-  Math.round((await listOf(page).getByText(text).boundingBox())?.y ?? Number.NaN)
 
 test('from the first start to the first answer, with a computer that is connected meanwhile', async ({
   page,
@@ -29,7 +25,7 @@ test('from the first start to the first answer, with a computer that is connecte
   await control.setPresence(deviceId, { remoteControlEnabled: true })
   await task(page, 'Explain the watering rules').click()
   await send(page, 'Say hello')
-  await expect(listOf(page).getByText('It holds:')).toBeVisible()
+  await expect(shownMessages(page).getByText('It holds:')).toBeVisible()
 })
 
 test('a computer that no longer answers holds up no other, and gets everything in order when it is back', async ({
@@ -54,7 +50,7 @@ test('a computer that no longer answers holds up no other, and gets everything i
   await back(page)
   await task(page, 'Which photos').first().click()
   await send(page, 'Say hello')
-  await expect(listOf(page).getByText('It holds:')).toBeVisible()
+  await expect(shownMessages(page).getByText('It holds:')).toBeVisible()
   await back(page)
 
   await task(page, 'Explain the watering rules').click()
@@ -80,7 +76,7 @@ test('what the computer refused can be sent again, and the next one waits for th
 })
 
 test.describe('over lunch', () => {
-  test.use({ agentPace: '1' })
+  test.use({ agentPace: '2' })
   test('a task goes on while the phone is locked, and is all there where reading stopped', async ({ page, world }) => {
     const phone = await page.context().newCDPSession(page)
     /** A locked phone runs nothing and is out of reach. */
@@ -101,22 +97,25 @@ test.describe('over lunch', () => {
     await task(page, 'Explain the watering rules').click()
     await send(page, 'A slow answer, please')
     await send(page, 'Say hello')
-    await expect(listOf(page).getByText(/^2 of/)).toBeVisible()
-    await listOf(page).hover()
+    await expect(shownMessages(page).getByText(/^2 of/)).toBeVisible()
+    const question = shownMessages(page).getByText('How does the diary decide')
+    await expect(question).not.toBeInViewport()
+    await world.control.holdAgents()
+    await shownMessages(page).hover()
     await page.mouse.wheel(0, -5_000)
-    const question = 'How does the diary decide'
-    await expect(listOf(page).getByText(question)).toBeInViewport()
-    const place = await topOf(page, question)
+    await expect(question).toBeInViewport()
+    const place = await restingTop(question)
     await expect(page.getByRole('button', { name: 'Go to the end' })).toBeVisible()
+    await world.control.letAgentsGoOn()
 
     await lockFor(1_500)
     await lockFor(3_000)
     await expect(page.getByRole('button', { name: 'New messages: go to the end' })).toBeVisible()
-    expect(await topOf(page, question)).toBe(place)
-    await expect(listOf(page).getByText('It holds:')).toBeAttached()
-    const parts = (await listOf(page).innerText()).match(/\d of 6/g)
+    await expectTopAt(question, place)
+    await expect(shownMessages(page).getByText('It holds:')).toBeAttached()
+    const parts = (await shownMessages(page).innerText()).match(/\d of 6/g)
     expect(parts).toEqual(['1 of 6', '2 of 6', '3 of 6', '4 of 6', '5 of 6', '6 of 6'])
-    expect(await topOf(page, question)).toBe(place)
+    await expectTopAt(question, place)
     // The computer came back later than the phone: that is no trouble any more.
     await expect(page.getByTestId('connection.banner')).toHaveCount(0)
   })
@@ -174,20 +173,20 @@ test('a tablet is unfolded and folded over a task: text, reading place and open 
   const turnTo = (width: number) => page.setViewportSize({ width, height: 915 })
   await signInByEmail(page, world)
   await task(page, 'Walk through all beds').click()
-  await expect(listOf(page).getByText('Bed 90 is fine.')).toBeVisible()
-  await listOf(page).hover()
+  await expect(shownMessages(page).getByText('Bed 90 is fine.')).toBeVisible()
+  await shownMessages(page).hover()
   await page.mouse.wheel(0, -1_500)
-  await expect(listOf(page).getByText('Bed 90 is fine.')).not.toBeInViewport()
+  await expect(shownMessages(page).getByText('Bed 90 is fine.')).not.toBeInViewport()
   await composerInput(page).click()
   await page.keyboard.type('What about')
-  const question = 'What about bed 84?'
-  await expect(listOf(page).getByText(question)).toBeInViewport()
-  const place = await topOf(page, question)
+  const question = shownMessages(page).getByText('What about bed 84?')
+  await expect(question).toBeInViewport()
+  const place = await restingTop(question)
   for (const width of widths) {
     await turnTo(width)
     await expect(page.getByTestId('home.taskList').filter({ visible: true })).toHaveCount(width > 800 ? 1 : 0)
     await page.keyboard.type(` ${width}`)
-    await expect.poll(() => topOf(page, question)).toBe(place)
+    await expectTopAt(question, place)
   }
   await expect(composerInput(page)).toHaveText('What about 840 1280 412')
 
@@ -202,11 +201,10 @@ test('a tablet is unfolded and folded over a task: text, reading place and open 
 test('without a network tasks can be read, found and answered', async ({ page, context, world }) => {
   await signInByEmail(page, world)
   await task(page, 'Explain the watering rules').click()
-  const answer = listOf(page).getByText('Plants it does not know get three days.')
+  const answer = shownMessages(page).getByText('Plants it does not know get three days.')
   await expect(answer).toBeVisible()
   await back(page)
-  // The copy on disk is written once the conversation rests.
-  await page.waitForTimeout(1_500)
+  await untilKept(page, 'files', 'Plants it does not know')
   let isOffline = true
   await context.route(/\/api\//, (route) => (isOffline ? route.abort() : route.continue()))
   await context.routeWebSocket(/./, (socket) => void (isOffline ? socket.close() : socket.connectToServer()))
@@ -220,9 +218,13 @@ test('without a network tasks can be read, found and answered', async ({ page, c
   await send(page, 'Say hello')
   await expect(onTheirWay(page)).toContainText('Goes out when you are back online')
   // The notice stays as long as this lasts: it must not lie over what was said first.
-  const notice = await page.getByTestId('connection.banner').filter({ visible: true }).boundingBox()
-  await expect.poll(() => topOf(page, 'How does the diary')).toBeGreaterThan((notice?.y ?? 0) + (notice?.height ?? 0))
+  const notice = page.getByTestId('connection.banner').filter({ visible: true })
+  const room = async () => {
+    const [above, first] = await Promise.all([notice.boundingBox(), said(page).first().boundingBox()])
+    return above && first ? first.y - above.y - above.height : Number.NaN
+  }
+  await expect.poll(room).toBeGreaterThan(0)
   isOffline = false
   await context.setOffline(false)
-  await expect(listOf(page).getByText('It holds:')).toBeVisible()
+  await expect(shownMessages(page).getByText('It holds:')).toBeVisible()
 })

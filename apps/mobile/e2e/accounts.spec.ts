@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
@@ -131,7 +132,7 @@ test('a relay that refuses a revoked token is reached again with a new one', asy
   await world.control.closeConnections({})
   await renewed
   await page.getByRole('button', { name: watering }).click()
-  const conversation = page.getByTestId('session.messages').filter({ visible: true })
+  const conversation = shownMessages(page)
   await expect(conversation.getByText('Plants it does not know get three days.')).toBeVisible()
 })
 

@@ -1,5 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import { composerInput } from './composer-input'
+import { shownMessages } from './conversation'
+import { holdRequests } from './held-requests'
 import { pickPhotos } from './photos'
 import { signInByEmail } from './sign-in'
 import { expect, test, type World } from './world'
@@ -30,16 +32,20 @@ const markedPixels = (picture: Locator) =>
     return count
   })
 
-test('ten photos go up at once, and one that is taken out leaves nothing in the storage', async ({ page, world }) => {
+test('ten photos go up at once, and one that is taken out leaves nothing in the storage', async ({
+  page,
+  context,
+  world,
+}) => {
   await openTask(page, world)
-  // Slow enough to take one out while it is on its way.
-  await world.control.faultHttp({ path: '/api/device-link/media/presign-put', delayMs: 400, times: 10 })
+  const letUploadsGo = await holdRequests(context, '**/media/presign-put')
   await pickPhotos(page, 10)
   const pending = page.getByTestId('session.attachmentPendingThumb')
   await expect(pending).toHaveCount(10)
   await page.getByRole('button', { name: 'Cancel the upload of photo-2.jpg' }).click()
   // The others go on while the user looks elsewhere.
   await page.getByRole('button', { name: 'Back' }).click()
+  letUploadsGo()
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(photosIn(page)).toHaveCount(9)
   await expect(pending).toHaveCount(0)
@@ -61,7 +67,7 @@ test('a photo whose upload failed goes out with the message all the same', async
   await page.getByTestId('composer.send').click()
   await expect(page.getByTestId('session.attachmentTray')).toHaveCount(0)
   await expect(reason).toHaveCount(0)
-  const conversation = page.getByTestId('session.messages').filter({ visible: true })
+  const conversation = shownMessages(page)
   await expect(conversation.getByTestId('message.userBubble').filter({ hasText: 'Here it is' })).toBeVisible()
   await expect(page.getByTestId('message.pendingSend')).toHaveCount(0)
   expect(await world.control.storedObjects()).toHaveLength(1)

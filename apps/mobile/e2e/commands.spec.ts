@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { composerInput } from './composer-input'
+import { send, shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { expect, test, type World } from './world'
 
@@ -7,11 +8,10 @@ async function openTask(page: Page, world: World) {
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   const say = async (text: string) => {
-    await composerInput(page).fill(text)
-    await page.getByRole('button', { name: 'Send', exact: true }).click()
+    await send(page, text)
     await expect(composerInput(page)).not.toHaveText(text)
   }
-  return { say, list: page.getByTestId('session.messages').filter({ visible: true }) }
+  return { say, list: shownMessages(page) }
 }
 
 test('a command of the phone is answered by a card, not by the agent', async ({ page, world }) => {

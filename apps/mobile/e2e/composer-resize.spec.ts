@@ -1,5 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
 import { composerInput } from './composer-input'
+import { touchScreen } from './finger'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
@@ -9,20 +10,12 @@ const centre = async (target: Locator) => {
   return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
 }
 
-/** With a finger, in steps as a real one sends them. */
-async function pull(page: Page, target: Locator, by: number, steps = 4) {
+async function pull(page: Page, target: Locator, by: number) {
   const { x, y } = await centre(target)
-  const client = await page.context().newCDPSession(page)
-  // However slow the machine: a finger that rests is about to select text.
-  let timestamp = Date.now() / 1_000
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', to: number) => {
-    timestamp += 0.016
-    const touchPoints = type === 'touchEnd' ? [] : [{ x, y: to }]
-    return client.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp })
-  }
-  await touch('touchStart', y)
-  for (let step = 1; step <= steps; step++) await touch('touchMove', y + (by * step) / steps)
-  await touch('touchEnd', y + by)
+  const finger = await touchScreen(page)
+  await finger.down(x, y)
+  await finger.moveTo(x, y + by, 4)
+  await finger.up()
 }
 
 test('the composer opens, grows and goes away under a finger or a mouse', async ({ page, world }) => {

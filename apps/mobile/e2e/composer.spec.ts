@@ -1,5 +1,7 @@
 import type { Page } from '@playwright/test'
 import { composerInput } from './composer-input'
+import { shownMessages } from './conversation'
+import { untilKept } from './kept-on-device'
 import { signInByEmail } from './sign-in'
 import { expect, test, type World } from './world'
 
@@ -8,7 +10,7 @@ async function openComposer(page: Page, world: World) {
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   const input = composerInput(page)
   await input.click()
-  return { input, list: page.getByTestId('session.messages').filter({ visible: true }) }
+  return { input, list: shownMessages(page) }
 }
 
 /** Puts text on the clipboard of the page and pastes it, as a keyboard does. */
@@ -63,7 +65,7 @@ test('a long paste is one piece, markup in it stays text, and the draft outlives
   await expect(input).toHaveText('Read this: <img src=x onerror=alert(1)>')
   await paste(page, 'word '.repeat(20_000))
   await expect(input.locator('.pasted-text')).toHaveText('Pasted text (1 line)')
-  await page.waitForTimeout(1_000)
+  await untilKept(page, 'key-value', 'word word')
   await page.reload()
   await expect(input.locator('.pasted-text')).toHaveText('Pasted text (1 line)')
   await page.getByRole('button', { name: 'Send', exact: true }).click()

@@ -1,4 +1,5 @@
-import { composerInput } from './composer-input'
+import { send } from './conversation'
+import { untilKept } from './kept-on-device'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
@@ -9,12 +10,10 @@ test('a task opens at its text and pictures while its computer is away', async (
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(answer).toBeVisible()
-  await composerInput(page).fill('Draw me a chart')
-  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await send(page, 'Draw me a chart')
   await expect.poll(isDrawn).toBe(true)
   for (const { deviceId } of await world.control.computers()) await world.control.stopComputer(deviceId)
-  // The copy on disk is written once the conversation rests.
-  await page.waitForTimeout(1_500)
+  await untilKept(page, 'files', 'The drawing lies in')
   await page.reload()
   await expect(answer).toBeVisible()
   await expect.poll(isDrawn).toBe(true)

@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
 import { reportFigure } from '../testing/figures'
-import { composerInput } from './composer-input'
+import { send, shownMessages } from './conversation'
 import { watchListEnd } from './list-end'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
@@ -34,7 +34,7 @@ async function openConversation(
   browsers.push(browser)
   await signInByEmail(page, world)
   await slowDown()
-  const list = page.getByTestId('session.messages').filter({ visible: true })
+  const list = shownMessages(page)
   const task = page.getByRole('button', { name: /^Walk through all beds/ })
   await task.waitFor()
   const start = performance.now()
@@ -93,8 +93,7 @@ it('never strays from its end while an answer streams in', async () => {
     isDone = true
   })
   while (!isDone) {
-    await composerInput(page).fill('A slow answer, please')
-    await page.getByRole('button', { name: 'Send', exact: true }).click()
+    await send(page, 'A slow answer, please')
     await page.waitForTimeout(3_500)
   }
   const { growths, farthest, frames } = await watched

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
 import { reportFigure } from '../testing/figures'
 import { composerInput } from './composer-input'
+import { send, shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
@@ -41,7 +42,7 @@ async function openTaskList(turns: number, pace = '0.4') {
 async function openTask(page: Page, turns: number): Promise<number> {
   const start = performance.now()
   await page.getByRole('button', { name: TASK }).click()
-  await page.getByTestId('session.messages').filter({ visible: true }).getByText(`Bed ${turns} is fine.`).waitFor()
+  await shownMessages(page).getByText(`Bed ${turns} is fine.`).waitFor()
   return performance.now() - start
 }
 
@@ -157,8 +158,7 @@ it('draws only what changes while an answer streams in', async () => {
   const { page, slowDown } = await openTaskList(30, '2')
   await openTask(page, 30)
   await slowDown()
-  await composerInput(page).fill('A slow answer, please')
-  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await send(page, 'A slow answer, please')
   // What a turn changes as it begins is drawn by then.
   await page.waitForTimeout(4_000)
   await page.evaluate(() => {

@@ -1,43 +1,41 @@
 import type { Locator, Page } from '@playwright/test'
 import { composerInput } from './composer-input'
+import { send, shownMessages } from './conversation'
 import { watchListEnd } from './list-end'
+import { expectTopAt, restingTop } from './place-on-screen'
 import { signInByEmail } from './sign-in'
 import { expect, test, type World } from './world'
-
-const listOf = (page: Page) => page.getByTestId('session.messages').filter({ visible: true })
 
 async function openTask(page: Page, title: RegExp): Promise<Locator> {
   await page.getByRole('button', { name: title }).click()
   await expect(composerInput(page)).toBeEditable()
-  return listOf(page)
-}
-async function say(page: Page, text: string): Promise<void> {
-  await composerInput(page).fill(text)
-  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  return shownMessages(page)
 }
 
-const farthestFromEnd = async (list: Locator) => (await watchListEnd(list, { frames: 40 })).farthest
-const topOf = async (row: Locator) => Math.round((await row.boundingBox())?.y ?? Number.NaN)
+const farthestFromEnd = async (list: Locator) => (await watchListEnd(list, { frames: 40, ms: 2_000 })).farthest
 
-test.describe('at the speed of a person', () => {
-  test.use({ agentPace: '1' })
+test.describe('with an agent that takes its time', () => {
+  // However slow the browser: the answer must not be over before it has been looked at.
+  test.use({ agentPace: '5' })
   test('a streaming answer is followed until the reader scrolls away', async ({ page, world }) => {
     await signInByEmail(page, world)
     const list = await openTask(page, /^Explain the watering rules/)
-    await say(page, 'A slow answer, please')
-    await expect(list.getByText(/^1 of \d+/)).toBeVisible()
+    await send(page, 'A slow answer, please')
+    const question = list.getByText('How does the diary decide that a plant is thirsty?')
+    await expect(question).not.toBeInViewport()
     expect(await farthestFromEnd(list)).toBeLessThanOrEqual(1)
 
+    await world.control.holdAgents()
     await list.hover()
     await page.mouse.wheel(0, -5_000)
-    const question = list.getByText('How does the diary decide that a plant is thirsty?')
     await expect(question).toBeInViewport()
     await expect(page.getByTestId('message.jumpToBottom')).toBeVisible()
-    const place = await topOf(question)
+    const place = await restingTop(question)
     const length = () => list.evaluate((area) => area.scrollHeight)
     const before = await length()
-    await expect.poll(length).not.toBe(before)
-    expect(await topOf(question)).toBe(place)
+    await world.control.letAgentsGoOn()
+    await expect.poll(length).toBeGreaterThan(before)
+    await expectTopAt(question, place)
 
     await page.getByTestId('message.jumpToBottom').click()
     await expect(page.getByTestId('message.jumpToBottom')).toBeHidden()
@@ -65,7 +63,7 @@ test('the work behind an answer can be opened: the change of a file and what a c
 test('an answer shows the picture that was made for it, and its buttons write back', async ({ page, world }) => {
   await signInByEmail(page, world)
   const list = await openTask(page, /^Explain the watering rules/)
-  await say(page, 'Draw me a chart')
+  await send(page, 'Draw me a chart')
   const picture = list.getByTestId('message.markdownPicture')
   await expect(picture.getByRole('img')).toBeVisible()
   await picture.click()
@@ -84,7 +82,7 @@ test('a refused answer comes back with what was written, and everything asked is
 }) => {
   await signInByEmail(page, world)
   const list = await openTask(page, /^Explain the watering rules/)
-  await say(page, 'Ask me something')
+  await send(page, 'Ask me something')
   await page.getByRole('button', { name: 'Answer: Write your own answer' }).click()
   await page.getByTestId('interaction.ask.input').fill('None of these')
   await refuseOnce(world)
@@ -95,7 +93,7 @@ test('a refused answer comes back with what was written, and everything asked is
   await expect(list.getByText('You said: None of these.')).toBeVisible()
 
   // What cannot be undone takes a second press, and the command is there to be read before the first.
-  await say(page, 'Publish the commits')
+  await send(page, 'Publish the commits')
   await expect(page.getByTestId('interaction.permission.code')).toHaveText('git push')
   await expect(page.getByRole('button', { name: 'Always allow' })).toBeHidden()
   await page.getByRole('button', { name: 'Allow once' }).click()
@@ -113,10 +111,8 @@ test('the reader finds the place again, after another task and after the app was
   await list.hover()
   await page.mouse.wheel(0, -2_500)
   await expect(page.getByTestId('message.jumpToBottom')).toBeVisible()
-  const read = await list.evaluate(async (area) => {
-    // The wheel scrolls smoothly.
-    for (let last = Number.NaN; last !== area.scrollTop; await new Promise((rest) => setTimeout(rest, 200)))
-      last = area.scrollTop
+  await restingTop(list.getByTestId('message.userBubble').last())
+  const read = await list.evaluate((area) => {
     const middle = area.getBoundingClientRect().top + area.clientHeight / 2
     const texts = [...area.querySelectorAll('[data-testid="message.userBubble"]')]
     const nearest = texts.sort(
@@ -125,17 +121,16 @@ test('the reader finds the place again, after another task and after the app was
     return nearest?.textContent ?? ''
   })
   const row = list.getByText(read, { exact: true })
-  const place = await topOf(row)
+  const place = await restingTop(row)
 
   await page.getByRole('button', { name: 'Back' }).click()
   await openTask(page, /^Explain the watering rules/)
   await page.getByRole('button', { name: 'Back' }).click()
   await openTask(page, /^Walk through all beds/)
-  await expect(row).toBeInViewport()
-  expect(Math.abs((await topOf(row)) - place)).toBeLessThanOrEqual(2)
+  await expectTopAt(row, place)
 
   await page.reload()
-  await expect(row).toBeInViewport()
+  await expectTopAt(row, place)
 })
 
 test('history comes in above without moving what is being read, also at its very top', async ({ page, world }) => {

@@ -76,8 +76,8 @@ test('tags are put in another order by their handles', async ({ page, world }) =
   if (!box) throw new Error('There is nothing to drag')
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
   await page.mouse.down()
-  // The hold that tells a drag from a scroll.
-  await page.waitForTimeout(500)
+  // The hold that tells a drag from a scroll lifts the row.
+  await expect(handle.locator('xpath=../..')).toHaveCSS('z-index', '1')
   await page.mouse.move(x, y + 46, { steps: 8 })
   await page.mouse.up()
   await expect.poll(names).toEqual(['Urgent', 'Garden'])

@@ -1,13 +1,9 @@
-import { composerInput } from './composer-input'
+import { send, shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
 test('works past the relay, and loses nothing when that way ends', async ({ page, world: { control }, world }) => {
-  const conversation = page.getByTestId('session.messages')
-  const write = async (text: string) => {
-    await composerInput(page).fill(text)
-    await page.getByRole('button', { name: 'Send' }).click()
-  }
+  const conversation = shownMessages(page)
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(conversation.getByText('Plants it does not know get three days.')).toBeVisible()
@@ -15,14 +11,14 @@ test('works past the relay, and loses nothing when that way ends', async ({ page
   await expect.poll(() => control.directPaths(computer)).toBe(1)
 
   await control.faultFrames({ do: 'drop' })
-  await write('Please run the tests')
+  await send(page, 'Please run the tests')
   await page.getByRole('button', { name: 'Allow once' }).click()
   await control.clearFaults()
   await expect(conversation.getByText('All tests pass.')).toBeVisible()
 
   // The computer gets the message, but its answer is lost with the path.
   await control.failDirectPaths(computer)
-  await write('And once more')
+  await send(page, 'And once more')
   await expect.poll(() => control.directPaths(computer)).toBe(0)
   await expect(conversation.getByText('And once more')).toBeVisible()
   await page.reload()

@@ -4,7 +4,8 @@ import { createRtcPeer } from '../../../packages/sandbox/src/host/direct/rtc-pee
 import { FILE_PEER_PAGE } from '../src/device-link/file-peer/page/file-peer.page.generated'
 import { expect, test } from './world'
 
-const SIZE = 200_000_000
+/** Some sixteen times what may be on its way at once. */
+const SIZE = 16_000_000
 const TICKET = '5f0c1b7e-2d7a-4c53-9a41-0e6b7d1f2a10'
 const BATCH = Buffer.alloc(262_144, createHash('sha512').update('zephyn').digest())
 const MB = 1_048_576
@@ -14,14 +15,15 @@ test('a large file leaves the hidden page whole, and never stands in its memory'
     BATCH.subarray(0, Math.max(0, Math.min(maxBytes, SIZE - offset))).toString('base64')
   const computer = createFilePeerRuntime({ readBatch }, createRtcPeer)
   const devTools = await context.newCDPSession(page)
-  await devTools.send('Performance.enable')
-  const heap = async () => {
-    const { metrics } = await devTools.send('Performance.getMetrics')
-    return metrics.find(({ name }) => name === 'JSHeapUsedSize')?.value ?? 0
+  /** What the page holds on to, bytes outside the script's own heap included. */
+  const held = async () => {
+    await devTools.send('HeapProfiler.collectGarbage')
+    const { usedSize, backingStorageSize } = await devTools.send('Runtime.getHeapUsage')
+    return usedSize + backingStorageSize
   }
 
   let written = 0
-  let largest = 0
+  const looks: number[] = []
   const replies = new Map<string, (reply: { ok: boolean; result: string }) => void>()
   const tell = (message: object) =>
     page.evaluate((text) => {
@@ -36,7 +38,7 @@ test('a large file leaves the hidden page whole, and never stands in its memory'
     const bytes = Buffer.from(data, 'base64')
     const isNext = offset === written && bytes.equals(BATCH.subarray(0, bytes.length))
     written += bytes.length
-    if (written % (100 * BATCH.length) === 0) largest = Math.max(largest, await heap())
+    if (written > (looks.length + 1) * 4 * MB) looks.push(await held())
     await tell({ type: 'writeReply', id, ok: isNext })
   })
   await page.evaluate((program) => {
@@ -56,9 +58,10 @@ test('a large file leaves the hidden page whole, and never stands in its memory'
 
   const answer = await computer.accept('c', [], await command('offer', 'c', [], true))
   await command('answer', 'c', answer)
-  const before = await heap()
+  const before = await held()
   expect(await command('receive', 'c', TICKET, SIZE)).toBe(SIZE)
   expect(written).toBe(SIZE)
-  expect(largest - before).toBeLessThan(50 * MB)
+  expect(looks).toHaveLength(3)
+  expect(Math.max(...looks) - before).toBeLessThan(4 * MB)
   computer.dispose()
 })

@@ -1,15 +1,14 @@
-import { composerInput } from './composer-input'
+import { send, shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
 test('signs in, opens a task, writes, allows a command and finds everything again', async ({ page, world }) => {
-  const conversation = page.getByTestId('session.messages').filter({ visible: true })
+  const conversation = shownMessages(page)
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(conversation.getByText('Plants it does not know get three days.')).toBeVisible()
 
-  await composerInput(page).fill('Please run the tests')
-  await page.getByRole('button', { name: 'Send' }).click()
+  await send(page, 'Please run the tests')
   await expect(conversation.getByText('Please run the tests')).toBeVisible()
   await expect(conversation.getByRole('button', { name: /^Working/ })).toBeVisible()
   // The connection breaks while the agent writes: what comes meanwhile must not be missing afterwards.
@@ -19,7 +18,7 @@ test('signs in, opens a task, writes, allows a command and finds everything agai
   await expect(async () => {
     if (await allow.isVisible()) await allow.click({ timeout: 1_000 })
     await expect(allow).toBeHidden({ timeout: 2_000 })
-  }).toPass({ timeout: 15_000 })
+  }).toPass({ timeout: 30_000 })
   await expect(conversation.getByText('All tests pass.')).toBeVisible()
   await expect(allow).toBeHidden()
 

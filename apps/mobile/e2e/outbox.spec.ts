@@ -1,19 +1,14 @@
 import type { Page } from '@playwright/test'
-import { composerInput } from './composer-input'
+import { send, shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
-
-async function send(page: Page, text: string): Promise<void> {
-  await composerInput(page).fill(text)
-  await page.getByRole('button', { name: 'Send', exact: true }).click()
-}
 
 test('what is sent while the computer is away arrives in order, also after the app was closed', async ({
   page,
   world,
 }) => {
   const { control } = world
-  const conversation = page.getByTestId('session.messages').filter({ visible: true })
+  const conversation = shownMessages(page)
   const sent = ['Fail first', 'Fail second', 'Fail third']
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
@@ -74,19 +69,17 @@ test('a sent message neither blinks, doubles nor moves when the computer has it'
   expect(await page.evaluate(() => [...(window as unknown as { looks: Set<string> }).looks])).toHaveLength(1)
 })
 
-test.describe('while the agent is at work', () => {
-  test.use({ agentPace: '1' })
-  test('an input that is taken out of the queue does not look as if the agent had taken it up', async ({
-    page,
-    world,
-  }) => {
-    await signInByEmail(page, world)
-    await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
-    await send(page, 'Explain it slowly')
-    await expect(page.getByRole('button', { name: 'Stop' })).toBeVisible()
-    await send(page, 'On second thought')
-    await page.getByTestId(/^pendingSend\.queueMenu/).click()
-    await page.getByText('Don’t send').click()
-    await expect(page.getByText('On second thought')).toHaveCount(0, { timeout: 3_000 })
-  })
+test('an input that is taken out of the queue does not look as if the agent had taken it up', async ({
+  page,
+  world,
+}) => {
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  await world.control.holdAgents()
+  await send(page, 'Explain it slowly')
+  await expect(page.getByRole('button', { name: 'Stop' })).toBeVisible()
+  await send(page, 'On second thought')
+  await page.getByTestId(/^pendingSend\.queueMenu/).click()
+  await page.getByText('Don’t send').click()
+  await expect(page.getByText('On second thought')).toHaveCount(0)
 })

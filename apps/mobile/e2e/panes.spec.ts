@@ -1,13 +1,13 @@
 import type { Locator, Page } from '@playwright/test'
+import { shownMessages } from './conversation'
+import { touchScreen } from './finger'
+import { expectTopAt, restingTop } from './place-on-screen'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
 const task = (page: Page, title: string) => page.getByRole('button', { name: new RegExp(`^${title}`) })
 const title = (page: Page) => page.getByTestId('session.title')
-/** Conversations that were left stay in the page, out of sight. */
-const message = (page: Page, text: string) =>
-  page.getByTestId('session.messages').getByText(text).filter({ visible: true })
-const topOf = async (place: Locator) => (await place.boundingBox())?.y
+const message = (page: Page, text: string) => shownMessages(page).getByText(text)
 
 async function scrollAt(page: Page, place: Locator, by: number) {
   await place.hover()
@@ -19,32 +19,10 @@ async function scrolledHome(page: Page) {
   const row = task(page, 'Sort the labels by name')
   // The last to come above the list.
   await expect(page.getByTestId('home.teammatesStrip')).toBeVisible()
-  const first = await topOf(row)
+  const top = (await restingTop(row)) - 200
   await scrollAt(page, task(page, 'Add a reminder'), 200)
-  await expect.poll(() => topOf(row)).toBe((first ?? 0) - 200)
-  return { row, top: await topOf(row) }
-}
-
-/** A finger, which the browser may take for a scroll of its own. */
-async function touchScreen(page: Page) {
-  const client = await page.context().newCDPSession(page)
-  let at = { x: 0, y: 0 }
-  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd') =>
-    client.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [at] })
-  return {
-    async down(x: number, y: number) {
-      at = { x, y }
-      await send('touchStart')
-    },
-    async moveTo(x: number, y: number) {
-      const from = at
-      for (let step = 1; step <= 10; step++) {
-        at = { x: from.x + ((x - from.x) * step) / 10, y: from.y + ((y - from.y) * step) / 10 }
-        await send('touchMove')
-      }
-    },
-    up: () => send('touchEnd'),
-  }
+  await expectTopAt(row, top)
+  return { row, top }
 }
 
 test.describe('in a wide window', () => {
@@ -55,18 +33,17 @@ test.describe('in a wide window', () => {
     const { row, top } = await scrolledHome(page)
     await task(page, 'Walk through all beds').click()
     await expect(message(page, 'What about bed 90?')).toBeInViewport()
-    expect(await topOf(row)).toBe(top)
+    await expectTopAt(row, top)
 
     await scrollAt(page, message(page, 'What about bed 90?'), -300)
     await expect(message(page, 'What about bed 90?')).not.toBeInViewport()
-    const reading = await topOf(message(page, 'What about bed 89?'))
+    const reading = await restingTop(message(page, 'What about bed 89?'))
     await task(page, 'Sort the labels by name').click()
     await expect(title(page)).toHaveText('Sort the labels by name')
     await expect(message(page, 'They are sorted by name now')).toBeInViewport()
     await task(page, 'Walk through all beds').click()
     await expect(title(page)).toHaveText('Walk through all beds')
-    await expect(message(page, 'What about bed 89?')).toBeInViewport()
-    expect(await topOf(message(page, 'What about bed 89?'))).toBe(reading)
+    await expectTopAt(message(page, 'What about bed 89?'), reading)
 
     // The divider follows the pointer as far as the list can be read.
     await page.mouse.move(405, 300)
@@ -101,8 +78,7 @@ test.describe('on a phone', () => {
     await expect(title(page)).toHaveText('Sort the labels by name')
     await expect(row).toHaveCount(0)
     await page.getByRole('button', { name: 'Back' }).click()
-    await expect(row).toBeInViewport()
-    expect(await topOf(row)).toBe(top)
+    await expectTopAt(row, top)
   })
 })
 

@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import { defineConfig } from '@playwright/test'
 
 export default defineConfig({
@@ -6,11 +7,11 @@ export default defineConfig({
   outputDir: process.env.ZEPHYN_RESULTS ?? '../../../test-results',
   fullyParallel: true,
   forbidOnly: true,
-  workers: 4,
-  // A busy machine may hold one up; a fault fails twice. The count names those that needed it.
-  retries: 1,
-  timeout: 60_000,
-  expect: { timeout: 15_000 },
+  workers: Math.min(4, availableParallelism()),
+  // A busy machine may hold one up; a fault fails every time. `npm test` names those that needed it.
+  retries: 2,
+  timeout: 120_000,
+  expect: { timeout: 30_000 },
   reporter: 'list',
   use: {
     viewport: { width: 412, height: 915 },

@@ -1,10 +1,11 @@
 import { composerInput } from './composer-input'
+import { shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
 test('a message that waits is changed before the agent takes it, and the draft stays', async ({ page, world }) => {
   const input = composerInput(page)
-  const list = page.getByTestId('session.messages').filter({ visible: true })
+  const list = shownMessages(page)
   const send = page.getByRole('button', { name: 'Send', exact: true })
   const waiting = list.getByTestId('message.pendingSend')
   await signInByEmail(page, world)

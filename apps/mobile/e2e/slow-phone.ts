@@ -12,7 +12,10 @@ export async function openPhone(
   const browser = await chromium.launch({ executablePath: findChromium() })
   const phone = { viewport: { width: 412, height: 915 }, hasTouch: true, isMobile: true, baseURL: world.origin }
   const page = await browser.newPage({ ...phone, locale: 'en-US' })
+  return { browser, page, slowDown: () => slowDown(page, SLOWER) }
+}
+
+export async function slowDown(page: Page, rate: number): Promise<void> {
   const devTools = await page.context().newCDPSession(page)
-  const slowDown = async () => void (await devTools.send('Emulation.setCPUThrottlingRate', { rate: SLOWER }))
-  return { browser, page, slowDown }
+  await devTools.send('Emulation.setCPUThrottlingRate', { rate })
 }

@@ -1,4 +1,5 @@
 import { test as base } from '@playwright/test'
+import { slowDown } from './slow-phone'
 import { startWorld, type World } from './start-world'
 
 export type { World }
@@ -13,5 +14,10 @@ export const test = base.extend<{ world: World; agentPace: string }>({
     await world.end()
   },
   baseURL: async ({ world }, use) => use(world.origin),
+  /** ZEPHYN_SLOWER=5 shows what a scenario meets on a machine with so much less power. */
+  page: async ({ page }, use) => {
+    if (process.env.ZEPHYN_SLOWER) await slowDown(page, Number(process.env.ZEPHYN_SLOWER))
+    await use(page)
+  },
 })
 export { expect } from '@playwright/test'

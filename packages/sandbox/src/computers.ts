@@ -31,6 +31,7 @@ export interface Computers {
   directPaths(deviceId: string): number
   failDirectPaths(deviceId: string): void
   refuseNextDecision(deviceId: string): void
+  holdAgents(isHeld: boolean): void
   refuseNextCall(deviceId: string, channel: string): void
   nameProject(deviceId: string, path: string, alias: string | null): void
 }
@@ -128,6 +129,9 @@ export function createComputers(options: ComputerOptions): Computers {
     directPaths: (deviceId) => hosts.get(deviceId)?.directPaths?.() ?? 0,
     failDirectPaths: (deviceId) => hosts.get(deviceId)?.failDirectPaths?.(),
     refuseNextDecision: (deviceId) => hosts.get(deviceId)?.refuseNextDecision?.(),
+    holdAgents(isHeld) {
+      for (const host of hosts.values()) host.holdAgents?.(isHeld)
+    },
     refuseNextCall: (deviceId, channel) => hosts.get(deviceId)?.refuseNextCall?.(channel),
     nameProject: (deviceId, path, alias) => hosts.get(deviceId)?.nameProject?.(path, alias),
     setRemoteControl: (deviceId, isEnabled) => hosts.get(deviceId)?.setRemoteControl?.(isEnabled),

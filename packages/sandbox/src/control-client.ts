@@ -71,6 +71,9 @@ export interface SandboxControl {
   nameProject(deviceId: string, path: string, alias: string | null): Promise<void>
   /** The next answer to an agent's request is not taken. */
   refuseNextDecision(deviceId: string): Promise<void>
+  /** What agents do on all computers stands still, so that a test need not race them. */
+  holdAgents(): Promise<void>
+  letAgentsGoOn(): Promise<void>
   /** The computer refuses the next call of this channel, such as "tamber:input:enqueue". */
   refuseNextCall(deviceId: string, channel: string): Promise<void>
 
@@ -133,6 +136,8 @@ export function createSandboxControl(origin: string): SandboxControl {
     nameProject: (deviceId, path, alias) =>
       tell(`computers/${deviceId}/project-name`, { path, alias: alias ?? undefined }),
     refuseNextDecision: (deviceId) => tell(`computers/${deviceId}/refuse-decision`),
+    holdAgents: () => tell('agents', { held: true }),
+    letAgentsGoOn: () => tell('agents', { held: false }),
     refuseNextCall: (deviceId, channel) => tell(`computers/${deviceId}/refuse-call`, { channel }),
     failDirectPaths: (deviceId) => tell(`computers/${deviceId}/fail-direct-paths`),
 

@@ -140,6 +140,7 @@ export function controlRoutes(options: ControlOptions): Routes {
     'POST /__sandbox/computers/:id/project-name': ({ params, body }) =>
       computers.nameProject(params.id ?? '', textField(body, 'path'), optionalText(body, 'alias') ?? null),
     'POST /__sandbox/computers/:id/refuse-decision': ({ params }) => computers.refuseNextDecision(params.id ?? ''),
+    'POST /__sandbox/agents': ({ body }) => computers.holdAgents(body.held === true),
     'POST /__sandbox/computers/:id/refuse-call': ({ params, body }) =>
       computers.refuseNextCall(params.id ?? '', textField(body, 'channel')),
     'POST /__sandbox/computers/:id/fail-direct-paths': ({ params }) => computers.failDirectPaths(params.id ?? ''),

@@ -85,6 +85,9 @@ export function createHost(options: HostOptions): Host {
     directPaths: () => phones.directPaths,
     failDirectPaths: () => phones.failDirectPaths(),
     refuseNextDecision: () => desktop.interactions.refuseNext(),
+    holdAgents(isHeld) {
+      desktop.agents.isHeld = isHeld
+    },
     refuseNextCall: (channel) => void refusedOnRequest.add(channel),
     nameProject: (path, alias) => nameProject(desktop, path, alias),
     setRemoteControl(isEnabled) {

@@ -72,6 +72,8 @@ export interface Host {
   /** The next answer on a direct path is lost, and all these paths with it. */
   failDirectPaths?(): void
   refuseNextDecision?(): void
+  /** Its agents stand still, in the middle of what they do, until they are let go. */
+  holdAgents?(isHeld: boolean): void
   /** The next call of this channel is refused. */
   refuseNextCall?(channel: string): void
   /** As the owner does in the sidebar; null takes the name away. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { createDeferred } from '@/lib/deferred'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { FakeHistoryHost, randomFrom } from './history-fixtures'
 import { HistoryViewController, type HistoryViewTransport } from './history-view-controller'
@@ -49,6 +50,22 @@ test('a row is found on older pages and inside closed work', async () => {
   const row = host.rows[3]
   expect(await view.locate(row?.clientId ?? '', row?.createdAt ?? '')).toEqual(row)
   expect(await view.locate('nowhere', row?.createdAt ?? '')).toBeNull()
+})
+
+test('older pages that the device holds stay in sight, also when the computer answers before they are read', async () => {
+  const host = new FakeHistoryHost()
+  for (const words of ['One', 'Two', 'Three']) host.turn(words)
+  const { view: before } = open(host)
+  await before.refresh()
+  await before.refresh(true)
+  const { view } = open(host)
+  const disk = createDeferred<void>()
+  void view.restoreCachedView(() => disk.promise.then(before.getSnapshot))
+  const read = view.refresh()
+  await settle()
+  disk.resolve()
+  await read
+  expect(view.getSnapshot().items).toEqual(before.getSnapshot().items)
 })
 
 test('a computer without history views is asked again only after a reset, and never for one that says so', async () => {

@@ -89,6 +89,7 @@ export class HistoryViewController {
   private active = true
   private networkAvailable = true
   private pageRead: PageRead | null = null
+  private cacheRead: Promise<void> = Promise.resolve()
   private intentVersion = 0
   private scheduled: Timer | null = null
   private latestStartedAt = 0
@@ -156,6 +157,8 @@ export class HistoryViewController {
     this.publish({ loading: true, error: null })
     try {
       const answer = await this.transport.page((older && held.nextCursor) || undefined)
+      // The copy on the device may reach further back, to where somebody was reading.
+      await this.cacheRead
       if (!isCurrent()) return
       if (!answer) throw new Error('[CHANNEL_NOT_ALLOWED] History view is unavailable')
       const readOlder = (cursor: string) => this.transport.page(cursor)
@@ -418,7 +421,11 @@ export class HistoryViewController {
   // Coming and going
 
   /** Shows the copy on the device until the computer has answered. */
-  restoreCachedView = async (read: () => Promise<HistoryViewSnapshot | null>): Promise<void> => {
+  restoreCachedView = (read: () => Promise<HistoryViewSnapshot | null>): Promise<void> => {
+    this.cacheRead = this.readCache(read)
+    return this.cacheRead
+  }
+  private async readCache(read: () => Promise<HistoryViewSnapshot | null>): Promise<void> {
     const isNeeded = () => !this.snapshot.ready && !isHistoryViewUnavailable(this.snapshot.error)
     if (!isNeeded()) return
     const { cacheGeneration } = this

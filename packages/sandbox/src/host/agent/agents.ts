@@ -23,6 +23,8 @@ export class Agents {
   private readonly pace: number
   private readonly onBusy: (isBusy: boolean) => void
   private isKilled = false
+  /** Every turn stops at its next pause and waits there. */
+  isHeld = false
 
   /** `pace` 1 is human speed, 0 as fast as it goes. */
   constructor(desktop: Desktop, pace: number, onBusy: (isBusy: boolean) => void) {

@@ -19,6 +19,7 @@ const DELTA_CHARACTERS = 12
 const DELTA_MS = 35
 const THOUGHT_MS = 120
 const TOOL_MS = 250
+const HELD_MS = 20
 const USAGE_EVERY_MS = 1_000
 const INPUT_TOKENS = 4_200
 const TOOL_PHASES: Record<string, string> = {
@@ -85,16 +86,21 @@ export class Turn {
   /** Human speed at pace 1; tests take 0. */
   async pause(ms: number): Promise<void> {
     this.check()
-    await new Promise<void>((resolve) => {
+    await this.sleep(ms * this.pace)
+    while (this.desktop.agents.isHeld && !this.signal.aborted) await this.sleep(HELD_MS)
+    this.check()
+  }
+
+  private sleep(ms: number): Promise<void> {
+    return new Promise((resolve) => {
       const end = () => {
         this.clock.clearTimeout(timer)
         this.signal.removeEventListener('abort', end)
         resolve()
       }
-      const timer = this.clock.setTimeout(end, ms * this.pace)
+      const timer = this.clock.setTimeout(end, ms)
       this.signal.addEventListener('abort', end)
     })
-    this.check()
   }
 
   /** Grows in the history view's work lines and becomes a row when it is complete. */

@@ -11,10 +11,12 @@ const rowsFrom = (first: number, last = 50) =>
   Array.from({ length: last - first }, (_, at) => ({ type: 'message', key: `m${first + at}` }) as MessageRenderItem)
 
 /** A list on a phone that moves nothing by itself when rows come in above the screen. */
-function listOnScreen() {
+function listOnScreen({ stoppedAt = '', drawingMs = 0 } = {}) {
   const clock = new ManualClock()
   const frames = new ManualFrames()
-  const list = new MessageList('c', { clock, frames, ownsAnchor: true })
+  const place = { atEnd: false, anchor: { key: stoppedAt, viewportOffset: 0 } }
+  const position = { read: () => (stoppedAt ? place : undefined), write() {} }
+  const list = new MessageList('c', { clock, frames, ownsAnchor: true, position })
   let rows: MessageRenderItem[] = []
   let offsetY = 0
   let start = 0
@@ -48,6 +50,7 @@ function listOnScreen() {
   }
   list.attach(view)
   show(rowsFrom(20))
+  clock.setWallClock(clock.now() + drawingMs)
   frames.draw(4)
   const rowTop = (at: number) => start + at * ROW - offsetY
   const rowOnTop = () => rows[Math.floor(offsetY / ROW)]?.key
@@ -65,6 +68,11 @@ test('the row being read stays where it is when history comes in, also for who r
   show(rowsFrom(0))
   draw()
   expect(rowOnTop()).toBe('m24')
+})
+
+test('the reader comes back to the same row, however long a busy phone takes to draw it', () => {
+  const { rowOnTop } = listOnScreen({ stoppedAt: 'm31', drawingMs: 5_000 })
+  expect(rowOnTop()).toBe('m31')
 })
 
 test('a list in somebody’s hand is left to them when history comes in', () => {

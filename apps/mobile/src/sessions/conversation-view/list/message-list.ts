@@ -142,6 +142,8 @@ export class MessageList {
 
   tell(facts: MessageListFacts): void {
     this.facts = facts
+    // It may have been left before it stood in its place.
+    this.reopening.requestCorrection()
   }
 
   /** The places of the rows as they are about to be drawn; asked again with the same rows it answers the same. */

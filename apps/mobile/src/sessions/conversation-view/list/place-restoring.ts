@@ -4,6 +4,8 @@ import { type MobileHistoryAnchor, resolveMobileHistoryAnchorOffset } from './hi
 import { MOBILE_ANCHOR_VERIFY_TOLERANCE } from './scroll-decisions'
 
 const RESTORE_MS = 1500
+/** A busy phone may need longer than that to draw the rows at all. */
+const MIN_FRAMES = 10
 const MAX_CORRECTIONS = 20
 
 interface PlaceRestoringHost {
@@ -19,7 +21,7 @@ interface PlaceRestoringHost {
 /** Brings a row to its place on screen, and again while the rows around it are still being measured. */
 export class PlaceRestoring {
   private readonly host: PlaceRestoringHost
-  private wanted: { anchor: MobileHistoryAnchor; expires: number; corrections: number } | null = null
+  private wanted: { anchor: MobileHistoryAnchor; expires: number; frames: number; corrections: number } | null = null
   private frame: number | null = null
 
   constructor(host: PlaceRestoringHost) {
@@ -31,7 +33,7 @@ export class PlaceRestoring {
   }
 
   begin(anchor: MobileHistoryAnchor): void {
-    this.wanted = { anchor, expires: this.host.clock.now() + RESTORE_MS, corrections: 0 }
+    this.wanted = { anchor, expires: this.host.clock.now() + RESTORE_MS, frames: 0, corrections: 0 }
   }
   stop(): void {
     this.wanted = null
@@ -54,7 +56,9 @@ export class PlaceRestoring {
       this.frame = null
       const { wanted } = this
       if (!wanted || !host.mayPosition()) return
-      if (host.clock.now() > wanted.expires || wanted.corrections >= MAX_CORRECTIONS) {
+      const isLate = host.clock.now() > wanted.expires && wanted.frames >= MIN_FRAMES
+      wanted.frames++
+      if (isLate || wanted.corrections >= MAX_CORRECTIONS) {
         this.wanted = null
         return
       }

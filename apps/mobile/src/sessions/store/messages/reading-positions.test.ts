@@ -13,10 +13,10 @@ async function start(account: string) {
   vi.resetModules()
   const { setMobileAuthOwner } = await import('@/auth/auth-owner')
   const positions = await import('./reading-positions')
+  const { setAppState } = await import('@/platform/device/app-state.node')
   setMobileAuthOwner(account)
-  return { ...positions, signIn: setMobileAuthOwner }
+  return { ...positions, signIn: setMobileAuthOwner, leave: () => setAppState('background') }
 }
-const writtenToDisk = () => new Promise((resolve) => setTimeout(resolve, 550))
 
 test('a place is given up with its conversation, and none outlives its account', async () => {
   const { clearMessageReadingPositions: clear, messageReadingPosition: take, signIn } = await start('ann')
@@ -39,7 +39,7 @@ test('a place is given up with its conversation, and none outlives its account',
 test('after a start the reader finds the place again, another account does not', async () => {
   const before = await start('ann')
   before.messageReadingPosition('desk', 's').write('here')
-  await writtenToDisk()
+  before.leave()
   const read = async (account: string) => {
     const position = (await start(account)).messageReadingPosition('desk', 's')
     await settle()

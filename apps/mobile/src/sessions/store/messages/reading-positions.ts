@@ -1,6 +1,7 @@
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { createPersistedValue, parseVersioned } from '@/lib/persisted-value'
 import { asRecord, readFitting, readText } from '@/lib/read-record'
+import { appState } from '@/platform/device/app-state'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 
@@ -49,7 +50,7 @@ void saved.hydrate()
 let owner = getMobileAuthOwner()
 /** In the order of their last use. */
 let places = new Map<string, Place>()
-let isSaving = false
+let saving: ReturnType<typeof setTimeout> | undefined
 
 const keyOf = ({ device, session }: Place) => recentTaskKey({ deviceId: device, sessionId: session })
 const savedPlaces = () => (saved.get().accountKey === owner.accountKey ? saved.get().places : [])
@@ -57,16 +58,20 @@ const store = (next: SavedPlaces) => void saved.set(next).catch(() => undefined)
 
 /** On every scroll the place changes; the disk hears of it once the finger rests. */
 function saveSoon(): void {
-  if (isSaving) return
-  isSaving = true
-  setTimeout(() => {
-    isSaving = false
-    if (!isMobileAuthOwnerCurrent(owner)) return
-    const others = savedPlaces().filter((place) => !places.has(keyOf(place)))
-    const read = [...places.values()].filter(({ value }) => value !== undefined)
-    store({ accountKey: owner.accountKey, places: [...others, ...read].slice(-MAX_READING_POSITIONS) })
-  }, WRITE_AFTER_MS)
+  saving ??= setTimeout(save, WRITE_AFTER_MS)
 }
+function save(): void {
+  clearTimeout(saving)
+  saving = undefined
+  if (!isMobileAuthOwnerCurrent(owner)) return
+  const others = savedPlaces().filter((place) => !places.has(keyOf(place)))
+  const read = [...places.values()].filter(({ value }) => value !== undefined)
+  store({ accountKey: owner.accountKey, places: [...others, ...read].slice(-MAX_READING_POSITIONS) })
+}
+// It may be closed before that.
+appState.subscribe(() => {
+  if (saving !== undefined) save()
+})
 
 /**
  * Where the signed-in account was reading a conversation. What was taken before another account signed in, or before the
