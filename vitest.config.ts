@@ -11,7 +11,7 @@ export const nodeResolution = {
 }
 
 /** As in the scenarios: a busy machine may hold a test up, a fault fails twice. */
-const patience = { testTimeout: 60_000, retry: 1 }
+const patience = { testTimeout: 60_000, hookTimeout: 60_000, retry: 1 }
 
 export default defineConfig({
   test: {

@@ -73,6 +73,22 @@ test('a photo whose upload failed goes out with the message all the same', async
   expect(await world.control.storedObjects()).toHaveLength(1)
 })
 
+test('a sent photo shows on another device, and the agent has seen it', async ({ page, browser, baseURL, world }) => {
+  test.slow() // Two devices sign in.
+  await openTask(page, world)
+  await pickPhotos(page, 1)
+  await expect(page.getByTestId('session.attachmentPendingThumb')).toHaveCount(0)
+  await composerInput(page).fill('Which plant?')
+  await page.getByTestId('composer.send').click()
+  await expect(page.getByText('I have what you sent')).toBeVisible()
+
+  const other = await browser.newPage({ baseURL, locale: 'en-US', viewport: page.viewportSize() })
+  await openTask(other, world)
+  const photo = other.getByRole('button', { name: 'photo-1.jpg' }).locator('img[src^="blob:"]')
+  await expect(photo).toBeVisible()
+  await other.close()
+})
+
 test('marks drawn on a photo are burnt into what is sent, and can be taken back before', async ({ page, world }) => {
   await openTask(page, world)
   await pickPhotos(page, 1)

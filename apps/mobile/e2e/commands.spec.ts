@@ -38,6 +38,15 @@ test('a question aside gets a conversation of its own, which leads back when it 
   await expect(page.getByTestId('session.title').filter({ visible: true })).toHaveText('Explain the watering rules')
 })
 
+test('a message is handed to a plugin of the computer by its command', async ({ page, world }) => {
+  await openTask(page, world)
+  await composerInput(page).fill('$cal')
+  await page.getByRole('button', { name: /Calendar/ }).click()
+  await expect(composerInput(page)).toHaveText(/^\$calendar/)
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect(page.getByText('Watering days can stand in your calendar.').first()).toBeVisible()
+})
+
 test('another agent goes on with the task', async ({ page, world }) => {
   const { list } = await openTask(page, world)
   await page.getByTestId('session.controlsToggle').click()

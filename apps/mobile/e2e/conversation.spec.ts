@@ -76,6 +76,23 @@ test('an answer shows the picture that was made for it, and its buttons write ba
   await expect(list.getByTestId('message.userBubble').getByText('Plan for 6 square metres')).toBeVisible()
 })
 
+test('a painted picture that got lost on its way is there after one press', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  const list = await openTask(page, /^Explain the watering rules/)
+  await send(page, 'Paint the garden')
+  await expect(list.getByText('The picture is painted')).toBeVisible()
+  await list
+    .getByRole('button', { name: /^Worked for/ })
+    .last()
+    .click()
+  await list.getByRole('button', { name: 'Used image_generation', exact: true }).click()
+  await list.getByRole('button', { name: 'Open Used image_generation' }).click()
+  const lost = list.getByTestId('message.imageDelivery')
+  await lost.getByRole('button').click()
+  await expect(lost).toBeHidden()
+  await expect(list.getByRole('img').last()).toBeVisible()
+})
+
 test('a refused answer comes back with what was written, and everything asked is answered in the end', async ({
   page,
   world,

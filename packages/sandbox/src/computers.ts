@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import type { Clock } from './clock.ts'
+import type { Clock } from 'tamber-shared/clock'
 import type { Devices } from './cloud/devices.ts'
 import type { Host, HostOptions } from './host/types.ts'
 import type { HostServices } from './host-services.ts'

@@ -34,7 +34,7 @@ test('a damaged state file is refused and left as it is', async () => {
   expect(await readFile(stateFile, 'utf8')).toContain('someone may still need it')
 })
 
-test('a foreign name for this machine leads nowhere', async () => {
+test('neither a foreign name for this machine nor the page of another site steers it', async () => {
   const sandbox = await startTestSandbox()
   const status = await new Promise((resolve, reject) =>
     request(`${sandbox.origin}/api/auth/providers`, { headers: { host: 'rebound.example' } }, (response) =>
@@ -44,5 +44,8 @@ test('a foreign name for this machine leads nowhere', async () => {
       .end(),
   )
   expect(status).toBe(421)
+  const control = (origin: string) => fetch(`${sandbox.origin}/__sandbox/computers`, { headers: { origin } })
+  expect((await control('https://elsewhere.example')).status).toBe(403)
+  expect((await control(sandbox.origin)).status).toBe(200)
   await sandbox.close()
 })

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { type Clock, systemClock } from 'tamber-shared/clock'
 import {
   PROVIDER_SHARE_DIRECT_SIGNAL_CAPABILITY,
   PROVIDER_SHARE_RELAY_CAPABILITY,
@@ -9,7 +10,6 @@ import {
   SHARED_TASK_RELAY_CAPABILITY,
 } from 'tamber-shared/protocol'
 import { SOCKET_AUTH_REFUSED } from 'tamber-shared/socket-auth'
-import { type Clock, systemClock } from './clock.ts'
 import { createAccountDeletions } from './cloud/account-deletion.ts'
 import { accountSessionRoutes } from './cloud/account-sessions.ts'
 import { authorizeRoutes } from './cloud/authorize-pages.ts'

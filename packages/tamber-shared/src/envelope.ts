@@ -1,4 +1,5 @@
 import { PEER_RESET_RETRYABLE_READS } from './invoke-policy.ts'
+import { isRecord, type PlainRecord } from './is-record.ts'
 import { PROTOCOL_VERSION, UNLINKED_INVOKE_CHANNELS, UNLINKED_PUSH_CHANNELS } from './protocol.ts'
 import { decodeTransportJson, parseTransportPayload } from './reliable-frames.ts'
 import { type InvokeTransfer, isTransportSkipPayload } from './reliable-transport.ts'
@@ -133,15 +134,12 @@ export interface NotifyPayload {
 }
 
 type Check = (payload: unknown) => boolean
-type Fields = Record<string, unknown>
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isText = (value: unknown): value is string => typeof value === 'string'
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value.length > 0
 const isFlagOrAbsent = (value: unknown) => value === undefined || typeof value === 'boolean'
 const isFailure = (value: unknown) => isRecord(value) && isText(value.code) && isText(value.message)
 const record =
-  (check: (fields: Fields) => boolean): Check =>
+  (check: (fields: PlainRecord) => boolean): Check =>
   (payload) =>
     isRecord(payload) && check(payload)
 const isNothing: Check = (payload) => payload === undefined || payload === null

@@ -53,9 +53,10 @@ const SESSION_MEMBER: Record<string, string> = {
 export const sessionTopic = (sessionId: string): string => SESSION_TOPIC_PREFIX + sessionId
 export const fsWatchTopic = (workdir: string): string => FS_WATCH_TOPIC_PREFIX + workdir
 
-export function parseFsWatchTopic(topic: string): string | null {
-  return (topic.startsWith(FS_WATCH_TOPIC_PREFIX) && topic.slice(FS_WATCH_TOPIC_PREFIX.length)) || null
-}
+const nameAfter = (prefix: string) => (topic: string) =>
+  (topic.startsWith(prefix) && topic.slice(prefix.length)) || null
+export const parseSessionTopic = nameAfter(SESSION_TOPIC_PREFIX)
+export const parseFsWatchTopic = nameAfter(FS_WATCH_TOPIC_PREFIX)
 
 /** The subscription that a pushed event belongs to; null when it names none. */
 export function topicForPush(channel: string, payload: unknown): string | null {

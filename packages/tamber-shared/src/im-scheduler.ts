@@ -1,4 +1,5 @@
-import { isRecord, type PlainRecord } from './is-record.ts'
+import { hasOnly, isRecord, type PlainRecord } from './is-record.ts'
+import { matches } from './read-record.ts'
 
 /** Devices tell one another which chat identity their scheduler is bound to, so that only one of them serves it. */
 export const IM_SCHEDULER_PUSH_CHANNEL = 'zephyn:discord-scheduler:v1'
@@ -29,9 +30,9 @@ export type ImSchedulerFrame =
   | (ImSchedulerFrameBase & { kind: 'probe'; nonce: string })
   | (ImSchedulerFrameBase & { kind: 'advertisement'; inReplyTo?: string })
 
-const isIdentity = (value: unknown) => isMatch(/^[1-9][0-9]{16,19}$/, value)
-const isToken = (value: unknown) => isMatch(/^[A-Za-z0-9_-]{16,64}$/, value)
-const isGeneration = (value: unknown) => isMatch(/^[a-f0-9]{32}$/, value)
+const isIdentity = (value: unknown) => matches(/^[1-9][0-9]{16,19}$/, value)
+const isToken = (value: unknown) => matches(/^[A-Za-z0-9_-]{16,64}$/, value)
+const isGeneration = (value: unknown) => matches(/^[a-f0-9]{32}$/, value)
 
 export function isSchedulerChannelIdentity(value: unknown): value is SchedulerChannelIdentity {
   return isRecord(value) && Object.keys(value).length === 2 && value.channel === 'discord' && isIdentity(value.identity)
@@ -79,12 +80,4 @@ function isShort(frame: PlainRecord): boolean {
   } catch {
     return false
   }
-}
-
-function hasOnly(record: PlainRecord, names: string[]): boolean {
-  return Object.keys(record).every((name) => names.includes(name))
-}
-
-function isMatch(pattern: RegExp, value: unknown): value is string {
-  return typeof value === 'string' && pattern.test(value)
 }

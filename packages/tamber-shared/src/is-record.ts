@@ -4,3 +4,7 @@ export type PlainRecord = Record<string, unknown>
 export function isRecord(value: unknown): value is PlainRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
+
+/** No member beside these. */
+export const hasOnly = (record: object, names: readonly string[]): boolean =>
+  Object.keys(record).every((name) => names.includes(name))

@@ -1,4 +1,5 @@
 import type { DeviceLinkEnvelope } from './envelope.ts'
+import { isRecord } from './is-record.ts'
 import { PROTOCOL_VERSION } from './protocol.ts'
 import {
   TRANSPORT_FRAME_VERSION,
@@ -43,8 +44,6 @@ export interface TransportRttEstimate {
 const encoder = new TextEncoder()
 const SCRATCH_BYTES = 262_144
 const scratch = new Uint8Array(SCRATCH_BYTES)
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isSafeFrom = (value: unknown, least: number): value is number =>
   Number.isSafeInteger(value) && (value as number) >= least
 

@@ -1,6 +1,6 @@
 import type { ProviderShareScope, ScopeRole, SharedTaskScope } from './envelope.ts'
 import { providerShareIdentifier, sharedTaskIdentifier } from './identifiers.ts'
-import { isRecord } from './is-record.ts'
+import { hasOnly, isRecord } from './is-record.ts'
 
 /** Exactly the members named, or null: an unknown member may mean a rule that this side would break. */
 export function parseSharedTaskScope(scope: unknown, sourceRequired: boolean): SharedTaskScope | null {
@@ -31,8 +31,4 @@ function parseRole(role: unknown, identifier: Identifier): ScopeRole {
     return { role: 'guest', memberId: identifier(role.memberId) }
   }
   throw new Error('Invalid scope role')
-}
-
-function hasOnly(record: object, names: string[]): boolean {
-  return Object.keys(record).every((name) => names.includes(name))
 }

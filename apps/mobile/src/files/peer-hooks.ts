@@ -1,4 +1,4 @@
-import type { FilePeerRange } from 'tamber-shared/file-peer-messages'
+import type { FilePeerRange } from 'tamber-shared/file-peer/file-peer-messages'
 import type { InvokeResult } from '@/device-link/client/client-types'
 import type { RemoteMediaResult } from './remote-media'
 

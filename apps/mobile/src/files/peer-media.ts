@@ -1,4 +1,4 @@
-import { FILE_PEER_MAX_BYTES } from 'tamber-shared/file-peer-messages'
+import { FILE_PEER_MAX_BYTES } from 'tamber-shared/file-peer/file-peer-messages'
 import type { RemoteMediaResult } from './remote-media'
 
 export const PEER_FILE_DISK_RESERVE_BYTES = 268_435_456

@@ -1,6 +1,6 @@
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { i18n } from '@/i18n/i18n'
 import { extractRemoteFileExt } from './remote-file-names'
-import { basenameRemotePath } from './remote-path'
 
 /** What the phone can do with a file of the computer. */
 export type RemoteFilePreviewKind = 'text' | 'pdf' | 'drawio' | 'office' | 'binary' | 'unknown'

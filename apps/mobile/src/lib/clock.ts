@@ -1,22 +1,6 @@
-/** Time as a parameter: production hands in `systemClock`, a test a `ManualClock` of which it holds the hands. */
-export interface Clock {
-  /** Wall clock, milliseconds since the epoch; may jump. */
-  now(): number
-  /** Milliseconds that never run backwards. */
-  monotonic(): number
-  setTimeout(callback: () => void, ms: number): Timer
-  clearTimeout(timer: Timer | null | undefined): void
-}
-export type Timer = { readonly id: unknown }
+import { type Clock, systemClock, type Timer } from 'tamber-shared/clock'
 
-export const systemClock: Clock = {
-  now: () => Date.now(),
-  monotonic: () => performance.now(),
-  setTimeout: (callback, ms) => ({ id: globalThis.setTimeout(callback, ms) }),
-  clearTimeout: (timer) => {
-    if (timer) globalThis.clearTimeout(timer.id as ReturnType<typeof globalThis.setTimeout>)
-  },
-}
+export { type Clock, systemClock, type Timer }
 
 export function sleep(ms: number, clock: Clock = systemClock): Promise<void> {
   return new Promise((resolve) => void clock.setTimeout(resolve, ms))

@@ -1,6 +1,6 @@
 import { ed25519 } from '@noble/curves/ed25519.js'
 import { hmac } from '@noble/hashes/hmac.js'
-import type { RelayAuthCrypto } from 'tamber-shared/relay-certificates'
+import type { RelayAuthCrypto } from 'tamber-shared/own-relay/relay-certificates'
 import { randomBytes, sha256 } from '@/platform/device/crypto'
 
 export const mobileRelayAuthCrypto: RelayAuthCrypto = {

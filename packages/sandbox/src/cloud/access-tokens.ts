@@ -1,5 +1,5 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
-import type { Clock } from '../clock.ts'
+import type { Clock } from 'tamber-shared/clock'
 import { Refusal } from '../server/reply.ts'
 import type { State } from '../state.ts'
 
@@ -26,7 +26,7 @@ export interface AccessTokens {
   deriveSecret(text: string): string
 }
 
-export const ACCESS_TOKEN_SECONDS = 3_600
+const ACCESS_TOKEN_SECONDS = 3_600
 
 const MIGRATIONS = [
   'CREATE TABLE token_keys (id INTEGER PRIMARY KEY, secret BLOB NOT NULL, epoch INTEGER NOT NULL) STRICT',

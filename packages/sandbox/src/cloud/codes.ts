@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto'
-import type { Clock } from '../clock.ts'
+import type { Clock } from 'tamber-shared/clock'
 import { Refusal } from '../server/reply.ts'
 import type { Outbox } from './outbox.ts'
 

@@ -1,4 +1,4 @@
-import type { Clock } from '../clock.ts'
+import type { Clock } from 'tamber-shared/clock'
 import type { State } from '../state.ts'
 
 /** A device of an account, as its last `hello` described it. */

@@ -1,4 +1,4 @@
-import type { Clock } from '../clock.ts'
+import type { Clock } from 'tamber-shared/clock'
 import { Refusal, rateLimited } from '../server/reply.ts'
 import type { RequestContext } from '../server/router.ts'
 import type { State } from '../state.ts'

@@ -1,24 +1,35 @@
 import { randomUUID, timingSafeEqual } from 'node:crypto'
-import { PRESIGNED_URL_LIFETIME_MS, SHARED_TASK_MEDIA_KEY_PREFIX } from 'tamber-shared/attachments'
-import type { Clock } from '../clock.ts'
+import {
+  OSS_ATTACHMENT_MAX_BYTES,
+  PRESIGNED_URL_LIFETIME_MS,
+  SHARED_TASK_MEDIA_KEY_PREFIX,
+} from 'tamber-shared/attachments'
+import type { Clock } from 'tamber-shared/clock'
 import { invalidParams, notFound, Reply } from '../server/reply.ts'
 import { optionalText, type RequestContext, type Router, textField } from '../server/router.ts'
 import type { CallerSource } from './identity.ts'
 import { type ObjectStore, ObjectTooLargeError } from './object-store.ts'
 
-const MAX_OBJECT_BYTES = 2_147_483_648
 const MAX_AVATAR_BYTES = 5_242_880
 const PUBLIC_PREFIX = 'public/'
 
 export const mediaKey = (accountId: string, extension: string) =>
   `zephyn/device-link/media/${accountId}/${randomUUID()}.${extension}`
 
+/** Whether an account takes part in a shared task, as its owner or as a guest. */
+export type SharesTask = (accountId: string, sharedTaskId: string) => boolean
+
+/** Whose an object is stands in its key. */
+export const mayUseObjects = (sharesTask: SharesTask) => (accountId: string, key: string) =>
+  key.startsWith(SHARED_TASK_MEDIA_KEY_PREFIX)
+    ? sharesTask(accountId, key.slice(SHARED_TASK_MEDIA_KEY_PREFIX.length).split('/')[0] ?? '')
+    : key.startsWith(`zephyn/device-link/media/${accountId}/`)
+
 export interface ObjectRouteOptions {
   identity: CallerSource & { clock: Clock }
   objects: ObjectStore
   sign: (text: string) => string
-  /** Whether an account takes part in a shared task, as its owner or as a guest. */
-  sharesTask: (accountId: string, sharedTaskId: string) => boolean
+  sharesTask: SharesTask
 }
 
 /** Object storage as clients see it: the cloud signs an address, and whoever has the address may use it for a while. */
@@ -43,10 +54,7 @@ export function addObjectRoutes(router: Router, { identity, objects, sign, share
     return Number(query.get('expires')) < clock.now() ? refused(403, 'AccessDenied') : null
   }
 
-  const mayUse = (accountId: string, key: string) => {
-    if (!key.startsWith(SHARED_TASK_MEDIA_KEY_PREFIX)) return key.startsWith(`zephyn/device-link/media/${accountId}/`)
-    return sharesTask(accountId, key.slice(SHARED_TASK_MEDIA_KEY_PREFIX.length).split('/')[0] ?? '')
-  }
+  const mayUse = mayUseObjects(sharesTask)
   const extensionOf = (request: RequestContext) => {
     const extension = optionalText(request.body, 'ext', 16) ?? 'bin'
     if (!/^[A-Za-z0-9]+$/.test(extension)) throw invalidParams('"ext" must be letters and digits')
@@ -62,7 +70,7 @@ export function addObjectRoutes(router: Router, { identity, objects, sign, share
   router.add({
     'POST /api/device-link/media/presign-put': (request) => {
       const { account, deviceId } = identity.caller(request)
-      const size = sizeOf(request, MAX_OBJECT_BYTES)
+      const size = sizeOf(request, OSS_ATTACHMENT_MAX_BYTES)
       const extension = extensionOf(request)
       const task = optionalText(request.body, 'sharedTaskId', 128)
       if (task && !sharesTask(account.id, task)) throw notFound('This shared task is not known')

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { UPLOADED_OBJECT_LIFETIME_MS } from 'tamber-shared/attachments'
-import type { Clock } from '../clock.ts'
+import type { Clock } from 'tamber-shared/clock'
 import type { State } from '../state.ts'
 
 export interface StoredObject {

@@ -1,4 +1,4 @@
-import type { Clock } from '../clock.ts'
+import type { Clock } from 'tamber-shared/clock'
 
 /** What the sandbox would send by e-mail, text message or push: shown in its console and to tests, never really sent. */
 export interface SentMessage {

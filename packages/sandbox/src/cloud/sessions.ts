@@ -1,5 +1,5 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
-import type { Clock } from '../clock.ts'
+import type { Clock } from 'tamber-shared/clock'
 import { Refusal } from '../server/reply.ts'
 import type { State } from '../state.ts'
 import type { TokenUse } from './access-tokens.ts'

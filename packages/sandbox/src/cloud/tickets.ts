@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { Clock } from '../clock.ts'
+import type { Clock } from 'tamber-shared/clock'
 
 /** Unguessable names for steps that are under way: a login, a captcha, an authorization. Each ends by itself. */
 export interface Tickets<Value> {

@@ -1,6 +1,7 @@
+import type { Clock, Timer } from 'tamber-shared/clock'
 import { channelOf, type DeviceLinkEnvelope, ROUTED_KINDS } from 'tamber-shared/envelope'
 import { decodeTransportJson, parseTransportPayload } from 'tamber-shared/reliable-frames'
-import type { Clock, Timer } from '../clock.ts'
+import { seededRandom } from 'tamber-shared/seeded-random'
 import type { FrameGate, Member } from '../relay/relay-link.ts'
 
 /** Something that goes wrong with frames on their way out of the relay. Fields that are missing fit everything. */
@@ -37,17 +38,6 @@ interface Line {
   waiting: { at: number; deliver: () => void }[]
   timer: Timer | null
   overtaken: { after: number; deliver: () => void; timer: Timer }[]
-}
-
-/** Small seeded generator (mulberry32): a failed run can be repeated. */
-export function seededRandom(seed: number): () => number {
-  let state = seed >>> 0
-  return () => {
-    state = (state + 0x6d2b79f5) >>> 0
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
 }
 
 export function createFrameFaults(clock: Clock): FrameFaults {

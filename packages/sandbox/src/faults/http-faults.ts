@@ -1,4 +1,4 @@
-import { type Clock, systemClock } from '../clock.ts'
+import { type Clock, systemClock } from 'tamber-shared/clock'
 import { Refusal } from '../server/reply.ts'
 
 /** Something that goes wrong with HTTP requests. */

@@ -1,5 +1,6 @@
+import { join } from 'node:path'
+import { encodeSessionTagCatalog } from 'tamber-shared/answers/session-tag-catalog'
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
-import { encodeSessionTagCatalog } from 'tamber-shared/session-tag-catalog'
 import { Agents } from './agent/agents.ts'
 import { CHANNEL_GROUPS } from './channels/all.ts'
 import type { Channel } from './channels/channel.ts'
@@ -18,6 +19,9 @@ import { Phones } from './link/phones.ts'
 import { MediaFiles } from './media-files.ts'
 import { Refusal } from './refusal.ts'
 import { seedComputer } from './seeds/seed-computer.ts'
+import { Blobs } from './sent-files/blobs.ts'
+import { ReceivedAttachments } from './sent-files/received-attachments.ts'
+import { SentFiles } from './sent-files/sent-files.ts'
 import type { Host, HostOptions } from './types.ts'
 import { WorkFolder } from './work-folder.ts'
 
@@ -38,14 +42,18 @@ export function createHost(options: HostOptions): Host {
   const isWatched = (topic: string) => phones.follows(topic)
   const isRunning = (sessionId: string) => desktop.agents.isRunning(sessionId)
   const files = new WorkFolder(workFolder)
-  const media = new MediaFiles(files)
+  const blobs = new Blobs(join(workFolder, '.zephyn', 'blobs'))
+  const media = new MediaFiles(files, blobs)
+  const attachments = new ReceivedAttachments(`${workFolder}-received`, blobs)
   const inProgress = {
     options,
     store,
     push,
     files,
+    blobs,
     media,
-    filePeer: new FilePeer({ media, receivedFolder: `${workFolder}-received`, invoke: (...call) => invoke(...call) }),
+    filePeer: new FilePeer({ media, attachments, invoke: (...call) => invoke(...call) }),
+    sentFiles: new SentFiles(blobs, options.objects),
     sessions: new Sessions(store, push),
     activities: new Activities(store, push, isWatched),
     interactions: new Interactions(push),

@@ -7,6 +7,8 @@ import type { HostStore } from './data/store.ts'
 import type { FilePeer } from './file-peer/file-peer.ts'
 import type { HistoryViews } from './history/history-views.ts'
 import type { MediaFiles } from './media-files.ts'
+import type { Blobs } from './sent-files/blobs.ts'
+import type { SentFiles } from './sent-files/sent-files.ts'
 import type { HostOptions } from './types.ts'
 import type { WorkFolder } from './work-folder.ts'
 
@@ -26,6 +28,8 @@ export interface Desktop {
   files: WorkFolder
   media: MediaFiles
   filePeer: FilePeer
+  blobs: Blobs
+  sentFiles: SentFiles
   sessions: Sessions
   activities: Activities
   interactions: Interactions

@@ -3,6 +3,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { extname, sep } from 'node:path'
 import { Refusal } from './refusal.ts'
+import type { Blobs } from './sent-files/blobs.ts'
 import type { WorkFolder } from './work-folder.ts'
 
 const MIME_TYPES: Record<string, string> = {
@@ -38,16 +39,19 @@ export interface MediaFile {
 /** Files of this computer that messages and the file browser name by address. */
 export class MediaFiles {
   private readonly files: WorkFolder
+  private readonly blobs: Blobs
   private readonly versions = new Map<string, { stamp: string; version: string }>()
 
-  constructor(files: WorkFolder) {
+  constructor(files: WorkFolder, blobs: Blobs) {
     this.files = files
+    this.blobs = blobs
   }
 
   async find(url: string): Promise<MediaFile> {
     const query = /^zqt-file:\/\/open\?(.*)$/s.exec(url)?.[1]
     const asked = new URLSearchParams(query?.replaceAll('+', '%2B'))
-    const wanted = asked.get('path')
+    const blob = this.blobs.nameIn(url)
+    const wanted = blob ? this.blobs.pathOf(blob) : asked.get('path')
     if (!wanted) throw missing()
     const path = await this.files.inside(wanted).catch((error) => {
       throw error instanceof Refusal ? denied() : missing()

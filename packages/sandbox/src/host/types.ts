@@ -1,5 +1,5 @@
+import type { Clock } from 'tamber-shared/clock'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
-import type { Clock } from '../clock.ts'
 import type { State } from '../state.ts'
 
 /**
@@ -27,8 +27,8 @@ export interface HostRelayLink {
 export interface HostObjects {
   /** Resolves to the `ossKey` under which the phone presigns a download. */
   put(name: string, bytes: Uint8Array, mimeType: string): Promise<string>
-  get(ossKey: string): Promise<{ bytes: Uint8Array; mimeType: string } | null>
-  remove(ossKey: string): Promise<void>
+  /** Null for what is gone, and for what is not this account's. */
+  get(ossKey: string): Promise<Uint8Array | null>
 }
 
 /** Sharing a session with people of other accounts; the cloud keeps who takes part. */

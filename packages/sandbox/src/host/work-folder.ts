@@ -6,7 +6,7 @@ import { Refusal } from './refusal.ts'
 const COMMAND_TIMEOUT_MS = 20_000
 const MAX_OUTPUT_LENGTH = 200_000
 const MAX_SEARCHED_BYTES = 1_048_576
-const NEVER_LISTED = new Set(['.git', 'node_modules'])
+const NEVER_LISTED = new Set(['.git', 'node_modules', '.zephyn'])
 
 export interface FolderEntry {
   name: string

@@ -1,12 +1,12 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
-import { RELAY_AUTHORIZATION_SCHEME } from 'tamber-shared/relay-auth'
+import type { Clock } from 'tamber-shared/clock'
 import {
   createRelaySigningKey,
   issueRelayDeviceCert,
   type RelayDeviceCert,
   type RelaySigningKey,
-} from 'tamber-shared/relay-certificates'
-import type { Clock } from '../clock.ts'
+} from 'tamber-shared/own-relay/relay-certificates'
+import { RELAY_AUTHORIZATION_SCHEME } from 'tamber-shared/relay-auth'
 import type { Member } from '../relay/relay-link.ts'
 import { Refusal } from '../server/reply.ts'
 import type { State } from '../state.ts'
@@ -30,6 +30,9 @@ export function createMembers(state: State, clock: Clock, accountId: string) {
   }
   const { relay_id: relayId, seed, public_key: ownerPublicKey } = state.get<Relay>('SELECT * FROM own_relay') as Relay
   const listeners = new Set<() => void>()
+  const tell = () => {
+    for (const listener of listeners) listener()
+  }
 
   return {
     relayId,
@@ -51,8 +54,12 @@ export function createMembers(state: State, clock: Clock, accountId: string) {
         clock.now(),
         JSON.stringify(cert),
       )
-      for (const listener of listeners) listener()
+      tell()
       return { credential, cert }
+    },
+    /** Its credential ends, and nobody takes its signature for good any more. */
+    dismiss(deviceId: string): void {
+      if (state.run('DELETE FROM own_relay_members WHERE device_id = ?', deviceId) > 0) tell()
     },
 
     /** Only the relay's own credentials count: an account's token means nothing here. */

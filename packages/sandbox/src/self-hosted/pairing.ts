@@ -1,7 +1,11 @@
 import { randomBytes, randomInt, randomUUID } from 'node:crypto'
-import { createRelayPairSecret, isRelayPublicKey, verifyRelayPairProof } from 'tamber-shared/relay-certificates'
-import { buildRelayJoinLink } from 'tamber-shared/relay-join-link'
-import type { Clock } from '../clock.ts'
+import type { Clock } from 'tamber-shared/clock'
+import {
+  createRelayPairSecret,
+  isRelayPublicKey,
+  verifyRelayPairProof,
+} from 'tamber-shared/own-relay/relay-certificates'
+import { buildRelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { forRunnerOnly } from '../faults/control-routes.ts'
 import { notFound, Refusal } from '../server/reply.ts'
 import { type Routes, textField } from '../server/router.ts'

@@ -1,5 +1,5 @@
 import { createHash, createHmac, createPrivateKey, createPublicKey, randomBytes, sign, verify } from 'node:crypto'
-import type { RelayAuthCrypto } from 'tamber-shared/relay-certificates'
+import type { RelayAuthCrypto } from 'tamber-shared/own-relay/relay-certificates'
 
 /** What stands before a bare Ed25519 key in the forms that Node reads. */
 const PRIVATE_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex')

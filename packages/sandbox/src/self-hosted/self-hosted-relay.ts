@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { systemClock } from 'tamber-shared/clock'
+import { createRelaySigningKey } from 'tamber-shared/own-relay/relay-certificates'
+import { RelayFrameAuthenticator } from 'tamber-shared/own-relay/relay-frame-authenticator'
 import { RELAY_SOCKET_PATH } from 'tamber-shared/protocol'
-import { createRelaySigningKey } from 'tamber-shared/relay-certificates'
-import { RelayFrameAuthenticator } from 'tamber-shared/relay-frame-authenticator'
-import { systemClock } from '../clock.ts'
 import { deviceDirectoryRoutes } from '../cloud/device-directory.ts'
-import { createDevices } from '../cloud/devices.ts'
+import { createDevices, type Devices } from '../cloud/devices.ts'
 import { addObjectRoutes } from '../cloud/object-routes.ts'
 import { createObjectStore } from '../cloud/object-store.ts'
 import { type ComputerOptions, createComputers } from '../computers.ts'
@@ -42,7 +42,14 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
   const state = openState(options.stateFile ?? ':memory:')
   const folders = chooseFolders(options)
   const members = createMembers(state, clock, accountId)
-  const devices = createDevices(state, clock)
+  const known = createDevices(state, clock)
+  const devices: Devices = {
+    ...known,
+    remove(account, deviceId) {
+      known.remove(account, deviceId)
+      members.dismiss(deviceId)
+    },
+  }
   const objects = createObjectStore(state, clock, folders.objects)
   const gate = createFrameFaults(clock)
   const relay = createRelay({

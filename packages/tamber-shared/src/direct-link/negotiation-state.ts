@@ -1,5 +1,6 @@
+import type { Timer } from '../clock.ts'
 import type { DirectSignal } from './signal.ts'
-import type { DirectPathHandle, DirectRuntimeConnection, Timers } from './types.ts'
+import type { DirectPathHandle, DirectRuntimeConnection } from './types.ts'
 
 const RETRY_BASE_MS = 5_000
 const RETRY_MAX_MS = 60_000
@@ -10,7 +11,6 @@ const FAILURE_REASONS: Record<string, string> = {
   DIRECT_RUNTIME_CLOSED: 'runtime-unavailable',
 }
 
-export type Timer = ReturnType<Timers['setTimeout']>
 export type DirectOffer = DirectSignal & { action: 'offer' }
 
 export interface DirectAttempt {

@@ -1,3 +1,4 @@
+import type { Clock } from '../clock.ts'
 import { DIRECT_LINK_IDLE_MS, DirectCapacityError, DirectCapacityPool } from './capacity-pool.ts'
 import {
   createDirectPeer,
@@ -16,7 +17,6 @@ import type {
   DirectPeerKind,
   DirectRuntimeConnection,
   DirectRuntimeEvents,
-  Timers,
 } from './types.ts'
 
 export const DIRECT_LINK_TIMEOUT_MS = 15_000
@@ -31,14 +31,14 @@ const SUCCESS_MS = 60_000
  */
 export class DirectLinkNegotiator {
   private readonly deps: DirectLinkNegotiatorDeps
-  private readonly timers: Timers
+  private readonly clock: Clock
   private readonly random: () => number
   private readonly peers = new Map<string, DirectPeer>()
   private readonly ownPool = new DirectCapacityPool()
 
-  constructor(deps: DirectLinkNegotiatorDeps, timers: Timers, random: () => number = Math.random) {
+  constructor(deps: DirectLinkNegotiatorDeps, clock: Clock, random: () => number = Math.random) {
     this.deps = deps
-    this.timers = timers
+    this.clock = clock
     this.random = random
   }
 
@@ -58,7 +58,7 @@ export class DirectLinkNegotiator {
 
   activity(address: string): void {
     const peer = this.peers.get(address)
-    if (peer) peer.touched = this.timers.now()
+    if (peer) peer.touched = this.clock.now()
     else this.ready(address)
   }
 
@@ -71,7 +71,7 @@ export class DirectLinkNegotiator {
       if (this.role(address) !== 'answers') return
       const peer = this.track(address)
       if (!peer || peer.attempt || peer.waiting) return
-      peer.offerExpiresAt = this.timers.now() + DIRECT_LINK_TIMEOUT_MS
+      peer.offerExpiresAt = this.clock.now() + DIRECT_LINK_TIMEOUT_MS
       this.start(peer, signal as DirectOffer)
       return
     }
@@ -89,7 +89,7 @@ export class DirectLinkNegotiator {
     const peer = this.peers.get(address)
     if (!peer) return
     this.peers.delete(address)
-    this.timers.clearTimeout(peer.retry)
+    this.clock.clearTimeout(peer.retry)
     this.endWait(peer)
     const { attempt } = peer
     peer.attempt = null
@@ -112,7 +112,7 @@ export class DirectLinkNegotiator {
   private track(address: string): DirectPeer | null {
     const known = this.peers.get(address)
     if (known) return known
-    const peer = createDirectPeer(address, this.timers.now())
+    const peer = createDirectPeer(address, this.clock.now())
     if (!this.makeRoom()) {
       this.report(peer, 'queue-full')
       return null
@@ -135,7 +135,7 @@ export class DirectLinkNegotiator {
     return this.peers.get(peer.address) === peer
   }
   private isQuiet({ touched }: DirectPeer): boolean {
-    return this.timers.now() - touched >= DIRECT_LINK_IDLE_MS
+    return this.clock.now() - touched >= DIRECT_LINK_IDLE_MS
   }
   private isIdle(peer: DirectPeer): boolean {
     return this.isQuiet(peer) && this.deps.isBusy?.(peer.address) !== true
@@ -154,7 +154,7 @@ export class DirectLinkNegotiator {
   private start(peer: DirectPeer, offer: DirectOffer | null = null): void {
     const { address } = peer
     const isAllowed = this.isKnown(peer) && this.deps.streams(address) !== null && this.maySignal(address)
-    const isTooLate = offer !== null && this.timers.now() >= peer.offerExpiresAt
+    const isTooLate = offer !== null && this.clock.now() >= peer.offerExpiresAt
     if (!isAllowed || this.isIdle(peer) || isTooLate) {
       if (this.isKnown(peer)) this.forget(address)
       return
@@ -204,8 +204,8 @@ export class DirectLinkNegotiator {
     }
     const created = attempt as DirectAttempt
     peer.attempt = created
-    const timeoutMs = offer ? Math.max(1, peer.offerExpiresAt - this.timers.now()) : DIRECT_LINK_TIMEOUT_MS
-    created.timer = this.timers.setTimeout(() => {
+    const timeoutMs = offer ? Math.max(1, peer.offerExpiresAt - this.clock.now()) : DIRECT_LINK_TIMEOUT_MS
+    created.timer = this.clock.setTimeout(() => {
       if (this.isCurrent(peer, created)) this.fail(peer, created, 'negotiation-timeout')
     }, timeoutMs)
     return created
@@ -222,7 +222,7 @@ export class DirectLinkNegotiator {
         if (!attempt.opened) this.open(peer, attempt)
       }),
       message: whileCurrent((text: string) => {
-        peer.touched = this.timers.now()
+        peer.touched = this.clock.now()
         attempt.handle?.receive(text)
       }),
       drained: whileCurrent(() => attempt.handle?.drained()),
@@ -232,15 +232,15 @@ export class DirectLinkNegotiator {
 
   private open(peer: DirectPeer, attempt: DirectAttempt): void {
     const { session } = attempt
-    this.timers.clearTimeout(attempt.timer)
+    this.clock.clearTimeout(attempt.timer)
     attempt.opened = true
     this.report(peer, 'connected')
-    attempt.timer = this.timers.setTimeout(() => {
+    attempt.timer = this.clock.setTimeout(() => {
       if (this.isCurrent(peer, attempt)) peer.failures = 0
     }, SUCCESS_MS)
     const path: DirectPath = {
       send: (text) => {
-        peer.touched = this.timers.now()
+        peer.touched = this.clock.now()
         session.send(text)
       },
       get bufferedAmount() {
@@ -254,7 +254,7 @@ export class DirectLinkNegotiator {
 
   /** A quiet path costs nothing until somebody else needs its slot. */
   private watchIdleness(peer: DirectPeer, attempt: DirectAttempt): void {
-    attempt.idleTimer = this.timers.setTimeout(() => {
+    attempt.idleTimer = this.clock.setTimeout(() => {
       if (!this.isCurrent(peer, attempt)) return
       const isWanted = this.capacity.needsSlotFrom(this.kind(peer.address))
       if (!isWanted || !this.isIdle(peer) || attempt.session.bufferedAmount > 0) {
@@ -288,8 +288,8 @@ export class DirectLinkNegotiator {
 
   /** The attempt is no longer anybody's: what closing it sets off finds nothing to fail. */
   private end(attempt: DirectAttempt): void {
-    this.timers.clearTimeout(attempt.timer)
-    this.timers.clearTimeout(attempt.idleTimer)
+    this.clock.clearTimeout(attempt.timer)
+    this.clock.clearTimeout(attempt.idleTimer)
     attempt.release?.()
     attempt.handle?.closed()
     attempt.session.close()
@@ -313,7 +313,7 @@ export class DirectLinkNegotiator {
       this.forget(address)
       return
     }
-    peer.retry = this.timers.setTimeout(
+    peer.retry = this.clock.setTimeout(
       () => {
         peer.retry = null
         if (this.isKnown(peer)) this.start(peer)
@@ -341,18 +341,18 @@ export class DirectLinkNegotiator {
       return
     }
     peer.waiting = waiting
-    this.limitWait(peer, offer ? peer.offerExpiresAt - this.timers.now() : this.msUntilQuiet(peer))
+    this.limitWait(peer, offer ? peer.offerExpiresAt - this.clock.now() : this.msUntilQuiet(peer))
     this.report(peer, 'capacity-full')
   }
 
   private msUntilQuiet({ touched }: DirectPeer): number {
-    return touched + DIRECT_LINK_IDLE_MS - this.timers.now()
+    return touched + DIRECT_LINK_IDLE_MS - this.clock.now()
   }
 
   private limitWait(peer: DirectPeer, ms: number): void {
     const { waiting } = peer
     if (!waiting) return
-    waiting.timer = this.timers.setTimeout(
+    waiting.timer = this.clock.setTimeout(
       () => {
         if (!this.isKnown(peer) || peer.waiting !== waiting) return
         const isBusy = this.deps.isBusy?.(peer.address) === true
@@ -366,12 +366,12 @@ export class DirectLinkNegotiator {
   private endWait(peer: DirectPeer): void {
     const { waiting } = peer
     peer.waiting = null
-    this.timers.clearTimeout(waiting?.timer)
+    this.clock.clearTimeout(waiting?.timer)
     waiting?.cancel()
   }
 
   private report(peer: DirectPeer, reason: string): void {
-    const now = this.timers.now()
+    const now = this.clock.now()
     const last = peer.reportedAt.get(reason)
     if (last !== undefined && now - last < REPORT_INTERVAL_MS) return
     peer.reportedAt.set(reason, now)

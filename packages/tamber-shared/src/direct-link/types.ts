@@ -3,13 +3,6 @@ import type { DirectSignal } from './signal.ts'
 
 export type DirectPeerKind = 'device' | 'share'
 
-/** The part of a clock that is needed here; both sides bring their own. */
-export interface Timers {
-  now(): number
-  setTimeout(callback: () => void, ms: number): { readonly id: unknown }
-  clearTimeout(timer: { readonly id: unknown } | null | undefined): void
-}
-
 export interface DirectRuntimeEvents {
   open(): void
   message(text: string): void

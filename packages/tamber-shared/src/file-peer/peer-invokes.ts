@@ -1,7 +1,7 @@
 import { FILE_BROWSER_REMOTE_OP_CHANNEL } from '../event-topics.ts'
-import { FILE_PEER_CHANNEL } from '../file-peer-messages.ts'
 import { isRecord, type PlainRecord } from '../is-record.ts'
 import { REMOTE_DESKTOP_CHANNEL } from '../remote-desktop.ts'
+import { FILE_PEER_CHANNEL } from './file-peer-messages.ts'
 
 const onlyArgument = (args: readonly unknown[]): PlainRecord | null =>
   args.length === 1 && isRecord(args[0]) ? args[0] : null

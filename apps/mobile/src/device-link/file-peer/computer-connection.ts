@@ -1,4 +1,4 @@
-import { FILE_PEER_CHANNEL } from 'tamber-shared/file-peer-messages'
+import { FILE_PEER_CHANNEL } from 'tamber-shared/file-peer/file-peer-messages'
 import type { Clock, Timer } from '@/lib/clock'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'

@@ -1,9 +1,8 @@
-import { buildPeerAttachmentRef } from 'tamber-shared/attachments'
+import { buildPeerAttachmentRef, OSS_ATTACHMENT_MAX_BYTES } from 'tamber-shared/attachments'
 import type { PeerUploadFile } from '@/files/peer-hooks'
 import { asRecord } from '@/lib/read-record'
 import { FILE_PEER_COMMAND_TIMEOUT_MS } from './transfer-guards'
 
-export const OSS_ATTACHMENT_MAX_BYTES = 2_147_483_648
 export const PEER_ATTACHMENT_STREAM_WINDOW = 3
 const CHUNK_BYTES = 1_048_576
 const FINISH_STEP_BYTES = 20_971_520

@@ -1,11 +1,11 @@
 import { encodeBase64 } from 'tamber-shared/base64'
-import { canUsePeerInvoke } from 'tamber-shared/file-peer/peer-invokes'
 import {
   FILE_PEER_CHANNEL,
   type FilePeerFile,
   type FilePeerRange,
   parseFilePeerFile,
-} from 'tamber-shared/file-peer-messages'
+} from 'tamber-shared/file-peer/file-peer-messages'
+import { canUsePeerInvoke } from 'tamber-shared/file-peer/peer-invokes'
 import { createFileReadQueue } from '@/files/file-read-queue'
 import { newStagedPath, type PeerFileCache, stageFile } from '@/files/peer-file-cache'
 import {

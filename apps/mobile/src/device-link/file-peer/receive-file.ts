@@ -1,4 +1,4 @@
-import type { FilePeerFile } from 'tamber-shared/file-peer-messages'
+import type { FilePeerFile } from 'tamber-shared/file-peer/file-peer-messages'
 import type { FileProgress } from '@/files/peer-hooks'
 import type { Clock } from '@/lib/clock'
 import { CodedError } from '@/lib/coded-error'

@@ -1,5 +1,5 @@
 import { decodeBase64 } from 'tamber-shared/base64'
-import { FILE_PEER_WRITE_BATCH_BYTES } from 'tamber-shared/file-peer-messages'
+import { FILE_PEER_WRITE_BATCH_BYTES } from 'tamber-shared/file-peer/file-peer-messages'
 import type { FileProgress } from '@/files/peer-hooks'
 import type { FileWriter } from '@/platform/files/files-types'
 

@@ -1,4 +1,4 @@
-import { FILE_PEER_IDLE_MS } from 'tamber-shared/file-peer-messages'
+import { FILE_PEER_IDLE_MS } from 'tamber-shared/file-peer/file-peer-messages'
 import { LruCache } from '@/lib/lru-cache'
 import { asRecord, parseJson } from '@/lib/read-record'
 

@@ -1,5 +1,5 @@
 import { connect, createServer } from 'node:net'
-import { parseRelayJoinLink, type RelayJoinLink } from 'tamber-shared/relay-join-link'
+import { parseRelayJoinLink, type RelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { httpRequest } from '@/platform/network/http'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
@@ -56,17 +56,45 @@ async function join(link: RelayJoinLink, deviceId: string, decide: () => Promise
   return { relayId, name, baseUrl: link.baseUrl, credential, signing }
 }
 
+/** A phone that the relay's owner lets in. */
+async function joinAsPhone(origin: string) {
+  const owner = createSandboxControl(origin)
+  const link = parseRelayJoinLink(await owner.createJoinLink()) as RelayJoinLink
+  return join(link, crypto.randomUUID(), async () => {
+    const [request] = await owner.pairings()
+    await owner.decidePairing(request?.id as string, true)
+  })
+}
+
+test('a phone that was taken off a relay is no longer let in there', async () => {
+  const relay = await startSelfHostedRelay({ port: 0, accountId: 'ada', createHost })
+  onTestFinished(() => relay.close())
+  const [lost, other] = [await joinAsPhone(relay.origin), await joinAsPhone(relay.origin)]
+  const ask = ({ credential }: { credential: string }, path: string, method = 'GET') =>
+    fetch(`${relay.origin}/api/device-link/${path}`, {
+      method,
+      headers: { authorization: `ZephynRelay ${credential}` },
+    })
+  const socket = new WebSocket(`${relay.origin.replace('http', 'ws')}/api/device-link/ws`)
+  socket.onopen = () => {
+    socket.send(JSON.stringify({ type: 'auth', authorization: `ZephynRelay ${lost.credential}` }))
+    socket.send(JSON.stringify({ v: 1, kind: 'hello', payload: { deviceName: 'Lost phone' } }))
+  }
+  await new Promise((resolve) => {
+    socket.onmessage = resolve
+  })
+  socket.close()
+  const remove = async () => (await ask(other, `devices/${lost.signing.deviceId}`, 'DELETE')).status
+  await vi.waitFor(async () => expect(await remove()).toBe(200))
+  expect([(await ask(lost, 'relay/certs')).status, (await ask(other, 'relay/certs')).status]).toEqual([401, 200])
+})
+
 test('works over a relay whose operator can neither speak for a computer nor learn the account', async () => {
   const relay = await startSelfHostedRelay({ port: 0, accountId: 'ada', computers: ['Desk'], createHost })
   onTestFinished(() => relay.close())
   const { operator, origin } = await listenIn(relay.origin)
-  const owner = createSandboxControl(origin)
-  const link = parseRelayJoinLink(await owner.createJoinLink()) as RelayJoinLink
-  const phoneId = crypto.randomUUID()
-  const route = await join(link, phoneId, async () => {
-    const [request] = await owner.pairings()
-    await owner.decidePairing(request?.id as string, true)
-  })
+  const route = await joinAsPhone(origin)
+  const phoneId = route.signing.deviceId
 
   setActiveSelfHostedRelay(route)
   onTestFinished(() => setActiveSelfHostedRelay(null))

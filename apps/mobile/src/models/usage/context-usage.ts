@@ -1,6 +1,6 @@
+import { messageContentToPreview } from 'tamber-shared/conversation/message-text'
 import { joinParts, presentationText, type TextSource } from '@/home/data/presentation-text'
 import { asRecord, own, readFitting, readName, readNumber, type UnknownRecord } from '@/lib/read-record'
-import { messageContentToPreview } from '@/sessions/presentation/messages/message-text'
 import { formatNumber } from './number-texts'
 
 export interface UsageSummaryRow {

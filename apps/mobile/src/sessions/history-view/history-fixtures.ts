@@ -1,3 +1,5 @@
+import { isRowNamed } from 'tamber-shared/history/history-items'
+import { projectHistoryView } from 'tamber-shared/history/history-projection'
 import type {
   HistoryDetailPage,
   HistoryRow,
@@ -5,21 +7,8 @@ import type {
   HistoryViewPage,
   HistoryWorkReference,
 } from 'tamber-shared/records'
-import { isRowNamed } from './rows/history-items'
-import { projectHistoryView } from './rows/history-projection'
 
 const START = Date.parse('2026-01-05T09:00:00.000Z')
-
-/** Numbers from 0 to below 1, the same ones for the same seed. */
-export function randomFrom(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296
-  }
-}
 
 const firstRowOf = (item: HistoryViewItem) =>
   item.type === 'work' ? item.summary.firstMessageId : (item.messages[0]?.id ?? '')

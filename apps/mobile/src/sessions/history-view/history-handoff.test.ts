@@ -1,3 +1,4 @@
+import { historyWorkSummaries } from 'tamber-shared/history/history-items'
 import type { HistoryRow, MessageRow } from 'tamber-shared/records'
 import { expect, test } from 'vitest'
 import { FakeHistoryHost } from './history-fixtures'
@@ -5,7 +6,6 @@ import { HistoryViewHandoff } from './history-handoff'
 import { HistoryViewController } from './history-view-controller'
 import type { HistoryViewSnapshot } from './history-view-types'
 import { nextHistoryCacheReceipt } from './reads/history-receipts'
-import { historyWorkSummaries } from './rows/history-items'
 import { type HistoryRenderInput, renderHistoryView } from './rows/history-render'
 
 const isStreaming = (row: MessageRow) => row.agentMeta?.isStreaming === true

@@ -1,7 +1,7 @@
+import { historyViewLeaves } from 'tamber-shared/history/history-items'
 import type { MessageRow } from 'tamber-shared/records'
 import type { HistoryViewSnapshot } from './history-view-types'
 import { historyCacheReceiptFollows, isHistoryCacheReceipt } from './reads/history-receipts'
-import { historyViewLeaves } from './rows/history-items'
 import {
   historyViewEndMs,
   liveContentWithHistoryOrder,

@@ -1,9 +1,10 @@
+import { historyWorkSummaries } from 'tamber-shared/history/history-items'
+import { seededRandom } from 'tamber-shared/seeded-random'
 import { expect, test } from 'vitest'
 import { createDeferred } from '@/lib/deferred'
 import { ManualClock, settle } from '@/lib/manual-clock'
-import { FakeHistoryHost, randomFrom } from './history-fixtures'
+import { FakeHistoryHost } from './history-fixtures'
 import { HistoryViewController, type HistoryViewTransport } from './history-view-controller'
-import { historyWorkSummaries } from './rows/history-items'
 
 function open(host: FakeHistoryHost, more: Partial<HistoryViewTransport> = {}) {
   const clock = new ManualClock()
@@ -142,7 +143,7 @@ function slowly(random: () => number) {
 
 test('whatever overtakes what, the view ends with what the computer has, without holes', async () => {
   for (let seed = 1; seed <= 200; seed++) {
-    const random = randomFrom(seed)
+    const random = seededRandom(seed)
     const host = new FakeHistoryHost()
     host.turn('First')
     const { answer, deliverOne, line, waiting } = slowly(random)

@@ -1,3 +1,4 @@
+import { historyViewLeaves, historyWorkSummaries, workReference } from 'tamber-shared/history/history-items'
 import type {
   HistoryDetailPage,
   HistoryRow,
@@ -20,7 +21,6 @@ import {
   retainHistoryViewPrefix,
 } from './reads/history-page-reads'
 import { nextHistoryCacheReceipt } from './reads/history-receipts'
-import { historyViewLeaves, historyWorkSummaries, workReference } from './rows/history-items'
 
 export type HistoryViewChange = 'cache' | 'latest' | 'older' | 'fallback' | 'details' | 'reset'
 export interface HistoryViewDiagnostic {

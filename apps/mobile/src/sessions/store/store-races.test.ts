@@ -1,4 +1,5 @@
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
+import { seededRandom } from 'tamber-shared/seeded-random'
 import { expect, test } from 'vitest'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { bridgeLatestMessagePage, type MessagePage, oldestMessageCursor } from './messages/message-window-paging'
@@ -9,17 +10,6 @@ const SEEDS = 300
 /** Each of these once left a row behind that the computer had deleted. */
 const ONCE_BROKEN = [518, 1_640, 7_063]
 const DEVICE = 'desk'
-
-/** Numbers from 0 to below 1, the same ones for the same seed. */
-function randomFrom(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296
-  }
-}
 
 /** A computer with two sessions, one of which works, is rewound and works again while the other is archived. */
 class FakeHost {
@@ -112,7 +102,7 @@ function record(id: string, fields: object = {}): SessionRecord {
 }
 
 async function play(seed: number) {
-  const random = randomFrom(seed)
+  const random = seededRandom(seed)
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T
   const clock = new ManualClock()
   const store = createRemoteSessionStore({ clock })

@@ -1,4 +1,4 @@
-import { parseRelayJoinLink, type RelayJoinLink } from 'tamber-shared/relay-join-link'
+import { parseRelayJoinLink, type RelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent, type MobileAuthOwner } from '@/auth/auth-owner'
 import { useStore } from '@/lib/use-store'
 import { hasScheme, routePathOf, withLeadingSlash } from './link-paths'

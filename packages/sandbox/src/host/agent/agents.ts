@@ -1,4 +1,5 @@
 import { isRecord } from 'tamber-shared/is-record'
+import { asRecord, parseJson } from 'tamber-shared/read-record'
 import type { AgentSwitchIntent, SessionRecord } from 'tamber-shared/records'
 import { countGoalTurn } from '../data/goals.ts'
 import type { QueuedInput } from '../data/input-queues.ts'
@@ -120,22 +121,28 @@ export class Agents {
   private async follow(turn: Turn): Promise<void> {
     for (;;) {
       try {
-        return await sceneFor(turn.request).play(turn)
+        return await sceneFor(turn).play(turn)
       } catch (error) {
         if (!(error instanceof TurnSteered)) throw error
         turn.wasSteered = false
         const input = this.desktop.inputs.takeSteering(turn.sessionId)
         if (!input) continue
-        turn.request = input.text
+        turn.take(input)
         const { clientId } = input
-        turn.write({ role: 'user', clientId, content: contentOf(input), agentMeta: { delivery: 'steer' } })
+        turn.write({ role: 'user', clientId, content: this.contentOf(input), agentMeta: { delivery: 'steer' } })
       }
     }
   }
 
+  /** What the history keeps of an input: the phone's own record of it, or its bare text. */
+  private contentOf({ persistedContent, text }: QueuedInput): unknown {
+    const content = asRecord(parseJson(String(persistedContent)))
+    return content ? this.desktop.sentFiles.settle(content) : text
+  }
+
   private begin(turn: Turn, session: SessionRecord, input: QueuedInput): void {
     const { sessions } = this.desktop
-    const row = turn.write({ role: 'user', clientId: input.clientId, content: contentOf(input) })
+    const row = turn.write({ role: 'user', clientId: input.clientId, content: this.contentOf(input) })
     this.tellStatus(turn, true, 'Running')
     sessions.patch(turn.sessionId, {
       userSendAt: row.createdAt,
@@ -178,16 +185,6 @@ export class Agents {
     const row = turn.write({ role: 'error', content: { message } })
     this.desktop.push('local-db:session:error-persisted', { sessionId, message: row })
     this.desktop.inputs.update(sessionId, { failure: { message, reason: null, input } })
-  }
-}
-
-/** What the history keeps of an input: the phone's own record of it, or its bare text. */
-function contentOf({ persistedContent, text }: QueuedInput): unknown {
-  try {
-    const content = JSON.parse(String(persistedContent))
-    return isRecord(content) ? content : text
-  } catch {
-    return text
   }
 }
 

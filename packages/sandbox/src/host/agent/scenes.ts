@@ -5,14 +5,18 @@ import { delegate } from './scenes/delegate.ts'
 import { drawChart } from './scenes/draw-chart.ts'
 import { explore } from './scenes/explore.ts'
 import { lookAround } from './scenes/look-around.ts'
+import { lookAtSentFiles } from './scenes/look-at-sent-files.ts'
 import { openPage } from './scenes/open-page.ts'
+import { paintPicture } from './scenes/paint-picture.ts'
 import { askLater, askMore, askNow, proposePlan } from './scenes/questions.ts'
 import { reportProblem } from './scenes/reports.ts'
 import { runCommand } from './scenes/run-command.ts'
 import { fail, talkLong, workInSteps, workThroughOverload } from './scenes/states.ts'
+import type { Turn } from './turn.ts'
 
 /** What the agent does on request; the first that fits, or the last one. */
 const SCENES: readonly Scene[] = [
+  connectPlugin,
   fail,
   workThroughOverload,
   askLater,
@@ -20,10 +24,10 @@ const SCENES: readonly Scene[] = [
   askNow,
   proposePlan,
   reportProblem,
-  connectPlugin,
   openPage,
   delegate,
   drawChart,
+  paintPicture,
   lookAround,
   workInSteps,
   talkLong,
@@ -32,8 +36,11 @@ const SCENES: readonly Scene[] = [
   explore,
 ]
 
-export const sceneFor = (text: string) => SCENES.find(({ words }) => words.test(text)) ?? explore
+export function sceneFor({ request, sentFiles }: Pick<Turn, 'request' | 'sentFiles'>): Scene {
+  const scene = SCENES.find(({ words }) => words.test(request)) ?? explore
+  return scene === explore && sentFiles.length > 0 ? lookAtSentFiles : scene
+}
 
 export const agentHelp = `What the agent on the computer does depends on a word in the message:
-${SCENES.map(({ about }) => `  ${about}`).join('\n')}
+${[...SCENES, lookAtSentFiles].map(({ about }) => `  ${about}`).join('\n')}
 SANDBOX_AGENT_PACE sets its speed: 1 is that of a person, 0 as fast as it goes.`

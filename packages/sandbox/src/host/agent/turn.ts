@@ -1,13 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
+import type { Clock } from 'tamber-shared/clock'
+import { expandWispCommand } from 'tamber-shared/composer'
 import type { InteractionRequest, MessageRow, OpenRecord, SessionRecord } from 'tamber-shared/records'
 import type { SessionEvent } from 'tamber-shared/session-events'
-import type { Clock } from '../../clock.ts'
 import type { QueuedInput } from '../data/input-queues.ts'
 import type { Decision, Question } from '../data/interactions.ts'
 import { priceOf } from '../data/models.ts'
+import { PLUGINS } from '../data/plugins.ts'
 import type { NewMessage, StoredMessage } from '../data/store.ts'
 import type { Desktop } from '../desktop.ts'
+import type { SentFile } from '../sent-files/sent-files.ts'
 import type { CommandOutcome } from '../work-folder.ts'
 import { mayWithoutAsking, type ToolRisk } from './permissions.ts'
 
@@ -46,7 +49,8 @@ export class Turn {
   /** The project in which this session works. */
   readonly folder: string
   readonly startedAt: number
-  request: string
+  request = ''
+  sentFiles: SentFile[] = []
   streaming: StreamingText | null = null
   wasSteered = false
   outputTokens = 0
@@ -59,11 +63,17 @@ export class Turn {
     this.desktop = desktop
     this.sessionId = session.id
     this.folder = typeof session.workingDir === 'string' ? session.workingDir : desktop.files.root
-    this.request = input.text
+    this.take(input)
     this.signal = signal
     this.clock = desktop.options.clock
     this.pace = pace
     this.startedAt = this.clock.now()
+  }
+
+  /** What the user wants now. */
+  take({ text, files }: QueuedInput): void {
+    this.request = expandWispCommand(text, PLUGINS)
+    this.sentFiles = this.desktop.sentFiles.of(files)
   }
 
   /** A killed program writes nothing any more. */

@@ -11,6 +11,7 @@ import { messageChannels } from './messages.ts'
 import { newSessionChannels } from './new-session.ts'
 import { nextPromptChannels } from './next-prompts.ts'
 import { paletteChannels } from './palettes.ts'
+import { pictureChannels } from './pictures.ts'
 import { projectChannels } from './projects.ts'
 import { providerChannels } from './providers.ts'
 import { pullRequestChannels } from './pull-requests.ts'
@@ -50,6 +51,7 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   resourceChannels,
   fileChannels,
   mediaChannels,
+  pictureChannels,
   machineChannels,
   sharedTaskChannels,
 ]

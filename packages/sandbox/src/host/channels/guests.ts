@@ -1,5 +1,5 @@
 import { DL_SUBSCRIBE_CHANNEL, DL_UNSUBSCRIBE_CHANNEL, HOST } from 'tamber-shared/channels'
-import { sessionTopic } from 'tamber-shared/event-topics'
+import { parseSessionTopic } from 'tamber-shared/event-topics'
 import { isRecord } from 'tamber-shared/is-record'
 import type { Desktop } from '../desktop.ts'
 import type { Guest } from '../link/phone-link.ts'
@@ -30,11 +30,9 @@ export function admitGuest(desktop: Desktop, guest: Guest, channel: string, [fir
     return isRecord(task) && task.sharedTaskId === guest.sharedTaskId
   }
   const topics = isRecord(first) && Array.isArray(first.topics) ? first.topics.map(String) : []
-  const prefix = sessionTopic('')
   const isAllowed =
     channel === DL_UNSUBSCRIBE_CHANNEL ||
-    (channel === DL_SUBSCRIBE_CHANNEL &&
-      topics.every((topic) => topic.startsWith(prefix) && isShared(topic.slice(prefix.length)))) ||
+    (channel === DL_SUBSCRIBE_CHANNEL && topics.every((topic) => isShared(parseSessionTopic(topic)))) ||
     (channel === 'tamber:resolve-interaction' && isShared(interactions.sessionOf(String(first)))) ||
     (SESSION_CHANNELS.has(channel) && isShared(first))
   if (!isAllowed) throw new Refusal('PERMISSION_DENIED', 'Not open to guests')

@@ -15,13 +15,19 @@ function queuedInput(value: unknown): QueuedInput {
 
 /** What the user wants the agent to do next. Every operation answers with the queue as it is afterwards. */
 export const inputChannels: ChannelGroup = (desktop) => {
-  const { inputs, agents, sessions, store, interactions } = desktop
+  const { inputs, agents, sessions, store, interactions, sentFiles } = desktop
+  /** Once it is queued, the phone may forget what came with it. */
+  const received = async (value: unknown): Promise<QueuedInput> => {
+    const message = queuedInput(value)
+    await sentFiles.fetch(message.files)
+    return message
+  }
   /** Changes the queue, then lets the agent go on with it. */
   const change =
-    (work: (sessionId: string, args: unknown[], link: PhoneLink) => void) =>
-    ([id, ...args]: unknown[], link: PhoneLink): InputProjection => {
+    (work: (sessionId: string, args: unknown[], link: PhoneLink) => void | Promise<void>) =>
+    async ([id, ...args]: unknown[], link: PhoneLink): Promise<InputProjection> => {
       const { id: sessionId } = knownSession(desktop, id)
-      work(sessionId, args, link)
+      await work(sessionId, args, link)
       agents.advance(sessionId)
       return inputs.projection(sessionId)
     }
@@ -31,11 +37,12 @@ export const inputChannels: ChannelGroup = (desktop) => {
     serve('tamber:input:get-projection', ([id]) => inputs.projection(knownSession(desktop, id).id)),
     serve(
       input.enqueue,
-      change((sessionId, [message, options]) => {
+      change(async (sessionId, [value, options]) => {
         const { expectedClearBoundaryMs: expected } = fields(options ?? {}, 'options')
+        const message = await received(value)
         if (expected !== undefined && expected !== inputs.clearBoundary(sessionId))
           throw outdated('The conversation was cleared after this was written')
-        inputs.add(sessionId, queuedInput(message))
+        inputs.add(sessionId, message)
       }),
     ),
     serve('tamber:send', async ([id, message]) => {
@@ -45,7 +52,7 @@ export const inputChannels: ChannelGroup = (desktop) => {
       inputs.add(sessionId, { clientId: randomUUID(), text: text(parts.filter(Boolean).join('\n'), 'The message') })
       agents.advance(sessionId)
     }),
-    serve(input.steer, ([id, message]) => agents.steer(knownSession(desktop, id).id, queuedInput(message))),
+    serve(input.steer, async ([id, message]) => agents.steer(knownSession(desktop, id).id, await received(message))),
     serve(input.stop, async ([id, options]) => {
       const { id: sessionId } = knownSession(desktop, id)
       if (fields(options ?? {}, 'options').pauseQueue === true) inputs.update(sessionId, { isPaused: true })
@@ -64,9 +71,10 @@ export const inputChannels: ChannelGroup = (desktop) => {
     ),
     serve(
       input.updateContent,
-      change((sessionId, [clientId, message]) =>
-        inputs.change(sessionId, namedInput(clientId), queuedInput({ clientId, ...fields(message, 'The message') })),
-      ),
+      change(async (sessionId, [clientId, message]) => {
+        const changed = await received({ clientId, ...fields(message, 'The message') })
+        inputs.change(sessionId, namedInput(clientId), changed)
+      }),
     ),
     serve(
       input.move,

@@ -1,6 +1,6 @@
+import { isReusableMessage, MESSAGE_BODY_FORMAT, mapMessageBodies } from 'tamber-shared/answers/message-bodies'
 import { HOST } from 'tamber-shared/channels'
 import { isRecord } from 'tamber-shared/is-record'
-import { isReusableMessage, MESSAGE_BODY_FORMAT, mapMessageBodies } from 'tamber-shared/message-bodies'
 import type { StoredMessage } from '../data/store.ts'
 import { unknownId } from '../refusal.ts'
 import { fields, knownSession, oneOf, text, texts, wholeNumber } from './arguments.ts'

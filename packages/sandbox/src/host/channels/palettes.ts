@@ -1,5 +1,6 @@
 import { basename, extname } from 'node:path'
 import { HOST } from 'tamber-shared/channels'
+import { PLUGINS } from '../data/plugins.ts'
 import { fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
@@ -28,5 +29,5 @@ export const paletteChannels: ChannelGroup = ({ files }) => [
       .map((relPath) => ({ type: extname(relPath).slice(1) || 'file', name: basename(relPath), relPath }))
     return { success: true, items: items.slice(0, most), truncated: paths.length > most }
   }),
-  serve('wisps:composer-list', () => []),
+  serve('wisps:composer-list', () => PLUGINS),
 ]

@@ -1,7 +1,7 @@
 import type { OpenRecord } from 'tamber-shared/records'
 import { SESSION_IMPORT_REF } from 'tamber-shared/remote-resources'
 import { unknownId } from '../refusal.ts'
-import { fields, text } from './arguments.ts'
+import { fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 import { createSessionImport } from './session-import.ts'
 
@@ -66,12 +66,13 @@ export const resourceChannels: ChannelGroup = (desktop) => {
           : [],
     })),
     serve('tamber:remote-resources:list', ([request]) => {
-      const { collectionId, query } = fields(request)
-      const wanted = typeof query === 'string' ? query.toLowerCase() : ''
+      const { collectionId, limit, query } = fields(request)
+      const most = limit === undefined ? MAX_ITEMS : wholeNumber(limit, 'limit', 1, MAX_ITEMS)
+      const wanted = query === undefined ? '' : text(query, 'query', 1_000).toLowerCase()
       const items = collection(collectionId).filter((item) =>
         JSON.stringify(item.display).toLowerCase().includes(wanted),
       )
-      return { collectionId, items: items.slice(0, MAX_ITEMS) }
+      return { collectionId, items: items.slice(0, most) }
     }),
     serve('tamber:remote-resources:get', ([request]) => {
       const ref = fields(fields(request).ref, 'ref')

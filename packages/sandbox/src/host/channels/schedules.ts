@@ -49,7 +49,7 @@ export const scheduleChannels: ChannelGroup = ({ store, options, push }) => {
         'schedule runs',
         runs().map((other) => (other.id === id ? { ...other, readAt } : other)),
       )
-      push('tamber:schedule:event', { refresh: { sessionIndex: true } })
+      push('tamber:schedule:event', { type: 'read', scheduleId: run.scheduleId })
     }),
   ]
 }

@@ -91,7 +91,7 @@ export function createSessionImport({ store, sessions, files }: Desktop) {
       }))
       const job: ImportJob = { id: randomUUID(), items }
       store.setValue('import jobs', [...jobs(), job])
-      return { result: { kind: 'job', jobId: job.id, items } }
+      return { effects: [], result: { kind: 'job', jobId: job.id, items } }
     },
   }
 }

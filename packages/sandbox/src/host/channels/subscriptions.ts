@@ -1,15 +1,13 @@
 import { DL_SUBSCRIBE_CHANNEL, DL_UNSUBSCRIBE_CHANNEL } from 'tamber-shared/channels'
-import { parseFsWatchTopic, SESSION_SYNC_CHANNEL, SESSIONS_TOPIC, sessionTopic } from 'tamber-shared/event-topics'
+import { parseFsWatchTopic, parseSessionTopic, SESSION_SYNC_CHANNEL, SESSIONS_TOPIC } from 'tamber-shared/event-topics'
 import { CONTROLLER_CAPABILITY_SESSION_TEXT_SNAPSHOT_V1 } from 'tamber-shared/protocol'
 import type { PhoneLink } from '../link/phone-link.ts'
 import { fields, texts } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
-const sessionIn = (topic: string) => (topic.startsWith(sessionTopic('')) ? topic.slice(sessionTopic('').length) : null)
-
 export const subscriptionChannels: ChannelGroup = ({ store, activities, agents, options }) => {
   const isKnown = (topic: string) => {
-    const sessionId = sessionIn(topic)
+    const sessionId = parseSessionTopic(topic)
     return topic === SESSIONS_TOPIC || parseFsWatchTopic(topic) !== null || (!!sessionId && !!store.session(sessionId))
   }
   /** Deltas say only what is new: whoever comes in the middle needs what was said before. */
@@ -26,7 +24,7 @@ export const subscriptionChannels: ChannelGroup = ({ store, activities, agents, 
       const wanted = texts(topics, 'topics').filter(isKnown)
       if (capabilities !== undefined) link.learn(texts(capabilities, 'capabilities'))
       for (const topic of wanted) link.topics.add(topic)
-      for (const sessionId of wanted.map(sessionIn)) {
+      for (const sessionId of wanted.map(parseSessionTopic)) {
         if (!sessionId) continue
         activities.see(sessionId)
         options.clock.setTimeout(() => catchUp(link, sessionId), 0)

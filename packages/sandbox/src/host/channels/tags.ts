@@ -14,7 +14,7 @@ export interface TaskTag extends OpenRecord {
   favoriteOrder: number | null
 }
 
-export const TAG_COLORS = 'red orange yellow green blue purple gray pink coral teal indigo white none'.split(
+const TAG_COLORS = 'red orange yellow green blue purple gray pink coral teal indigo white none'.split(
   ' ',
 ) as readonly string[]
 const ACTIONS = 'list get find create update reorder attach detach previewDelete delete'.split(' ')

@@ -2,7 +2,7 @@ import { agentKindForSession } from 'tamber-shared/agent-kind'
 import { HOST } from 'tamber-shared/channels'
 import { CodexLimits } from '../data/codex-limits.ts'
 import { modelsOf } from '../data/models.ts'
-import { outdated } from '../refusal.ts'
+import { outdated, unknownId } from '../refusal.ts'
 import { fields, knownSession, oneOf, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
@@ -13,6 +13,11 @@ const FIXED = { 'System prompt': 3_200, 'System tools': 11_800 }
 export const usageChannels: ChannelGroup = (desktop) => {
   const { store, options } = desktop
   const limits = new CodexLimits(store, () => options.clock.now())
+  /** Only one subscription has such limits; those of another must not pass for its own. */
+  const limitsOf = (providerId: unknown) => {
+    if (providerId !== undefined && providerId !== 'openai') throw unknownId('subscription')
+    return limits.snapshot()
+  }
   return [
     serve(HOST.getContextUsage, ([id]) => {
       const session = knownSession(desktop, id)
@@ -26,14 +31,15 @@ export const usageChannels: ChannelGroup = (desktop) => {
         categories: Object.entries(tokens).map(([name, count]) => ({ name, tokens: count })),
       }
     }),
-    serve(HOST.getCodexRateLimits, () => limits.snapshot()),
-    serve(HOST.resetCodexRateLimits, ([key]) => {
+    serve(HOST.getCodexRateLimits, ([providerId]) => limitsOf(providerId)),
+    serve(HOST.resetCodexRateLimits, ([key, providerId]) => {
+      limitsOf(providerId)
       const outcome = limits.reset(text(key, 'The key', 200))
       return { outcome, rateLimits: limits.snapshot() }
     }),
-    serve(HOST.setCodexResetAutoUse, ([rule, accountKey]) => {
+    serve(HOST.setCodexResetAutoUse, ([rule, accountKey, providerId]) => {
       const { enabled, window, keepCredits } = fields(rule, 'The rule')
-      if (accountKey !== fields(limits.snapshot().autoUse).accountKey)
+      if (accountKey !== fields(limitsOf(providerId).autoUse).accountKey)
         throw outdated('[ACCOUNT_CHANGED] Another account is signed in')
       limits.setRule({
         enabled: enabled === true,

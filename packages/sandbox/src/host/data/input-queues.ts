@@ -1,5 +1,5 @@
+import type { Clock } from 'tamber-shared/clock'
 import type { InputProjection } from 'tamber-shared/records'
-import type { Clock } from '../../clock.ts'
 import { outdated, unknownId } from '../refusal.ts'
 import type { HostStore } from './store.ts'
 
@@ -145,8 +145,7 @@ export class InputQueues {
   /** While the agent is being stopped. */
   async whileStopping(sessionId: string, stop: Promise<void>): Promise<void> {
     this.stopping.add(sessionId)
-    await stop
-    this.stopping.delete(sessionId)
+    await stop.finally(() => this.stopping.delete(sessionId))
   }
   failedInput(sessionId: string): QueuedInput | null {
     return this.read(sessionId).failure?.input ?? null

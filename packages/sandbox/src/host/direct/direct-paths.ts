@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import type { Clock } from 'tamber-shared/clock'
 import { DirectLinkNegotiator } from 'tamber-shared/direct-link/negotiator'
 import { createDirectRtcRuntime } from 'tamber-shared/direct-link/rtc-runtime'
 import type { DirectPath } from 'tamber-shared/direct-link/types'
 import { type DeviceLinkEnvelope, DIRECT_LINK_SIGNAL } from 'tamber-shared/envelope'
 import { isRecord } from 'tamber-shared/is-record'
 import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
-import type { Clock } from '../../clock.ts'
 import type { PhoneLink } from '../link/phone-link.ts'
 import { createRtcPeer } from './rtc-peer.ts'
 

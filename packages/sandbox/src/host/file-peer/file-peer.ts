@@ -1,14 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import { type FileHandle, open } from 'node:fs/promises'
+import {
+  FILE_PEER_IDLE_MS,
+  FILE_PEER_VERSION,
+  type FilePeerRange,
+  parseFilePeerRequest,
+} from 'tamber-shared/file-peer/file-peer-messages'
 import { canServePeerInvoke } from 'tamber-shared/file-peer/peer-invokes'
 import { createFilePeerRuntime } from 'tamber-shared/file-peer/runtime'
-import { FILE_PEER_IDLE_MS, type FilePeerRange, parseFilePeerRequest } from 'tamber-shared/file-peer-messages'
 import { isRecord } from 'tamber-shared/is-record'
 import { createRtcPeer } from '../direct/rtc-peer.ts'
 import type { PhoneLink } from '../link/phone-link.ts'
 import type { MediaFiles } from '../media-files.ts'
 import { Refusal, refusalOf } from '../refusal.ts'
-import { ReceivedAttachments } from './received-attachments.ts'
+import type { ReceivedAttachments } from '../sent-files/received-attachments.ts'
 
 interface OpenFile {
   connection: string
@@ -19,8 +24,7 @@ interface OpenFile {
 }
 export interface FilePeerOptions {
   media: MediaFiles
-  /** Where files from phones go. */
-  receivedFolder: string
+  attachments: ReceivedAttachments
   /** What the phone may call over its link. */
   invoke: (link: PhoneLink, channel: string, args: unknown[]) => Promise<unknown>
 }
@@ -28,7 +32,6 @@ export interface FilePeerOptions {
 /** Serves this computer's files to its phones past the relay. */
 export class FilePeer {
   private readonly options: FilePeerOptions
-  private readonly attachments: ReceivedAttachments
   private readonly links = new Map<string, PhoneLink>()
   private readonly files = new Map<string, OpenFile>()
   private readonly runtime = createFilePeerRuntime(
@@ -43,12 +46,11 @@ export class FilePeer {
 
   constructor(options: FilePeerOptions) {
     this.options = options
-    this.attachments = new ReceivedAttachments(options.receivedFolder)
   }
 
   async handle(link: PhoneLink, value: unknown): Promise<unknown> {
     const request = parse(value)
-    const support = { attachments: true, largeAttachments: true, idleMs: FILE_PEER_IDLE_MS }
+    const support = { version: FILE_PEER_VERSION, attachments: true, largeAttachments: true, idleMs: FILE_PEER_IDLE_MS }
     if (request.action === 'caps') return support
     if (request.action === 'offer') {
       const connection = randomUUID()
@@ -60,7 +62,7 @@ export class FilePeer {
     // Another phone's connection does not exist for this one.
     if (this.links.get(connection) !== link) throw new Refusal('FILE_PEER_CLOSED', 'This connection is not there')
     if (request.action === 'open') return this.open(connection, request.url, request.range)
-    if (request.action === 'attachment') return this.attachments.handle(request.request)
+    if (request.action === 'attachment') return this.options.attachments.handle(request.request)
     this.runtime.close(connection)
     return {}
   }

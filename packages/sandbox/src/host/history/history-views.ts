@@ -1,27 +1,32 @@
 import { sessionTopic } from 'tamber-shared/event-topics'
-import type { MessageRow } from 'tamber-shared/records'
+import {
+  HISTORY_DETAIL_PAGE_BYTES,
+  HISTORY_VIEW_PAGE_BYTES,
+  HISTORY_VIEW_PAGE_ITEMS,
+  HISTORY_WORK_PATCH_CHANNEL,
+  isRowNamed,
+} from 'tamber-shared/history/history-items'
+import { projectHistoryView } from 'tamber-shared/history/history-projection'
+import { scopeHistoryRows } from 'tamber-shared/history/history-subagent-scopes'
+import { projectHistoryWorkLines } from 'tamber-shared/history/history-work-lines'
+import type {
+  HistoryDetailPage,
+  HistoryRow,
+  HistoryViewItem,
+  HistoryViewPage,
+  HistoryWorkItem,
+  HistoryWorkReference,
+  HistoryWorkSummary,
+} from 'tamber-shared/records'
 import type { HostStore } from '../data/store.ts'
 import type { PushToPhones } from '../desktop.ts'
 import { unknownId } from '../refusal.ts'
-import type { HistoryItem, HistoryRow, WorkItem } from './history-items.ts'
-import { firstRowOf, projectHistoryView, splitSubagents } from './project-view.ts'
 
-const PAGE_ITEMS = 20
-const PAGE_BYTES = 1_048_576
-const DETAIL_PAGE_BYTES = 262_144
 /** Enough to hold the turn at work. */
 const RECENT_ROWS = 200
 
-export interface WorkReference {
-  firstMessageId: string
-  lastMessageId: string
-  parentToolUseId?: string
-}
-interface Page<Entry> {
-  entries: Entry[]
-  hasMore: boolean
-  nextCursor: string | null
-}
+/** Names a piece of work; what else phones send of it is not needed here. */
+type WorkPlace = Pick<HistoryWorkReference, 'firstMessageId' | 'lastMessageId' | 'parentToolUseId'>
 
 /** Pages of folded history, and what becomes of the work at their end while the agent is at it. */
 export class HistoryViews {
@@ -45,34 +50,38 @@ export class HistoryViews {
   }
 
   /** The newest items, or those just before the item that a cursor names. */
-  page(sessionId: string, cursor?: string) {
-    const items = projectHistoryView(this.rows(sessionId), this.isRunning(sessionId))
+  page(sessionId: string, cursor?: string): HistoryViewPage {
+    const rows = this.rows(sessionId)
+    const items = projectHistoryView(rows, this.isRunning(sessionId), true)
     const end = cursor === undefined ? items.length : items.findIndex((item) => firstRowOf(item) === cursor)
     if (end < 0) throw unknownId('place in the history')
-    let start = end
+    const shown: HistoryViewItem[] = []
     let bytes = 0
-    while (start > 0 && end - start < PAGE_ITEMS) {
-      bytes += Buffer.byteLength(JSON.stringify(items[start - 1]))
-      if (bytes > PAGE_BYTES && start < end) break
-      start--
+    for (let at = end - 1; at >= 0 && shown.length < HISTORY_VIEW_PAGE_ITEMS; at--) {
+      const item = withLines(items[at] as HistoryViewItem, rows)
+      bytes += Buffer.byteLength(JSON.stringify(item))
+      if (bytes > HISTORY_VIEW_PAGE_BYTES && shown.length > 0) break
+      shown.unshift(item)
     }
-    const shown = items.slice(start, end)
     const [first] = shown
-    return { items: shown, hasMore: start > 0, nextCursor: start > 0 && first ? firstRowOf(first) : null }
+    const hasMore = shown.length < end
+    return { items: shown, hasMore, nextCursor: hasMore && first ? firstRowOf(first) : null }
   }
 
   /** The rows of one work, oldest first. */
-  details(sessionId: string, work: WorkReference, cursor?: string) {
-    const { own, bySpawn } = splitSubagents(this.rows(sessionId))
-    const rows = work.parentToolUseId ? (bySpawn.get(work.parentToolUseId) ?? []) : own
-    const placeOf = (id: string) => rows.findIndex((row) => row.id === id || `history-live:${row.clientId}` === id)
+  details(sessionId: string, work: WorkPlace, cursor?: string): HistoryDetailPage {
+    const { own, bySpawn } = scopeHistoryRows(this.rows(sessionId))
+    const rows = work.parentToolUseId ? (bySpawn.get(work.parentToolUseId) ?? []).map(({ original }) => original) : own
+    const placeOf = (id: string) => rows.findIndex((row) => isRowNamed(row, id))
     const first = placeOf(work.firstMessageId)
     const last = placeOf(work.lastMessageId)
     if (first < 0 || last < first) throw unknownId('work')
     const start = cursor === undefined ? first : placeOf(cursor)
     if (start < first) throw unknownId('place in the work')
-    const { entries, hasMore, nextCursor } = fill(rows.slice(start, last + 1), DETAIL_PAGE_BYTES)
-    return { messages: entries as MessageRow[], hasMore, nextCursor }
+    const wanted = rows.slice(start, last + 1)
+    const messages = wanted.slice(0, countFitting(wanted, HISTORY_DETAIL_PAGE_BYTES))
+    const next = wanted[messages.length]
+    return { messages, hasMore: next !== undefined, nextCursor: next?.id ?? null }
   }
 
   showLive(sessionId: string, row: HistoryRow): void {
@@ -92,21 +101,16 @@ export class HistoryViews {
     apply()
     const item = this.workAtEnd(sessionId)
     if (item && item.key === before?.key)
-      this.push('tamber:history-work-patch', { sessionId, item, baseRevision: before.summary.revision })
+      this.push(HISTORY_WORK_PATCH_CHANNEL, { sessionId, item, baseRevision: before.summary.revision })
     else this.push('tamber:history-view-changed', { sessionId })
   }
 
-  private workAtEnd(sessionId: string): WorkItem | null {
+  private workAtEnd(sessionId: string): HistoryWorkItem | null {
     const recent: HistoryRow[] = this.store.latestMessages(sessionId, RECENT_ROWS).reverse()
-    const turn = recent.slice(
-      Math.max(
-        0,
-        recent.findLastIndex(({ role }) => role === 'user'),
-      ),
-    )
-    const items: HistoryItem[] = projectHistoryView(this.withLive(sessionId, turn), true)
-    const last = items.at(-1)
-    return last?.type === 'work' && !last.children ? last : null
+    const said = recent.findLastIndex(({ role }) => role === 'user')
+    const turn = this.withLive(sessionId, recent.slice(Math.max(0, said)))
+    const last = projectHistoryView(turn, true, true).at(-1)
+    return last?.type === 'work' && !last.children ? { ...last, summary: summaryWithLines(last.summary, turn) } : null
   }
 
   private rows(sessionId: string): HistoryRow[] {
@@ -118,15 +122,29 @@ export class HistoryViews {
   }
 }
 
-/** As many rows as fit, at least one. */
-function fill(rows: HistoryRow[], maxBytes: number): Page<HistoryRow> {
+/** By it an item keeps its place between two reads. */
+const firstRowOf = (item: HistoryViewItem): string =>
+  item.type === 'work' ? item.summary.firstMessageId : (item.messages[0]?.id ?? '')
+
+/** Closed work tells in a few lines what it was about. */
+function withLines(item: HistoryViewItem, rows: readonly HistoryRow[]): HistoryViewItem {
+  if (item.type === 'messages') return item
+  const children = item.children?.map((child) => withLines(child, rows))
+  return { ...item, summary: summaryWithLines(item.summary, rows), ...(children && { children }) }
+}
+
+function summaryWithLines(summary: HistoryWorkSummary, rows: readonly HistoryRow[]): HistoryWorkSummary {
+  const first = rows.findIndex(({ id }) => id === summary.firstMessageId)
+  const last = rows.findIndex(({ id }) => id === summary.lastMessageId)
+  return { ...summary, lines: projectHistoryWorkLines(rows.slice(first, last + 1), summary.isStreaming) }
+}
+
+/** How many rows fit, at least one. */
+function countFitting(rows: readonly HistoryRow[], maxBytes: number): number {
   let bytes = 0
-  let count = 0
-  for (const row of rows) {
+  const tooMany = rows.findIndex((row, at) => {
     bytes += Buffer.byteLength(JSON.stringify(row))
-    if (bytes > maxBytes && count > 0) break
-    count++
-  }
-  const next = rows[count]
-  return { entries: rows.slice(0, count), hasMore: next !== undefined, nextCursor: next?.id ?? null }
+    return bytes > maxBytes && at > 0
+  })
+  return tooMany < 0 ? rows.length : tooMany
 }

@@ -1,5 +1,5 @@
+import type { Clock, Timer } from 'tamber-shared/clock'
 import { TAMBER_EVENT_BATCH_CHANNEL } from 'tamber-shared/envelope'
-import type { Clock, Timer } from '../../clock.ts'
 
 export interface Push {
   channel: string

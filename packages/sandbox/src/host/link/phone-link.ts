@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
+import type { Clock, Timer } from 'tamber-shared/clock'
 import type { DirectPath } from 'tamber-shared/direct-link/types'
 import {
   type DeviceLinkEnvelope,
@@ -9,6 +10,7 @@ import {
   isValidInboundEnvelope,
   type LinkOpenPayload,
 } from 'tamber-shared/envelope'
+import { parseSessionTopic, SESSION_SYNC_CHANNEL } from 'tamber-shared/event-topics'
 import {
   CONTROLLER_CAPABILITY_TAMBER_EVENT_BATCH_V1,
   DEVICE_LINK_CAPABILITY_BACKGROUND_LINK_V1,
@@ -27,7 +29,6 @@ import {
   type TransportAck,
   type TransportFrame,
 } from 'tamber-shared/reliable-frames'
-import type { Clock, Timer } from '../../clock.ts'
 import { Refusal, refusalOf } from '../refusal.ts'
 import { EventBatches, type Push } from './event-batches.ts'
 import { ReceiveStream } from './receive-stream.ts'
@@ -263,9 +264,8 @@ export class PhoneLink {
     if (!this.send.hasLost) return
     this.send.hasLost = false
     for (const topic of this.topics) {
-      if (!topic.startsWith('session:')) continue
-      const sessionId = topic.slice('session:'.length)
-      this.push('tamber:session-sync', { sessionId, event: {}, persistId: '', resyncRequired: true })
+      const sessionId = parseSessionTopic(topic)
+      if (sessionId) this.push(SESSION_SYNC_CHANNEL, { sessionId, event: {}, persistId: '', resyncRequired: true })
     }
   }
 

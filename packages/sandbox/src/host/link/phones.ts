@@ -1,3 +1,5 @@
+import { isListMessagePush } from 'tamber-shared/answers/message-bodies'
+import type { Clock, Timer } from 'tamber-shared/clock'
 import type {
   DeviceLinkEnvelope,
   PresenceChangedPayload,
@@ -5,9 +7,7 @@ import type {
   SharedTaskScope,
 } from 'tamber-shared/envelope'
 import { SESSIONS_TOPIC, topicForPush } from 'tamber-shared/event-topics'
-import { isListMessagePush } from 'tamber-shared/message-bodies'
 import { CONTROLLER_CAPABILITY_SESSION_LIST_MESSAGES_V1, PROTOCOL_VERSION } from 'tamber-shared/protocol'
-import type { Clock, Timer } from '../../clock.ts'
 import { DirectPaths } from '../direct/direct-paths.ts'
 import type { HostConnection, HostRelayLink } from '../types.ts'
 import { APP_VERSION, type Guest, PhoneLink } from './phone-link.ts'

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Clock, Timer } from 'tamber-shared/clock'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import {
   byteLength,
@@ -15,7 +16,6 @@ import {
   TRANSPORT_MAX_RETRY_ATTEMPTS,
   TRANSPORT_RETRY_INTERVAL_MS,
 } from 'tamber-shared/reliable-transport'
-import type { Clock, Timer } from '../../clock.ts'
 
 interface Message {
   envelope: DeviceLinkEnvelope

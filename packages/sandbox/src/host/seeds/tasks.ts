@@ -19,7 +19,7 @@ export interface SeedTask {
   waitingInput?: string
   /** Began by the clock, not by a person. */
   schedule?: string
-  pullRequest?: Pick<PullRequest, 'prNumber' | 'status'>
+  pullRequest?: Pick<PullRequest, 'prNumber' | 'status' | 'provider' | 'host'>
   /** What plugins show for the tool calls, by the id that their results name. */
   cards?: Record<string, OpenRecord[]>
   /** The conversation of a helper of the computer's, which no list of tasks shows. */
@@ -131,6 +131,10 @@ export const MAIN_TASKS: readonly SeedTask[] = [
     title: 'Add a reminder for the basil',
     project: 'garden-diary',
     minutesAgo: 95,
+    pullRequest: {
+      ...{ provider: 'gitlab', host: 'code.garden.example', prNumber: 7 },
+      status: { status: 'merged', checks: null, unresolvedCount: 0 },
+    },
     rows: [
       user('Please remind me of the basil every morning.'),
       answer('Done: the basil is checked first, every morning at seven.'),

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Clock } from 'tamber-shared/clock'
 import type {
   DeviceLinkEnvelope,
   InvokeResultPayload,
@@ -18,7 +19,6 @@ import {
   parseTransportAck,
   parseTransportPayload,
 } from 'tamber-shared/reliable-frames'
-import type { Clock } from '../../clock.ts'
 import { openState, type State } from '../../state.ts'
 import { createHost } from '../create-host.ts'
 import type { Host, HostConnection, HostOptions } from '../types.ts'
@@ -49,7 +49,7 @@ export function startComputer(options: Partial<HostOptions> = {}): TestComputer 
     state,
     clock: quickClock,
     relay: { connect: () => phone.connect() },
-    objects: { put: async (name) => name, get: async () => null, remove: async () => {} },
+    objects: { put: async (name) => name, get: async () => null },
     workFolder: join(folder, 'home'),
     name: 'Test Computer',
     deviceId: 'computer',

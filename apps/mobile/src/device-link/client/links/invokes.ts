@@ -1,3 +1,5 @@
+import { decodeModelSpeedPayload, encodeModelSpeedPayload } from 'tamber-shared/answers/model-speed'
+import { decodeSessionTagCatalog, requestSessionTagCatalog } from 'tamber-shared/answers/session-tag-catalog'
 import {
   createRequestId,
   type DeviceLinkEnvelope,
@@ -6,10 +8,8 @@ import {
   type PushPayload,
 } from 'tamber-shared/envelope'
 import { invokePriority, UNSCHEDULED_INVOKES } from 'tamber-shared/invoke-policy'
-import { decodeModelSpeedPayload, encodeModelSpeedPayload } from 'tamber-shared/model-speed'
 import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import { byteLength, DEVICE_LINK_TRANSPORT_ACK_CHANNEL } from 'tamber-shared/reliable-frames'
-import { decodeSessionTagCatalog, requestSessionTagCatalog } from 'tamber-shared/session-tag-catalog'
 import { errorCode } from '@/lib/coded-error'
 import type { ClientParts } from '../client-parts'
 import type { InvokeOptions, InvokeRequest, InvokeResult } from '../client-types'

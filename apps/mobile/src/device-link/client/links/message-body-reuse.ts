@@ -1,11 +1,11 @@
-import type { InvokePayload } from 'tamber-shared/envelope'
-import { isRecord } from 'tamber-shared/is-record'
 import {
   isReusableMessage,
   MESSAGE_BODY_FORMAT,
   MESSAGE_BODY_VERSION,
   mapMessageBodies,
-} from 'tamber-shared/message-bodies'
+} from 'tamber-shared/answers/message-bodies'
+import type { InvokePayload } from 'tamber-shared/envelope'
+import { isRecord } from 'tamber-shared/is-record'
 import { LruCache } from '@/lib/lru-cache'
 
 const MAX_BODIES = 256

@@ -1,3 +1,4 @@
+import { decodeModelSpeedPayload } from 'tamber-shared/answers/model-speed'
 import {
   type DeviceLinkEnvelope,
   DIRECT_LINK_SIGNAL,
@@ -11,7 +12,6 @@ import {
   type RelayErrorPayload,
 } from 'tamber-shared/envelope'
 import { isRecord } from 'tamber-shared/is-record'
-import { decodeModelSpeedPayload } from 'tamber-shared/model-speed'
 import type { ClientParts } from '../client-parts'
 import { DeviceLinkError } from '../device-link-error'
 import { isScopedPeer } from '../scoped-peers'

@@ -1,4 +1,4 @@
-import { buildRelayJoinLink } from 'tamber-shared/relay-join-link'
+import { buildRelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { expect, test } from 'vitest'
 import { parseRelayAccountJoinBoard, parseRelayAccountOffers, withRelayAccountOffer } from './relay-account-offers'
 

@@ -1,5 +1,5 @@
-import { isRelayPublicKey } from 'tamber-shared/relay-certificates'
-import { normalizeRelayBaseUrl, parseRelayJoinLink, RELAY_ID } from 'tamber-shared/relay-join-link'
+import { isRelayPublicKey } from 'tamber-shared/own-relay/relay-certificates'
+import { normalizeRelayBaseUrl, parseRelayJoinLink, RELAY_ID } from 'tamber-shared/own-relay/relay-join-link'
 import { asRecord, readOneOf, type UnknownRecord } from '@/lib/read-record'
 
 /** Records of the account's preferences by which its devices find each other's relays. */

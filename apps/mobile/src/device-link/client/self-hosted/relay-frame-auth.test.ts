@@ -1,4 +1,4 @@
-import { createRelaySigningKey } from 'tamber-shared/relay-certificates'
+import { createRelaySigningKey } from 'tamber-shared/own-relay/relay-certificates'
 import { afterEach, expect, test } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
 import { mobileRelayAuthCrypto } from '@/skein/relay-auth-crypto'

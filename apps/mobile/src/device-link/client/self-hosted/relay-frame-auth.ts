@@ -1,4 +1,4 @@
-import { RelayFrameAuthenticator } from 'tamber-shared/relay-frame-authenticator'
+import { RelayFrameAuthenticator } from 'tamber-shared/own-relay/relay-frame-authenticator'
 import { abortAfter } from '@/lib/abort'
 import { type Clock, systemClock } from '@/lib/clock'
 import { log } from '@/lib/log'

@@ -1,4 +1,4 @@
-import { buildRelayJoinLink, normalizeRelayBaseUrl, parseRelayJoinLink } from 'tamber-shared/relay-join-link'
+import { buildRelayJoinLink, normalizeRelayBaseUrl, parseRelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { expect, test } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
 import { mobileRelayAuthCrypto } from '@/skein/relay-auth-crypto'

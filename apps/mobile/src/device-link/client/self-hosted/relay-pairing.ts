@@ -1,5 +1,4 @@
 import { encodeBase64Url } from 'tamber-shared/base64url'
-import { RELAY_ACCOUNT_LABEL, RELAY_VERIFY_LABEL } from 'tamber-shared/relay-auth'
 import {
   computeRelayPairProof,
   createRelaySigningKey,
@@ -9,8 +8,9 @@ import {
   type RelayPairIdentity,
   type RelaySigningKey,
   verifyRelayDeviceCert,
-} from 'tamber-shared/relay-certificates'
-import type { RelayJoinLink } from 'tamber-shared/relay-join-link'
+} from 'tamber-shared/own-relay/relay-certificates'
+import type { RelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
+import { RELAY_ACCOUNT_LABEL, RELAY_VERIFY_LABEL } from 'tamber-shared/relay-auth'
 import { type Clock, sleep, systemClock } from '@/lib/clock'
 import { asRecord } from '@/lib/read-record'
 import { RelayJoinError } from './relay-join-error'

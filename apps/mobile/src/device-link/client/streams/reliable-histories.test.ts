@@ -1,5 +1,6 @@
 import type { DirectLinkNegotiatorDeps, DirectPathHandle } from 'tamber-shared/direct-link/types'
 import { type DeviceLinkEnvelope, isReliableKind } from 'tamber-shared/envelope'
+import { seededRandom } from 'tamber-shared/seeded-random'
 import { describe, expect, it } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
 import { DeviceLinkClient } from '../client'
@@ -27,18 +28,8 @@ interface Phone {
   received: number[]
 }
 
-function randomOf(seed: number): () => number {
-  let state = seed >>> 0
-  return () => {
-    state = (state + 0x6d2b79f5) >>> 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296
-  }
-}
-
 async function live(seed: number, calamities: Calamities): Promise<void> {
-  const random = randomOf(seed)
+  const random = seededRandom(seed)
   const chance = (probability: number) => random() < probability
   const pick = <Choice>(...choices: Choice[]) => choices[Math.floor(random() * choices.length)] as Choice
   const isQuiet = !Object.values(calamities).some(Boolean)

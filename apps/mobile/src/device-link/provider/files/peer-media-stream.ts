@@ -1,5 +1,5 @@
 import { encodeBase64Url } from 'tamber-shared/base64url'
-import { FILE_PEER_MAX_BYTES, FILE_PEER_RANGE_BYTES } from 'tamber-shared/file-peer-messages'
+import { FILE_PEER_MAX_BYTES, FILE_PEER_RANGE_BYTES } from 'tamber-shared/file-peer/file-peer-messages'
 import { type PeerFileDescription, tryMobilePeerFileRange } from '@/files/peer-hooks'
 import { peerMediaUri, recordPeerMediaPlayback, releasePeerMedia } from '@/files/peer-media'
 import { type RemoteMediaResult, validFileVersion } from '@/files/remote-media'

@@ -1,4 +1,4 @@
-import { FILE_PEER_MAX_BYTES } from 'tamber-shared/file-peer-messages'
+import { FILE_PEER_MAX_BYTES } from 'tamber-shared/file-peer/file-peer-messages'
 import { errorText, mediaExtOf, nextFileTrace } from '@/files/file-read-diagnostics'
 import { createPeerFileCache } from '@/files/peer-file-cache'
 import { type FileProgress, type PeerFileDescription, tryMobilePeerFile } from '@/files/peer-hooks'

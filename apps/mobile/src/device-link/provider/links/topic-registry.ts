@@ -1,14 +1,14 @@
+import { parseFsWatchTopic, parseSessionTopic, SESSIONS_TOPIC } from 'tamber-shared/event-topics'
+
 /** "sessions", one session's events, or the changes below one folder; a computer is never asked for anything else. */
 const isTopic = (topic: string): boolean =>
-  topic === 'sessions' || topic.startsWith('session:') || topic.startsWith('fs-watch:')
+  topic === SESSIONS_TOPIC || parseSessionTopic(topic) !== null || parseFsWatchTopic(topic) !== null
 
 export const normalizeDeviceLinkTopics = (topics: readonly string[]): string[] => topics.filter(isTopic)
 
-const SESSION_PREFIX = 'session:'
-
 /** The sessions whose events these topics carry. */
 export const sessionsOf = (topics: readonly string[]): string[] =>
-  topics.filter((topic) => topic.startsWith(SESSION_PREFIX)).map((topic) => topic.slice(SESSION_PREFIX.length))
+  topics.flatMap((topic) => parseSessionTopic(topic) ?? [])
 
 export interface DeviceTopicSnapshot {
   deviceId: string

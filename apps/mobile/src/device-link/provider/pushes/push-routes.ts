@@ -1,6 +1,6 @@
+import { decodeModelSpeedPayload } from 'tamber-shared/answers/model-speed'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import { FILE_BROWSER_EVENT_CHANNEL } from 'tamber-shared/event-topics'
-import { decodeModelSpeedPayload } from 'tamber-shared/model-speed'
 import { DEVICE_LINK_VOICE_DICTIONARY_SNAPSHOT_CHANNEL } from 'tamber-shared/voice'
 import { PROJECT_ALIASES_CHANGED_CHANNEL } from '@/home/data/projects/project-aliases'
 import { SIDEBAR_PROJECT_ORDER_CHANGED_CHANNEL } from '@/home/data/projects/synced-project-order'

@@ -1,5 +1,5 @@
 import type { OpenRecord } from 'tamber-shared/records'
-import { basenameRemotePath } from '@/files/remote-path'
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { readName } from '@/lib/read-record'
 import { appTexts, presentationText, type TextSource } from '../presentation-text'
 

@@ -1,7 +1,7 @@
+import { messageContentToPreview } from 'tamber-shared/conversation/message-text'
+import { isSyntheticTriggerText } from 'tamber-shared/conversation/synthetic-triggers'
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
 import { asRecord, parseJson, readName, readText, type UnknownRecord } from '@/lib/read-record'
-import { isSyntheticTriggerText } from '@/sessions/conversation/messages/synthetic-triggers'
-import { messageContentToPreview } from '@/sessions/presentation/messages/message-text'
 
 const SEARCHABLE_ROLES = new Set(['user', 'assistant', 'system', 'ask_user', 'plan_review'])
 const PREVIEW_FIELDS = ['lastMessagePreview', 'lastMessageText', 'messagePreview', 'lastMessageContent']

@@ -1,5 +1,5 @@
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { allDeepLinkSchemes } from '@/auth/brand-identity'
-import { basenameRemotePath } from '@/files/remote-path'
 import { parseSessionDeepLinkUrl } from '../../rich-text/links/session-links'
 import { parseProjectDeepLinkUrl } from '../references/reference-links'
 import {

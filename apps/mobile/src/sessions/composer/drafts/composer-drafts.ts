@@ -1,5 +1,5 @@
+import { cutUnits } from 'tamber-shared/cut-text'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
-import { cutUnits } from '@/lib/cut-text'
 import { KeyedListeners } from '@/lib/keyed-listeners'
 import { asRecord, parseJson, readFitting, readName, readText } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'

@@ -1,4 +1,4 @@
-import { basenameRemotePath } from '@/files/remote-path'
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { CHAT_QUOTE_MARKER_LINE, CHAT_QUOTE_SOURCE_PREFIX, type ChatQuote } from './chat-quotes'
 
 const isLine = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0

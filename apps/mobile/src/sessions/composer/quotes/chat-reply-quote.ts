@@ -1,4 +1,4 @@
-import { ellipsize } from '@/lib/cut-text'
+import { ellipsize } from 'tamber-shared/cut-text'
 import { asRecord, readName, readOneOf, readText } from '@/lib/read-record'
 
 /** The earlier message that an input answers. */

@@ -1,9 +1,9 @@
 import { useMemo } from 'react'
+import type { ToolActivity } from 'tamber-shared/tool-calls/work-activities'
 import { useTranslation } from '@/i18n/use-translation'
 import type { MobileActivityMessage } from '../../conversation/work/mobile-work-activities'
 import type { MessageContentLayout } from '../../message-content-layout'
 import { summarizeToolRowPresentation } from '../../presentation/tools/tool-row'
-import type { ToolActivity } from '../../presentation/work/work-activities'
 import type { MessageRowActions } from '../row-actions'
 import { ToolActionRow } from './tool-action-row'
 

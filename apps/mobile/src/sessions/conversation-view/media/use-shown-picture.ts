@@ -1,5 +1,5 @@
 import { createContext, useContext, useEffect, useState } from 'react'
-import type { PayloadMedia } from '../../presentation/media/payload-media'
+import type { PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
 
 /** Fetches a medium from the computer that holds it, as something that can be shown. */
 export type ResolveRemoteMedia = (

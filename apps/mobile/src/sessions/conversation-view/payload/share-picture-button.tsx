@@ -1,12 +1,12 @@
 import { Share2 } from 'lucide-react-native'
 import { useContext, useState } from 'react'
+import type { PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
 import { sharePicture } from '@/files/share-picture'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
-import type { PayloadMedia } from '../../presentation/media/payload-media'
 import { RemoteMediaContext } from '../media/use-shown-picture'
 
 interface SharePictureProps {

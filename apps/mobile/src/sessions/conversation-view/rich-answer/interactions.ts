@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react'
+import { splitRichAnswer } from 'tamber-shared/conversation/rich-answer-segments'
 import { keyValueStore } from '@/platform/storage/key-value-store'
-import { splitRichAnswer } from '../../rich-text/rich-answers/rich-answer-segments'
 import type { RichValue } from '../../rich-text/rich-answers/rich-answer-values'
 import { RichInteractionMemory } from '../../rich-text/rich-answers/rich-interaction-memory'
 import { RichSubmissionController } from '../../rich-text/rich-answers/rich-submissions'

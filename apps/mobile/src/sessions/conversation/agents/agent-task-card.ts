@@ -1,4 +1,9 @@
-import { ellipsize } from '@/lib/cut-text'
+import { ellipsize } from 'tamber-shared/cut-text'
+import {
+  isClaudeSubagentToolName,
+  isSubagentResultError,
+  PI_SUBAGENT_TOOL_NAME,
+} from 'tamber-shared/tool-calls/agent-tool-names'
 import { readName, type UnknownRecord } from '@/lib/read-record'
 import {
   deriveAgentTaskStatus,
@@ -7,7 +12,6 @@ import {
   subagentSpawnResultIndicatesRunning,
 } from './agent-task-status'
 import type { AgentTaskProvider, AgentTaskStatus, AgentTaskUpdate } from './agent-task-updates'
-import { isClaudeSubagentToolName, isSubagentResultError, PI_SUBAGENT_TOOL_NAME } from './agent-tool-names'
 
 export interface AgentTaskCardModel {
   status: AgentTaskStatus

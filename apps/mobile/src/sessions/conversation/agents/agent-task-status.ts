@@ -1,8 +1,8 @@
+import { isClaudeSubagentToolName, PI_SUBAGENT_TOOL_NAME } from 'tamber-shared/tool-calls/agent-tool-names'
 import { asRecord, readFitting, readName, readNumber, readOneOf } from '@/lib/read-record'
 import type { MessageRenderItem } from '../items/render-items'
 import { toolInputOf, toolNameOf } from '../messages/row-readers'
 import type { AgentTaskStatus, AgentTaskUpdate, AgentTaskUpdates } from './agent-task-updates'
-import { isClaudeSubagentToolName, PI_SUBAGENT_TOOL_NAME } from './agent-tool-names'
 
 export function findAgentTaskUpdate(
   updates: AgentTaskUpdates | undefined,

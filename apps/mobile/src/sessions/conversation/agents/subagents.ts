@@ -1,12 +1,12 @@
+import { isContinuationMessage, isSteerUserRow } from 'tamber-shared/conversation/continuation-messages'
 import type { MessageRow } from 'tamber-shared/records'
+import { isSubagentResultError } from 'tamber-shared/tool-calls/agent-tool-names'
+import { toolUseIdOfRow } from 'tamber-shared/tool-calls/tool-use'
 import { asRecord, readName, readText } from '@/lib/read-record'
-import { toolUseIdOfRow } from '../../presentation/tools/tool-use'
 import { buildMessageRenderItems } from '../items/message-render-items'
 import type { MessageRenderItem, SubagentGroupItem, SubagentStatus } from '../items/render-items'
-import { isContinuationMessage, isSteerUserRow } from '../messages/continuation-messages'
 import type { NormalizeOptions } from '../messages/normalize-messages'
 import type { NormalizedMessage } from '../messages/normalized-message'
-import { isSubagentResultError } from './agent-tool-names'
 
 export const MAX_SUBAGENT_NEST_DEPTH = 5
 

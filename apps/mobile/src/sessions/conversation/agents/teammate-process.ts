@@ -1,4 +1,4 @@
-import { isAfterPause } from '../work/work-runs'
+import { isAfterPause } from 'tamber-shared/history/work-runs'
 
 type Time = number | null
 

@@ -49,6 +49,17 @@ export function requiresAgentErrorConfigurationChange(text: string): boolean {
   return CONFIGURATION_CODES.has(parseAgentErrorCode(text)?.code ?? '')
 }
 
+/** Whether the agent can be told to take up a turn that failed part way. */
+export function canContinueFailedTurn(turn: {
+  error: string | null | undefined
+  retryText: string | null | undefined
+  running: boolean
+  hostCanContinue: boolean
+}): boolean {
+  const { error, retryText, running, hostCanContinue } = turn
+  return !!error && !retryText && !running && hostCanContinue && !requiresAgentErrorConfigurationChange(error)
+}
+
 export function isResponsesLiteParallelToolCallsError(text: string): boolean {
   return /X-OpenAI-Internal-Codex-Responses-Lite requires `?parallel_tool_calls`? to be false\./i.test(text)
 }

@@ -1,4 +1,4 @@
-import { cutUnits, ellipsize } from '@/lib/cut-text'
+import { cutUnits, ellipsize } from 'tamber-shared/cut-text'
 import { asRecord, readNumber, readOneOf, readText } from '@/lib/read-record'
 import { redactSensitiveText } from '../requests/redaction'
 

@@ -1,3 +1,4 @@
+import { contentRecord, messageContentToPreview } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
 import { readText } from '@/lib/read-record'
 import { parseMobileToolLoopErrorDetails } from '../../presentation/errors/agent-error-details'
@@ -6,10 +7,8 @@ import {
   localizeAgentError,
   localizeUnclassifiedAgentError,
 } from '../../presentation/errors/agent-errors'
-import { messageContentToPreview } from '../../presentation/messages/message-text'
 import { messageBase } from '../messages/message-base'
 import type { NormalizedMessage } from '../messages/normalized-message'
-import { contentRecord } from '../messages/user-content'
 import { redactSensitiveText } from '../requests/redaction'
 
 /** A failed turn in words, its own text kept without secrets. */

@@ -1,7 +1,7 @@
+import { HISTORY_GAP_SPLIT_MS } from 'tamber-shared/history/work-runs'
 import type { MessageRow } from 'tamber-shared/records'
 import { expect, test } from 'vitest'
 import { normalizeRemoteMessages } from '../messages/normalize-messages'
-import { HISTORY_GAP_SPLIT_MS } from '../work/work-runs'
 import { buildLinearItems } from './linear-items'
 import { buildMessageRenderItems } from './message-render-items'
 import type { MessageRenderItem } from './render-items'

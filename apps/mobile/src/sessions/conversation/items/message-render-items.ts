@@ -1,7 +1,7 @@
+import { groupWorkRuns } from 'tamber-shared/history/work-runs'
 import type { AgentTaskUpdates } from '../agents/agent-task-updates'
 import type { NormalizedMessage } from '../messages/normalized-message'
 import { RENDER_ITEM_RULES } from '../work/work-groups'
-import { groupWorkRuns } from '../work/work-runs'
 import { buildLinearItems } from './linear-items'
 import type { MessageRenderItem, MessageRenderOptions } from './render-items'
 

@@ -1,3 +1,4 @@
+import type { PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
 import { isDesktopLocalMediaUrl, isDirectPreviewableMediaUrl } from '@/files/media-urls'
 import { i18n } from '@/i18n/i18n'
 import { log } from '@/lib/log'
@@ -7,7 +8,7 @@ import {
 } from '../../outbox/attachments/sent-attachment-thumbs'
 import { sentImageGalleryKey } from '../../outbox/attachments/sent-image-gallery-key'
 import type { PendingSendThumb } from '../../outbox/pending/pending-send-item'
-import { type PayloadMedia, payloadMediaKindLabel } from '../../presentation/media/payload-media'
+import { payloadMediaKindLabel } from '../../presentation/media/payload-media'
 import { lastingRowId } from '../../presentation/messages/message-order'
 import {
   buildAttachmentPayload,

@@ -1,7 +1,7 @@
-import { cutUnits } from '@/lib/cut-text'
+import { UI_ACTION_TRIGGER_PREFIX } from 'tamber-shared/conversation/synthetic-triggers'
+import { cutUnits } from 'tamber-shared/cut-text'
 import { parseUrl } from '@/lib/parse-url'
 import { parseJson, readInteger, readOneOf, readText } from '@/lib/read-record'
-import { UI_ACTION_TRIGGER_PREFIX } from './synthetic-triggers'
 
 /** How a request to type something on another screen ended. */
 export interface InputHandoffEndRecord {

@@ -1,5 +1,5 @@
+import { ellipsize } from 'tamber-shared/cut-text'
 import type { MessageRow } from 'tamber-shared/records'
-import { ellipsize } from '@/lib/cut-text'
 import { joinChatQuoteTextSegments, parseChatQuoteSegments } from '../../composer/quotes/chat-quotes'
 import {
   createSessionLinkPattern,

@@ -1,5 +1,5 @@
+import { cutUnits } from 'tamber-shared/cut-text'
 import type { MessageRow } from 'tamber-shared/records'
-import { cutUnits } from '@/lib/cut-text'
 import { asRecord, readFitting, readName, readText } from '@/lib/read-record'
 import {
   isHookSchedulerOrigin,

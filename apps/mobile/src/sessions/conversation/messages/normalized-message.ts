@@ -1,4 +1,6 @@
 import type { MessageRow } from 'tamber-shared/records'
+import type { ToolResultFile } from 'tamber-shared/tool-calls/tool-result-files'
+import type { PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
 import type { BotCollaborationMeta } from '@/chat/bot-collaboration-meta'
 import type { BotDirectMessageMeta } from '@/chat/bot-direct-message-meta'
 import type { UnknownRecord } from '@/lib/read-record'
@@ -7,7 +9,6 @@ import type { ChatReplyQuote } from '../../composer/quotes/chat-reply-quote'
 import type { AgentInputReference } from '../../composer/references/agent-input-references'
 import type { PersistedSessionReferenceMetadata } from '../../outbox/references/session-reference-metadata'
 import type { RemoteMoney } from '../../presentation/figures/remote-money'
-import type { PayloadMedia } from '../../presentation/media/payload-media'
 import type { MessageAttachment } from '../../presentation/messages/message-payload'
 import type {
   MessageSourceDevice,
@@ -17,7 +18,6 @@ import type {
 } from '../../presentation/messages/message-source'
 import type { ToolDiff } from '../../presentation/tools/tool-diff'
 import type { MobileToolInputProjection } from '../../presentation/tools/tool-input-projection'
-import type { ToolResultFile } from '../../presentation/tools/tool-result-files'
 import type { BrumeCard } from '../../presentation/work/brume-cards'
 import type { AgentTaskStatus } from '../agents/agent-task-updates'
 import type { PluginInvocation } from '../work/plugin-invocations'

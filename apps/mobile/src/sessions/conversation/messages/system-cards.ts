@@ -1,10 +1,9 @@
+import { contentRecord, messageContentToPreview } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
 import { asRecord, readName, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
-import { messageContentToPreview } from '../../presentation/messages/message-text'
 import { parseInputHandoffEndRecord } from './input-handoff-record'
 import { messageBase } from './message-base'
 import type { NormalizedMessage } from './normalized-message'
-import { contentRecord } from './user-content'
 
 const LOCAL_CARDS = ['help', 'context', 'cost', 'pwd', 'status', 'compact', 'context-rebuild', 'cmd', 'learn'] as const
 const HOST_CARDS = ['agent-switch', 'input-handoff', 'mcp-app', 'plugin-model-route', 'authorization'] as const

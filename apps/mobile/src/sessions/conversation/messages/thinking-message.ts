@@ -1,9 +1,9 @@
+import { contentRecord } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
 import { readName, readNumber } from '@/lib/read-record'
 import { formatDuration } from '../work/duration-text'
 import { messageBase, readMessageStreaming } from './message-base'
 import type { NormalizedMessage } from './normalized-message'
-import { contentRecord } from './user-content'
 
 const timeOf = (value: unknown) => readNumber(typeof value === 'string' && value ? Date.parse(value) : value)
 

@@ -1,22 +1,17 @@
-import { basenameRemotePath } from '@/files/remote-path'
-import { asRecord, parseJson, readName, readText, type UnknownRecord } from '@/lib/read-record'
+import { contentRecord, messageContentToPreview } from 'tamber-shared/conversation/message-text'
+import { basenameRemotePath } from 'tamber-shared/remote-path'
+import { asRecord, readName, readText, type UnknownRecord } from '@/lib/read-record'
 import { readSentPastedTextRanges, readSentSlashCommandRanges } from '../../composer/document/sent-text-ranges'
 import { readChatReplyQuote } from '../../composer/quotes/chat-reply-quote'
 import { readAgentInputReferences } from '../../composer/references/agent-input-references'
 import { parseMobilePersistedSessionReferenceMetadata } from '../../outbox/references/session-reference-metadata'
 import { isPayloadDirectPreviewableUrl } from '../../presentation/media/payload-media'
 import type { MessageAttachment } from '../../presentation/messages/message-payload'
-import { messageContentToPreview } from '../../presentation/messages/message-text'
 import type { SentUserMembers } from './normalized-message'
 
 export type UserContent = SentUserMembers & { text: string } & Required<
     Pick<SentUserMembers, 'attachments' | 'quotesEncoded' | 'sessionReferences'>
   >
-
-/** A content that is a record, or the JSON text of one. */
-export function contentRecord(content: unknown): UnknownRecord | null {
-  return asRecord(typeof content === 'string' && /^\s*\{/.test(content) ? parseJson(content) : content)
-}
 
 /** The entries with their places, which name those that have no name. */
 function placedRecords(value: unknown): [record: UnknownRecord, place: number][] {

@@ -1,6 +1,6 @@
 import type { MessageRow } from 'tamber-shared/records'
+import { isAgentPlanToolName, TASK_PLAN_TOOL_NAMES } from 'tamber-shared/tool-calls/agent-tool-names'
 import { asRecord } from '@/lib/read-record'
-import { isAgentPlanToolName, TASK_PLAN_TOOL_NAMES } from '../agents/agent-tool-names'
 import { toolNameOf, toolResultTextOf, toolUseIdOf } from '../messages/row-readers'
 
 /** Agents keep plans in three ways, each with a card of its own. */

@@ -1,6 +1,6 @@
+import { jsonText } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
 import { asRecord, readFitting, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
-import { jsonText } from '../../presentation/messages/message-text'
 import type { PlanTodo } from '../items/render-items'
 
 const textForm = (value: unknown): string =>

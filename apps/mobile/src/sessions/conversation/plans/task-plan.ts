@@ -1,6 +1,6 @@
 import type { MessageRow } from 'tamber-shared/records'
+import { TASK_PLAN_TOOL_NAMES } from 'tamber-shared/tool-calls/agent-tool-names'
 import { asRecord, type UnknownRecord } from '@/lib/read-record'
-import { TASK_PLAN_TOOL_NAMES } from '../agents/agent-tool-names'
 import {
   normalizeTaskStatus,
   type TaskRecord,

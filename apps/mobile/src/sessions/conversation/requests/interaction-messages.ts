@@ -1,10 +1,9 @@
+import { contentRecord, jsonText, messageContentToPreview } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
 import { i18n } from '@/i18n/i18n'
 import { asRecord, readName, readOneOf, type UnknownRecord } from '@/lib/read-record'
-import { jsonText, messageContentToPreview } from '../../presentation/messages/message-text'
 import { messageBase } from '../messages/message-base'
 import type { NormalizedMessage } from '../messages/normalized-message'
-import { contentRecord } from '../messages/user-content'
 import { answerKey, normalizeAskQuestions } from './ask-questions'
 
 const EXCERPT_LINES = 3

@@ -1,5 +1,5 @@
+import { cutUnits } from 'tamber-shared/cut-text'
 import type { InteractionRequest } from 'tamber-shared/records'
-import { cutUnits } from '@/lib/cut-text'
 import { asRecord, readName, readOneOf, readText } from '@/lib/read-record'
 
 /** A report that the agent drafted and the user confirms. */

@@ -1,11 +1,11 @@
+import { jsonText } from 'tamber-shared/conversation/message-text'
+import { cutUnits } from 'tamber-shared/cut-text'
 import {
   COMMAND_PERMISSION_TOOLS,
   FILE_READ_PERMISSION_TOOLS,
   FILE_WRITE_PERMISSION_TOOLS,
 } from 'tamber-shared/interactions'
-import { cutUnits } from '@/lib/cut-text'
 import { asRecord, parseJson, readName, type UnknownRecord } from '@/lib/read-record'
-import { jsonText } from '../../presentation/messages/message-text'
 
 /** What a tool call is about to do, as its permission card shows it. */
 export interface PermissionAction {

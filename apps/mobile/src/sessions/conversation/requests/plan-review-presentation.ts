@@ -1,5 +1,5 @@
+import { cutUnits } from 'tamber-shared/cut-text'
 import { memoizedTranslation } from '@/i18n/presentation-localizer'
-import { cutUnits } from '@/lib/cut-text'
 import type { DecisionSummary } from './permission-presentation'
 
 /** A heading of a plan, as its table of contents lists it. */

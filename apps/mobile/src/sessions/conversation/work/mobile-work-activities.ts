@@ -1,13 +1,13 @@
-import { asRecord, readName } from '@/lib/read-record'
-import { lastingRowId } from '../../presentation/messages/message-order'
-import { isSameIntent } from '../../presentation/shell/command-intent'
+import { isSameIntent } from 'tamber-shared/tool-calls/shell/command-intent'
 import {
   type ActivityMessage,
   projectRecentWorkActivities,
   projectWorkActivities,
   type ToolActivity,
   type WorkChild,
-} from '../../presentation/work/work-activities'
+} from 'tamber-shared/tool-calls/work-activities'
+import { asRecord, readName } from '@/lib/read-record'
+import { lastingRowId } from '../../presentation/messages/message-order'
 import type { MessageRenderItem } from '../items/render-items'
 import type { NormalizedMessage } from '../messages/normalized-message'
 

@@ -1,9 +1,9 @@
+import { jsonText } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
+import { parseMessageToolUse } from 'tamber-shared/tool-calls/tool-use'
 import { asRecord, parseJson, readText, type UnknownRecord } from '@/lib/read-record'
 import { lastingRowId } from '../../presentation/messages/message-order'
-import { jsonText } from '../../presentation/messages/message-text'
 import { buildMessageToolResultPairing, type ToolResultPairing } from '../../presentation/tools/tool-result-pairing'
-import { parseMessageToolUse } from '../../presentation/tools/tool-use'
 
 /** A plugin that the agent used in a turn. */
 export interface PluginInvocation {

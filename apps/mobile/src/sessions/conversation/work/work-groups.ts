@@ -1,10 +1,10 @@
+import { isContinuationMessage, isSteerUserRow } from 'tamber-shared/conversation/continuation-messages'
+import { isDeliveryProseText } from 'tamber-shared/conversation/delivery-prose'
+import type { WorkRunOptions } from 'tamber-shared/history/work-runs'
 import { agentTaskItemStatus } from '../agents/agent-task-status'
 import { itemEndTimestamp, itemTimestamp, workChildKey } from '../items/render-item-times'
 import type { MessageRenderItem } from '../items/render-items'
-import { isContinuationMessage, isSteerUserRow } from '../messages/continuation-messages'
-import { isDeliveryProseText } from '../messages/delivery-prose'
 import { laterOf } from '../messages/row-readers'
-import type { WorkRunOptions } from './work-runs'
 
 type WorkGroup = Extract<MessageRenderItem, { type: 'work_group' }>
 

@@ -1,7 +1,7 @@
+import { jsonText } from 'tamber-shared/conversation/message-text'
+import { cutUnits } from 'tamber-shared/cut-text'
 import type { MessageRow } from 'tamber-shared/records'
-import { cutUnits } from '@/lib/cut-text'
 import { asRecord, parseJson, readFitting, readName } from '@/lib/read-record'
-import { jsonText } from '../../presentation/messages/message-text'
 import { MESSAGE_PAGE_SIZE } from '../../store/messages/message-window-paging'
 
 export const MAX_CACHED_SESSION_MESSAGES = MESSAGE_PAGE_SIZE

@@ -1,3 +1,4 @@
+import { historyWorkSummaries } from 'tamber-shared/history/history-items'
 import { beforeEach, expect, test } from 'vitest'
 import { setMobileAuthOwner } from '@/auth/auth-owner'
 import { ManualClock, settle } from '@/lib/manual-clock'
@@ -7,7 +8,6 @@ import { clearMobileChatHistoryStore, createMobileChatHistoryStore } from '../ch
 import { FakeHistoryHost } from '../history-fixtures'
 import { HistoryViewController } from '../history-view-controller'
 import { nextHistoryCacheReceipt } from '../reads/history-receipts'
-import { historyWorkSummaries } from '../rows/history-items'
 import { clearHistoryDisk, historyDiskAuthority } from './history-disk-authority'
 import type { HistoryDiskIO } from './history-disk-io'
 import { HistoryDiskStore, historyValueBytes } from './history-disk-store'

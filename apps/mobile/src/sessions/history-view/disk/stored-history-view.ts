@@ -1,7 +1,7 @@
+import { HISTORY_VIEW_VERSION, mapHistoryViewMessages } from 'tamber-shared/history/history-items'
 import type { HistoryViewItem, HistoryWorkSummary } from 'tamber-shared/records'
 import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
 import type { HistoryCacheReceipt, HistoryViewSnapshot, HistoryWorkDetail } from '../history-view-types'
-import { HISTORY_VIEW_VERSION, mapHistoryViewMessages } from '../rows/history-items'
 import { settleStreamingRow } from './cached-rows'
 import { type HistoryDiskAuthority, historyDisk } from './history-disk-authority'
 import { HISTORY_DISK_ITEM_BYTES, historyValueBytes } from './history-disk-store'

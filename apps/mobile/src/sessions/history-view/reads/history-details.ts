@@ -1,6 +1,6 @@
+import { historyWorkSummaries } from 'tamber-shared/history/history-items'
 import type { HistoryRow, HistoryViewItem } from 'tamber-shared/records'
 import type { HistoryWorkDetail } from '../history-view-types'
-import { historyWorkSummaries } from '../rows/history-items'
 
 type Details = ReadonlyMap<string, HistoryWorkDetail>
 

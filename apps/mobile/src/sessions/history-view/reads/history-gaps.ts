@@ -1,5 +1,5 @@
+import { HISTORY_GAP_SPLIT_MS } from 'tamber-shared/history/work-runs'
 import type { MessageRow } from 'tamber-shared/records'
-import { HISTORY_GAP_SPLIT_MS } from '../../conversation/work/work-runs'
 import {
   isHostMessageRow,
   MESSAGE_FETCH_PAGE_SIZE,

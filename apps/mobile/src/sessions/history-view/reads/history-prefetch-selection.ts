@@ -1,8 +1,8 @@
+import { historyViewLeaves, historyWorkSummaries } from 'tamber-shared/history/history-items'
 import type { HistoryViewItem, HistoryViewPage } from 'tamber-shared/records'
 import { readNumber } from '@/lib/read-record'
 import type { RemoteSession } from '../../store/remote-session'
 import type { HistoryViewSnapshot } from '../history-view-types'
-import { historyViewLeaves, historyWorkSummaries } from '../rows/history-items'
 import { historyViewEndMs } from '../rows/history-live-rows'
 import { retainHistoryViewPrefix } from './history-page-reads'
 

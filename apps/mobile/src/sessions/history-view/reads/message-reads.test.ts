@@ -1,6 +1,6 @@
+import { HISTORY_GAP_SPLIT_MS } from 'tamber-shared/history/work-runs'
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
 import { expect, test } from 'vitest'
-import { HISTORY_GAP_SPLIT_MS } from '../../conversation/work/work-runs'
 import type { MessagePage } from '../../store/messages/message-window-paging'
 import { projectLoadedMessageWindow, projectLoadedMessageWindowIncrementally } from '../window/loaded-window'
 import { evaluateMessageWindowUpdate } from '../window/message-window-updates'

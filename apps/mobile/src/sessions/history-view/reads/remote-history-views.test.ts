@@ -1,3 +1,4 @@
+import { historyViewLeaves, historyWorkSummaries } from 'tamber-shared/history/history-items'
 import type { SessionRecord } from 'tamber-shared/records'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
@@ -11,7 +12,6 @@ import { createHost } from '../../../../../../packages/sandbox/src/host/create-h
 import { type Sandbox, startSandbox } from '../../../../../../packages/sandbox/src/sandbox.ts'
 import { rememberRecentTask } from '../../store/lists/recent-tasks'
 import { remoteSessionStore } from '../../store/remote-session-store'
-import { historyViewLeaves, historyWorkSummaries } from '../rows/history-items'
 import { prefetchRemoteHistories } from './history-prefetch'
 import {
   findRemoteHistoryView,

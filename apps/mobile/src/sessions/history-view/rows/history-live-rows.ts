@@ -1,7 +1,7 @@
+import { historyViewLeaves, historyWorkSummaries } from 'tamber-shared/history/history-items'
 import type { MessageRow } from 'tamber-shared/records'
 import { asRecord, readText } from '@/lib/read-record'
 import type { HistoryViewSnapshot } from '../history-view-types'
-import { historyViewLeaves, historyWorkSummaries } from './history-items'
 
 export const rowName = (row: MessageRow): string => row.clientId || row.id || ''
 /** 0 for a row without a time. */

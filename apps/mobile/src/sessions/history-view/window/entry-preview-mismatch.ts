@@ -1,7 +1,7 @@
+import { historyWorkSummaries } from 'tamber-shared/history/history-items'
 import type { MessageRow } from 'tamber-shared/records'
 import { latestSearchableMessagePreview } from '@/home/data/tasks/session-previews'
 import type { HistoryViewSnapshot } from '../history-view-types'
-import { historyWorkSummaries } from '../rows/history-items'
 
 const onOneLine = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
 const MARKUP = /[[\]{}<>*`#_~\\&]|^\s*(?:[-+]|\d+[.)]) /m

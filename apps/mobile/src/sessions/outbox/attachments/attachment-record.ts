@@ -6,8 +6,8 @@ import {
   parsePeerAttachmentRef,
 } from 'tamber-shared/attachments'
 import type { OpenRecord } from 'tamber-shared/records'
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { extractRemoteFileExt } from '@/files/remote-file-names'
-import { basenameRemotePath } from '@/files/remote-path'
 import { i18n } from '@/i18n/i18n'
 import type { AnnotationRegion } from '../../composer/annotations/annotation-regions'
 import { type AttachmentCategory, categorizeMobileAttachment, mimeTypeForMobileAttachment } from './attachment-kinds'

@@ -1,3 +1,5 @@
+import { syntheticTriggerKind } from 'tamber-shared/conversation/continuation-messages'
+import { isSyntheticTriggerText } from 'tamber-shared/conversation/synthetic-triggers'
 import { memoizedTranslation as text } from '@/i18n/presentation-localizer'
 import { asRecord, readText, readTrimmed } from '@/lib/read-record'
 import { buildVisibleSentInlineTokens, type SentInlineToken } from '../../composer/document/sent-inline-tokens'
@@ -5,8 +7,6 @@ import type { SentPastedTextRange, SentTextRange } from '../../composer/document
 import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
 import { stripChatQuoteMarkerLines } from '../../composer/quotes/chat-quote-format'
 import { parseChatQuoteSegments } from '../../composer/quotes/chat-quotes'
-import { syntheticTriggerKind } from '../../conversation/messages/continuation-messages'
-import { isSyntheticTriggerText } from '../../conversation/messages/synthetic-triggers'
 import {
   brumeAutoBridgeBatchCount,
   isHookSchedulerOrigin,

@@ -1,7 +1,7 @@
 import { HOST } from 'tamber-shared/channels'
+import { isSyntheticTriggerText } from 'tamber-shared/conversation/synthetic-triggers'
 import { errorCode, errorMessage } from '@/lib/coded-error'
 import { asRecord, readFlag, readInteger, readNumber, readText, type UnknownRecord } from '@/lib/read-record'
-import { isSyntheticTriggerText } from '../../conversation/messages/synthetic-triggers'
 import {
   type MobileSessionReference,
   MobileSessionReferenceError,

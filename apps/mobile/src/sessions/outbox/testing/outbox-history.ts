@@ -1,5 +1,5 @@
+import { seededRandom } from 'tamber-shared/seeded-random'
 import { createMobileTamberTransport } from '@/device-link/provider/host-transport'
-import { seededRandom } from '../../../../../../packages/sandbox/src/faults/frame-faults.ts'
 import { withdrawnOutboxInput } from '../delivery/outbox-decisions'
 import { COMPUTER, type Phone, type World } from './outbox-world'
 

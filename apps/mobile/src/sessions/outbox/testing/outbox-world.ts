@@ -59,7 +59,7 @@ export function createWorld() {
       state,
       clock,
       relay: createHostRelayLink(() => memberOf(COMPUTER), relay.connect),
-      objects: { put: async (name) => name, get: async () => null, remove: async () => undefined },
+      objects: { put: async (name) => name, get: async () => null },
       workFolder: folder,
       name: 'Desk',
       deviceId: COMPUTER,

@@ -1,27 +1,6 @@
+import { cutUnits } from 'tamber-shared/cut-text'
+import type { MediaActionButton, PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
 import { memoizedTranslation as text } from '@/i18n/presentation-localizer'
-import { cutUnits } from '@/lib/cut-text'
-
-export type PayloadMediaKind = 'image' | 'video' | 'audio'
-export interface MediaActionButton {
-  customId: string
-  label?: string
-  emoji?: string
-}
-/** What a computer offers to do next with a picture that it made. */
-export interface MediaActions {
-  provider: 'mivo'
-  jobId: string
-  buttons: MediaActionButton[]
-}
-export interface PayloadMedia {
-  kind: PayloadMediaKind
-  url: string
-  title?: string
-  /** The phone may show the address as it is, without fetching it from a computer. */
-  previewable: boolean
-  actions?: MediaActions
-  mimeType?: string
-}
 
 export { isDesktopLocalMediaUrl as isPayloadDesktopLocalMediaUrl } from '@/files/media-urls'
 

@@ -1,6 +1,6 @@
-import { basenameRemotePath } from '@/files/remote-path'
+import { ellipsize } from 'tamber-shared/cut-text'
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { memoizedTranslation } from '@/i18n/presentation-localizer'
-import { ellipsize } from '@/lib/cut-text'
 import type { MessagePayload } from '../messages/message-payload'
 import { formatDiffPayload, formatDiffStats } from '../tools/diff-payload'
 import {

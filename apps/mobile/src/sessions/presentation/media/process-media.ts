@@ -1,6 +1,6 @@
-import { cutUnits } from '@/lib/cut-text'
+import { jsonText } from 'tamber-shared/conversation/message-text'
+import { cutUnits } from 'tamber-shared/cut-text'
 import { asRecord, parseJson, readFitting, readText, type UnknownRecord } from '@/lib/read-record'
-import { jsonText } from '../messages/message-text'
 
 /** A picture or video that a tool shows while it works: by address, or as data. */
 export type ProcessMediaItem =

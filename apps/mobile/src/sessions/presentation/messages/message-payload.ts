@@ -1,5 +1,6 @@
+import type { PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
 import { memoizedTranslation as text } from '@/i18n/presentation-localizer'
-import { formatMediaActionNotice, isPayloadDesktopLocalMediaUrl, type PayloadMedia } from '../media/payload-media'
+import { formatMediaActionNotice, isPayloadDesktopLocalMediaUrl } from '../media/payload-media'
 import { formatDiffPayload } from '../tools/diff-payload'
 import type { ToolDiff } from '../tools/tool-diff'
 

@@ -1,5 +1,5 @@
-import { ellipsize } from '@/lib/cut-text'
-import { optionalMember } from '@/lib/optional-member'
+import { ellipsize } from 'tamber-shared/cut-text'
+import { optionalMember } from 'tamber-shared/optional-member'
 import { asRecord, readInteger, readOneOf, readTrimmed, type UnknownRecord } from '@/lib/read-record'
 
 export interface MessageSourceDevice {

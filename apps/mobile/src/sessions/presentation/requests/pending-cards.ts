@@ -1,6 +1,6 @@
+import { ellipsize } from 'tamber-shared/cut-text'
 import type { PendingInteraction } from 'tamber-shared/records'
 import { i18n } from '@/i18n/i18n'
-import { ellipsize } from '@/lib/cut-text'
 import { normalizeAskQuestions } from '../../conversation/requests/ask-questions'
 import {
   interactionKind,

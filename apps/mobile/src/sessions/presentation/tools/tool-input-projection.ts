@@ -1,12 +1,12 @@
+import { jsonText } from 'tamber-shared/conversation/message-text'
+import { ellipsize } from 'tamber-shared/cut-text'
 import type { MessageRow } from 'tamber-shared/records'
-import { ellipsize } from '@/lib/cut-text'
+import { isAgentPlanToolName, isAgentTaskToolName } from 'tamber-shared/tool-calls/agent-tool-names'
+import { parseMessageToolUse, toolUseIdOfRow } from 'tamber-shared/tool-calls/tool-use'
 import { asRecord, readName, readText, type UnknownRecord } from '@/lib/read-record'
-import { isAgentPlanToolName, isAgentTaskToolName } from '../../conversation/agents/agent-tool-names'
-import { jsonText } from '../messages/message-text'
 import { classifyBrumeDispatchTool } from '../work/brume-cards'
 import { buildPayloadToolDiff } from './tool-diff'
 import { isLargerThan } from './tool-input-size'
-import { parseMessageToolUse, toolUseIdOfRow } from './tool-use'
 import { formatPayloadToolUseSummary } from './tool-use-summary'
 
 export const MOBILE_TOOL_INPUT_PROJECTION_THRESHOLD_BYTES = 32_768

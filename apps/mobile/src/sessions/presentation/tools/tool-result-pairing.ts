@@ -1,9 +1,9 @@
+import { messageContentToPreview } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
+import { shouldHideToolResult } from 'tamber-shared/tool-calls/brume-communication'
+import { type ParsedToolUse, parseMessageToolUse, toolUseIdOfRow } from 'tamber-shared/tool-calls/tool-use'
 import { readName } from '@/lib/read-record'
 import { messageNormalizeKey } from '../messages/message-order'
-import { messageContentToPreview } from '../messages/message-text'
-import { shouldHideToolResult } from '../work/brume-communication'
-import { type ParsedToolUse, parseMessageToolUse, toolUseIdOfRow } from './tool-use'
 
 /** Which result belongs to which tool call; valid for the list of rows that it was built over. */
 export interface ToolResultPairing {

@@ -1,12 +1,12 @@
-import { expect, test } from 'vitest'
-import { readToolProcessMedia, readToolProcessText, withToolProcessMedia } from '../media/process-media'
-import { absoluteToolFilePath, extractPayloadToolResultFiles } from './tool-result-files'
+import { absoluteToolFilePath, extractPayloadToolResultFiles } from 'tamber-shared/tool-calls/tool-result-files'
 import {
   extractPayloadToolCardIds,
   extractPayloadToolResultMedia,
   extractPayloadTurnEndCardIds,
   readFailedImageDelivery,
-} from './tool-result-payload'
+} from 'tamber-shared/tool-calls/tool-result-payload'
+import { expect, test } from 'vitest'
+import { readToolProcessMedia, readToolProcessText, withToolProcessMedia } from '../media/process-media'
 
 const BLOB = `zephyn-media://blobs/${'a'.repeat(64)}`
 const media = (record: object) =>

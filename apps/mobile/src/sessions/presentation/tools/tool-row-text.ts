@@ -1,6 +1,6 @@
-import type { ToolDescriptor, ToolFileChange } from './tool-descriptor'
+import type { ToolDescriptor, ToolFileChange } from 'tamber-shared/tool-calls/tool-descriptor'
+import { truncateToolText } from 'tamber-shared/tool-calls/tool-text'
 import { mobileToolRowWording, type ToolRowVerb, type ToolRowWording } from './tool-row-wording'
-import { truncateToolText } from './tool-text'
 
 /** The two lines of a tool row. */
 export interface ToolRowText {

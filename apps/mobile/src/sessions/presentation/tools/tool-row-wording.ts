@@ -1,5 +1,5 @@
+import type { CommandIntentAction } from 'tamber-shared/tool-calls/shell/command-intent'
 import { memoizedTranslation } from '@/i18n/presentation-localizer'
-import type { CommandIntentAction } from '../shell/command-intent'
 
 export type ToolRowVerb =
   | 'runCommand'

@@ -1,8 +1,8 @@
 import type { MessageRow } from 'tamber-shared/records'
+import type { CommandIntent } from 'tamber-shared/tool-calls/shell/command-intent'
+import { describeToolUse, type ToolDescriptor } from 'tamber-shared/tool-calls/tool-descriptor'
+import { isFailedToolOutput } from 'tamber-shared/tool-calls/tool-failure'
 import { asRecord } from '@/lib/read-record'
-import type { CommandIntent } from '../shell/command-intent'
-import { describeToolUse, type ToolDescriptor } from './tool-descriptor'
-import { isFailedToolOutput } from './tool-failure'
 import { formatToolRowText } from './tool-row-text'
 import type { ToolRowWording } from './tool-row-wording'
 

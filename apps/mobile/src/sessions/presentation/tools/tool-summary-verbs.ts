@@ -1,5 +1,5 @@
-import type { CommandIntentAction } from '../shell/command-intent'
-import type { ToolDescriptor } from './tool-descriptor'
+import type { CommandIntentAction } from 'tamber-shared/tool-calls/shell/command-intent'
+import type { ToolDescriptor } from 'tamber-shared/tool-calls/tool-descriptor'
 
 /** What a run of tool calls did, in the words of its folded header. */
 export type ToolSummaryVerb =

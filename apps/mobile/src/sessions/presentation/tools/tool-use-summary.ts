@@ -1,6 +1,6 @@
-import { cutUnits } from '@/lib/cut-text'
+import { jsonText } from 'tamber-shared/conversation/message-text'
+import { cutUnits } from 'tamber-shared/cut-text'
 import { asRecord } from '@/lib/read-record'
-import { jsonText } from '../messages/message-text'
 
 const ARGUMENT_KEYS = new Map<string, readonly string[]>([
   ['Read', ['file_path', 'path']],

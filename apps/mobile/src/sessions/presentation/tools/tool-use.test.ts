@@ -1,8 +1,8 @@
+import { messageContentToPreview } from 'tamber-shared/conversation/message-text'
+import { describeToolUse } from 'tamber-shared/tool-calls/tool-descriptor'
+import { parseMessageToolUse } from 'tamber-shared/tool-calls/tool-use'
 import { expect, test } from 'vitest'
-import { messageContentToPreview } from '../messages/message-text'
-import { describeToolUse } from './tool-descriptor'
 import { buildMessageToolResultPairing } from './tool-result-pairing'
-import { parseMessageToolUse } from './tool-use'
 
 const call = (id: string, toolUseId: string | undefined, toolName = 'Bash') => ({
   ...{ id, role: 'tool_use', createdAt: '1' },

@@ -1,7 +1,7 @@
+import { colonToolName } from 'tamber-shared/tool-calls/brume-communication'
 import { memoizedTranslation } from '@/i18n/presentation-localizer'
 import { asRecord, parseJson, readOneOf, readTrimmed, type UnknownRecord } from '@/lib/read-record'
 import { brumeMessageTitle } from '../messages/message-source-labels'
-import { colonToolName } from './brume-communication'
 
 export type BrumeDispatchKind = 'create' | 'create-batch' | 'send'
 /** A message or tool call of an agent team. */

@@ -1,11 +1,11 @@
+import { describeToolUse, type ToolDescriptor } from 'tamber-shared/tool-calls/tool-descriptor'
+import { isToolResultFailureLike } from 'tamber-shared/tool-calls/tool-failure'
+import { humanizeToolToken } from 'tamber-shared/tool-calls/tool-text'
+import type { ToolActivity, WorkActivity } from 'tamber-shared/tool-calls/work-activities'
 import type { Translate } from '@/i18n/translator'
 import { asRecord } from '@/lib/read-record'
-import { describeToolUse, type ToolDescriptor } from '../tools/tool-descriptor'
-import { isToolResultFailureLike } from '../tools/tool-failure'
 import { formatToolRowText } from '../tools/tool-row-text'
 import type { ToolRowWording } from '../tools/tool-row-wording'
-import { humanizeToolToken } from '../tools/tool-text'
-import type { ToolActivity, WorkActivity } from './work-activities'
 
 export type TeammateWorkKind = 'read' | 'edit' | 'search' | 'web' | 'command' | 'delegate' | 'plan' | 'tools'
 export interface TeammateWorkSummary {

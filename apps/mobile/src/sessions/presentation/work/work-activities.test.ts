@@ -1,7 +1,11 @@
+import { readPathKey } from 'tamber-shared/tool-calls/read-path-key'
+import {
+  projectRecentWorkActivities,
+  projectWorkActivities,
+  type WorkChild,
+} from 'tamber-shared/tool-calls/work-activities'
 import { expect, test } from 'vitest'
-import { readPathKey } from '../tools/read-path-key'
 import { segmentTeammateWork, summarizeTeammateWork } from './teammate-work'
-import { projectRecentWorkActivities, projectWorkActivities, type WorkChild } from './work-activities'
 import { isCompactingWorkingStatus, publicToolPhase } from './working-phases'
 
 test.each([

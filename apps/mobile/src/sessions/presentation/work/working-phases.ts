@@ -1,7 +1,7 @@
+import type { CommandIntentAction } from 'tamber-shared/tool-calls/shell/command-intent'
+import { describeToolUse } from 'tamber-shared/tool-calls/tool-descriptor'
+import { parseToolName } from 'tamber-shared/tool-calls/tool-name'
 import { asRecord, readOneOf } from '@/lib/read-record'
-import type { CommandIntentAction } from '../shell/command-intent'
-import { describeToolUse } from '../tools/tool-descriptor'
-import { parseToolName } from '../tools/tool-name'
 
 /** What status lines say that an agent is doing, with their texts. */
 export const WORKING_PHASE_KEYS = {

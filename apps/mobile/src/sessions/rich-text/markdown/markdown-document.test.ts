@@ -1,7 +1,8 @@
+import { seededRandom } from 'tamber-shared/seeded-random'
 import { expect, it } from 'vitest'
 import { appendMobileMarkdown, parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
 import type { MobileMarkdownDocument } from './markdown-model'
-import { MARKDOWN_SAMPLE, seededRandom } from './markdown-samples'
+import { MARKDOWN_SAMPLE } from './markdown-samples'
 
 const shown = ({ source, blocks, ranges, checkpoints }: MobileMarkdownDocument) => ({
   source,

@@ -1,5 +1,5 @@
+import { ellipsize } from 'tamber-shared/cut-text'
 import { i18n } from '@/i18n/i18n'
-import { ellipsize } from '@/lib/cut-text'
 import { parseUrl } from '@/lib/parse-url'
 import { classifyChatPathLinkTarget } from '../links/chat-path-links'
 import { resolveChatAbsPath, toWorkdirRel } from '../links/workdir-paths'

@@ -42,17 +42,6 @@ without anything special in it, as most text does.
 Done.
 `
 
-/** The same random numbers for the same seed. */
-export function seededRandom(seed: number): () => number {
-  let state = seed | 0
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296
-  }
-}
-
 /** Beginnings without an end, each of which makes some naive pattern look through the rest of the text again. */
 export const STRAY_BEGINNINGS = [
   '![',

@@ -1,6 +1,6 @@
+import { hasRichAnswer, splitRichAnswer } from 'tamber-shared/conversation/rich-answer-segments'
+import { seededRandom } from 'tamber-shared/seeded-random'
 import { expect, test } from 'vitest'
-import { seededRandom } from '../markdown/markdown-samples'
-import { hasRichAnswer, splitRichAnswer } from './rich-answer-segments'
 import { parseRichAnswer, RichAnswerStream } from './rich-answer-stream'
 
 const lines = (...operations: object[]) =>

@@ -1,7 +1,7 @@
+import { RICH_ANSWER_LANGUAGE, splitRichAnswer } from 'tamber-shared/conversation/rich-answer-segments'
 import { richChart } from './rich-answer-charts'
 import type { RichDocumentSnapshot, RichNode } from './rich-answer-nodes'
 import { isMediaKind } from './rich-answer-nodes'
-import { RICH_ANSWER_LANGUAGE, splitRichAnswer } from './rich-answer-segments'
 import { parseRichAnswer } from './rich-answer-stream'
 import { type RichValues, richLabel, richResolvedValues, richSlot, richString } from './rich-answer-values'
 

@@ -1,7 +1,7 @@
 import { Folder, FolderUp, X } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
 import { View } from 'react-native'
-import { basenameRemotePath } from '@/files/remote-path'
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, readFitting, readName, readText } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'

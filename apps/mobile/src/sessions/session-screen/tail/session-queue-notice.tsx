@@ -1,7 +1,7 @@
 import { useState } from 'react'
+import { CONTINUE_AFTER_ERROR_PROMPT } from 'tamber-shared/conversation/continuation-messages'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText } from '@/lib/read-record'
-import { CONTINUE_AFTER_ERROR_PROMPT } from '../../conversation/messages/continuation-messages'
 import { InlineQueueSection } from '../../outbox/queue/inline-queue-section'
 import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { useSessionInputProjection } from '../../store/use-session-store'

@@ -1,7 +1,7 @@
+import { APP_EXIT_INTERRUPTED_REASON } from 'tamber-shared/conversation/continuation-messages'
+import { contentRecord, messageContentToPreview } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
 import type { InputProjection } from '../../composer/document/input-projection'
-import { APP_EXIT_INTERRUPTED_REASON } from '../../conversation/messages/continuation-messages'
-import { contentRecord } from '../../conversation/messages/user-content'
 import { parseMobileToolLoopErrorDetails, parseOutputLimitDetails } from '../../presentation/errors/agent-error-details'
 import {
   describeNonRetryableAgentError,
@@ -11,7 +11,6 @@ import {
   unclassifiedAgentErrorI18nKey,
 } from '../../presentation/errors/agent-errors'
 import { latestMessage } from '../../presentation/messages/message-order'
-import { messageContentToPreview } from '../../presentation/messages/message-text'
 import type { RemoteSession } from '../../store/remote-session'
 
 /** How a conversation ended that did not end well. */

@@ -1,10 +1,10 @@
 import { useCallback, useState } from 'react'
-import { useTranslation } from '@/i18n/use-translation'
-import { useStore } from '@/lib/use-store'
 import {
   CONTINUE_AFTER_APP_EXIT_PROMPT,
   CONTINUE_AFTER_ERROR_PROMPT,
-} from '../../conversation/messages/continuation-messages'
+} from 'tamber-shared/conversation/continuation-messages'
+import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
 import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { deepValueEqual } from '../../store/record-equality'
 import { useSessionInputProjection, useSessionRunning } from '../../store/use-session-store'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import type { Timer } from 'tamber-shared/clock'
 import type { InteractionRequest } from 'tamber-shared/records'
-import type { Timer } from '../../../clock.ts'
 import type { Decision } from '../../data/interactions.ts'
 import type { Scene } from '../scene.ts'
 import type { Turn } from '../turn.ts'
@@ -19,8 +19,8 @@ const stepsIn = (account: string, city: string) => [
 ]
 
 export const connectPlugin: Scene = {
-  words: /\bconnect\b|\bplugin\b/i,
-  about: '"connect"         a plugin is set up on the computer meanwhile, which can be cancelled',
+  words: /\bconnect\b|\bplugin\b|^\[wisp:calendar\]/i,
+  about: '"$calendar"       a plugin is set up on the computer meanwhile, which can be cancelled',
   async play(turn) {
     const { action } = await setUpCalendar(turn)
     const outcome = action === 'cancel' ? 'I go on without the calendar.' : 'The calendar is connected.'

@@ -1,0 +1,56 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { appendFile, mkdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isValidAttachmentIntegrity } from 'tamber-shared/attachments'
+import type { PlainRecord } from 'tamber-shared/is-record'
+import { Refusal } from '../refusal.ts'
+import type { Blobs, NamedContent } from './blobs.ts'
+
+const MAX_WRITE_BYTES = 1_048_576
+
+/** Files that phones send with a message, straight to this computer. */
+export class ReceivedAttachments {
+  private readonly folder: string
+  private readonly blobs: Blobs
+  private readonly expected = new Map<string, NamedContent & { size: number }>()
+
+  /** What has not come whole lies in the folder. */
+  constructor(folder: string, blobs: Blobs) {
+    this.folder = folder
+    this.blobs = blobs
+  }
+
+  async handle({ op, ticket, size, sha256, originalName, offset, data }: PlainRecord): Promise<unknown> {
+    if (op === 'begin') {
+      if (!isValidAttachmentIntegrity({ size, sha256 })) throw refused()
+      await mkdir(this.folder, { recursive: true })
+      const begun = randomUUID()
+      const name = typeof originalName === 'string' && { originalName }
+      this.expected.set(begun, { size: size as number, sha256: sha256 as string, ...name })
+      return { ticket: begun }
+    }
+    const expected = typeof ticket === 'string' ? this.expected.get(ticket) : undefined
+    if (typeof ticket !== 'string' || !expected) throw refused()
+    const path = join(this.folder, ticket)
+    if (op === 'write') {
+      const bytes = Buffer.from(typeof data === 'string' ? data : '', 'base64')
+      const written = (await stat(path).catch(() => null))?.size ?? 0
+      if (offset !== written || bytes.length === 0 || bytes.length > MAX_WRITE_BYTES) throw refused()
+      if (written + bytes.length > expected.size) throw refused()
+      await appendFile(path, bytes)
+    } else if (op === 'finish') {
+      const hash = createHash('sha256')
+      for await (const part of createReadStream(path)) hash.update(part)
+      if (hash.digest('hex') !== expected.sha256) throw refused()
+      await this.blobs.take(this.blobs.nameOf(expected), path)
+      this.expected.delete(ticket)
+    } else {
+      this.expected.delete(ticket)
+      await rm(path, { force: true })
+    }
+    return {}
+  }
+}
+
+const refused = () => new Refusal('INVALID_PEER_ATTACHMENT', 'This attachment is not as announced')
