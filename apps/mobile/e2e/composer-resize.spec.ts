@@ -65,3 +65,29 @@ test('the composer opens, grows and goes away under a finger or a mouse', async 
   await expect.poll(height).toBe(156)
   await expect(page.getByText('Take a photo')).toBeHidden()
 })
+
+test('a field that was half opened has that height again after it was closed, and after another task', async ({
+  page,
+  world,
+}) => {
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  const field = page.getByTestId('composer.input').filter({ visible: true })
+  const height = async () => Math.round((await field.boundingBox())?.height ?? 0)
+  await pull(page, field, -142)
+  await expect.poll(height).toBe(130)
+  await pull(page, field, 190)
+  await expect.poll(height).toBe(30)
+  await field.click()
+  await expect.poll(height).toBe(130)
+
+  await page.goBack()
+  await page.getByRole('button', { name: /^Sort the labels by name/ }).click()
+  await field.click()
+  await expect(composerInput(page)).toBeFocused()
+  await expect.poll(height).toBe(30)
+  await page.goBack()
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  await field.click()
+  await expect.poll(height).toBe(130)
+})

@@ -102,27 +102,69 @@ test('a pasted link to a message shows what that message says', async ({ page, w
   await expect(input.locator('.session-link')).toHaveText(said.trim())
 })
 
-test('what is typed before the app has heard of the field is sent', async ({ page, world }) => {
-  // A busy phone: what the pages within the app say waits until it is let through.
+/** A busy phone: what the pages within the app say waits until it is let through. Call it before the app is opened. */
+async function slowPages(page: Page) {
   await page.addInitScript(() => {
     if (window !== window.top) return
     const held: MessageEventInit[] = []
-    const hold = (event: MessageEvent) => {
-      if (typeof event.data !== 'string') return
+    let isHeld = false
+    addEventListener('message', (event) => {
+      if (!isHeld || typeof event.data !== 'string') return
       event.stopImmediatePropagation()
       held.push({ data: event.data, source: event.source })
+    })
+    const holdPages = (hold: boolean) => {
+      isHeld = hold
+      if (!hold) for (const message of held.splice(0)) dispatchEvent(new MessageEvent('message', message))
     }
-    addEventListener('message', hold)
-    const letThrough = () => {
-      removeEventListener('message', hold)
-      for (const message of held) dispatchEvent(new MessageEvent('message', message))
-    }
-    Object.assign(window, { letThrough })
+    Object.assign(window, { holdPages })
   })
+  const set = (hold: boolean) =>
+    page.evaluate((is) => (window as unknown as { holdPages: (hold: boolean) => void }).holdPages(is), hold)
+  return { hold: () => set(true), letThrough: () => set(false) }
+}
+
+test('what is typed before the app has heard of the field is sent', async ({ page, world }) => {
+  const pages = await slowPages(page)
   await signInByEmail(page, world)
+  await pages.hold()
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await composerInput(page).fill('Fail early')
-  await page.evaluate(() => (window as unknown as { letThrough: () => void }).letThrough())
+  await pages.letThrough()
   await page.getByRole('button', { name: 'Send', exact: true }).click()
   await expect(page.getByTestId('message.userBubble').filter({ hasText: 'Fail early' })).toBeVisible()
+})
+
+test('what is typed while the app puts a quote into the text stays', async ({ page, world }) => {
+  const pages = await slowPages(page)
+  const { input, list } = await openComposer(page, world)
+  await page.keyboard.type('Why')
+  await expect(page.getByRole('button', { name: 'Send', exact: true })).toBeEnabled()
+  await pages.hold()
+  await page.keyboard.type(' is that?')
+  await list.getByRole('button', { name: 'More' }).first().click()
+  await page.getByText('Add to message', { exact: true }).click()
+  await expect(input.locator('.quote')).toBeVisible()
+  await expect(input).toHaveText(/^Why“.*” is that\?$/)
+  await pages.letThrough()
+  await page.keyboard.type(' Tell me')
+  await expect(input).toHaveText(/^Why“.*” is that\? Tell me$/)
+})
+
+test('the keyboard leads through an open list, and makes a new line again once it is closed', async ({
+  page,
+  world,
+}) => {
+  const { input } = await openComposer(page, world)
+  await page.keyboard.type('Look at @')
+  const rows = page.getByTestId('session.atResourceRow')
+  await expect(rows.nth(1)).toBeVisible()
+  const second = await rows.nth(1).getAttribute('aria-label')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  const name = (await input.locator('.mention').innerText()).replace(/\/$/, '')
+  expect(second).toContain(name)
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('/')
+  await expect(input).toHaveText(/ \n\/\s*$/, { useInnerText: true })
 })

@@ -15,7 +15,7 @@ import {
   currentClassicalStyle,
   readClassicalStyle,
   saveClassicalStyle,
-} from '@/sessions/composer/quotes/classical-reply-style'
+} from '@/sessions/composer/queue/classical-reply-style'
 import { useTheme } from '@/theme/theme-provider'
 
 /** Holds the user's language and applies it wherever texts come from. */

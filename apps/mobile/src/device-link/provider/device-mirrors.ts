@@ -1,6 +1,6 @@
+import { evictAgentCapabilitiesForDevice } from '@/models/catalog/agent-capabilities-cache'
 import { remoteScheduleEventStore } from '@/resources/remote-schedule-event-store'
 import { evictComposerPaletteCacheForDevice } from '@/sessions/composer/palettes/palette-cache'
-import { evictAgentCapabilitiesForDevice } from '@/sessions/composer/references/agent-capabilities-cache'
 import { evictDeviceModelMeta } from './device-model-meta'
 import { evictDeviceProviders } from './device-providers'
 import { resetRemoteProjectOrderPushFence } from './host-project-order'

@@ -11,17 +11,19 @@ import { MOBILE_COMPOSER_CONTROL_SIZE, MOBILE_COMPOSER_TOOL_GAP } from '@/ui/key
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
 import { ComposerAttachmentSheet } from './attachments/composer-attachment-sheet'
-import { ComposerAttachmentTray } from './attachments/composer-attachment-tray'
+import { ComposerAttachmentTray } from './attachments/tray/composer-attachment-tray'
 import type { ComposerAttachments } from './attachments/use-composer-attachments'
 import { useComposerPressFallback } from './controls/use-composer-press-fallback'
 import type { LoadReference } from './document/document-editing'
 import type { SessionDraft } from './drafts/session-draft'
 import { ComposerRichInput } from './editor/composer-rich-input'
-import { useComposerDragOpen } from './opening/use-composer-drag-open'
 import { ResizableComposerInputRow } from './resize/resizable-composer-input-row'
+import { useComposerDragOpen } from './resize/use-composer-drag-open'
 import { useComposerResize } from './resize/use-composer-resize'
 
 interface ComposerCardProps {
+  /** The task that is written to. */
+  scope: string
   draft: SessionDraft
   attachments: ComposerAttachments
   loadReference?: LoadReference
@@ -37,6 +39,9 @@ interface ComposerCardProps {
   /** Above the text: what is being edited. */
   strip?: ReactNode
   isEditing?: boolean
+  /** The sheet of what can be added is open. */
+  isAdding: boolean
+  onAddingChange: (isAdding: boolean) => void
   /** Settings of the run, beside the button that adds files. */
   tools?: ReactNode
   /** What else can be added, below photos and files. */
@@ -48,6 +53,7 @@ const TOOLS_HEIGHT = MOBILE_COMPOSER_CONTROL_SIZE + spacing.sm
 /** Where people write: one line while it rests, a card while somebody is at it. */
 export function ComposerCard(props: ComposerCardProps) {
   const {
+    scope,
     draft,
     attachments,
     loadReference,
@@ -60,18 +66,20 @@ export function ComposerCard(props: ComposerCardProps) {
     isStopping,
     strip,
     isEditing = false,
+    isAdding,
+    onAddingChange,
     tools,
     additions,
   } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
-  const [isAdding, setAdding] = useState(false)
   const [isFocused, setFocused] = useState(false)
   const isSettled = isFocused || canSend || isEditing
   const opening = useComposerDragOpen(isSettled, () => draft.field.current?.focus())
   const isOpen = isSettled || opening.composerDragOpen
   const resize = useComposerResize({
+    scope,
     maxHeight: maxHeight - TOOLS_HEIGHT,
     toolsHeight: TOOLS_HEIGHT,
     isOpen,
@@ -89,7 +97,7 @@ export function ComposerCard(props: ComposerCardProps) {
         <Animated.View ref={resize.textFrame} style={resize.frameStyle}>
           <ComposerRichInput
             ref={draft.field}
-            initialDocument={draft.current()}
+            getDocument={draft.current}
             onChangeDocument={draft.take}
             placeholder={placeholder}
             disabled={disabled}
@@ -110,7 +118,7 @@ export function ComposerCard(props: ComposerCardProps) {
             accessibilityLabel={t('composer.attachments.add')}
             disabled={disabled}
             hitSlop={5}
-            onPress={() => setAdding(true)}
+            onPress={() => onAddingChange(true)}
             style={[styles.button, styles.plain]}
             testID="composer.add"
           >
@@ -139,7 +147,7 @@ export function ComposerCard(props: ComposerCardProps) {
           )}
         </View>
       </View>
-      <ComposerAttachmentSheet visible={isAdding} onClose={() => setAdding(false)} attachments={attachments}>
+      <ComposerAttachmentSheet visible={isAdding} onClose={() => onAddingChange(false)} attachments={attachments}>
         {additions}
       </ComposerAttachmentSheet>
       {attachments.host}
@@ -178,7 +186,6 @@ const createStyles = (colors: Palette) =>
   ({
     card: {
       gap: spacing.sm,
-      marginHorizontal: spacing.lg,
       paddingHorizontal: 10,
       paddingVertical: 10,
       borderRadius: 27,

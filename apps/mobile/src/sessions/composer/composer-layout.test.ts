@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { buildSessionNativeShellLayout, buildSessionOperationLayout } from './composer-layout'
+import { buildComposerTouchLayout, buildSessionNativeShellLayout, buildSessionOperationLayout } from './composer-layout'
 
 const open = {
   hasCurrentSession: true,
@@ -30,14 +30,21 @@ it.each([
 })
 
 it.each([
-  [812, 0, 292, 260],
-  [812, 300, 215, 143],
-  [812, 700, 156, 112],
-  [812, 60, 292, 260],
-  [Number.NaN, 0, 292, 260],
-])('on a screen of %d with a keyboard of %d', (screenHeight, keyboardHeight, composerMaxHeight, paletteMaxHeight) => {
-  expect(buildSessionNativeShellLayout({ screenHeight, keyboardHeight })).toEqual({
-    composerMaxHeight,
-    paletteMaxHeight,
-  })
+  [812, 0, 292, 260, 715],
+  [812, 300, 215, 143, 379],
+  [812, 700, 156, 112, 280],
+  [812, 60, 292, 260, 715],
+  [Number.NaN, 0, 292, 260, 715],
+])('on a screen of %d with a keyboard of %d', (screenHeight, keyboardHeight, ...heights) => {
+  const layout = buildSessionNativeShellLayout({ screenHeight, keyboardHeight })
+  expect([layout.composerMaxHeight, layout.paletteMaxHeight, layout.sheetMaxHeight]).toEqual(heights)
+})
+
+it.each([
+  [379, true, true],
+  [385, false, true],
+  [390, false, false],
+  [0, false, false],
+])('what is touched on a screen %d wide', (screenWidth, compact, stackAttachmentPathRow) => {
+  expect(buildComposerTouchLayout({ screenWidth })).toMatchObject({ compact, stackAttachmentPathRow })
 })

@@ -5,11 +5,13 @@ interface ComposerSurroundings {
   keyboardHeight: number
 }
 
+const FALLBACK_WIDTH = 390
 const FALLBACK_HEIGHT = 812
 const SHORT_SCREEN = 520
-const between = (value: number, least: number, most: number) => Math.min(Math.max(Math.round(value), least), most)
+const between = (value: number, least: number, most: number) =>
+  Math.min(Math.max(Math.round(value), least), Math.round(most))
 
-/** How much of the screen the composer and the lists above it may take, beside the keyboard and what was said. */
+/** How much of the screen the composer, the lists above it and sheets may take, beside the keyboard. */
 export function buildSessionNativeShellLayout({ screenHeight, keyboardHeight }: ComposerSurroundings) {
   const height = Number.isFinite(screenHeight) && screenHeight > 0 ? screenHeight : FALLBACK_HEIGHT
   const isShort = height < SHORT_SCREEN
@@ -25,6 +27,26 @@ export function buildSessionNativeShellLayout({ screenHeight, keyboardHeight }: 
     paletteMaxHeight: isCramped
       ? between(base * 0.28, pick(96, 112), pick(180, 260))
       : between(base * 0.32, pick(118, 160), pick(180, 260)),
+    sheetMaxHeight: isCramped
+      ? between(base * 0.74, pick(220, 280), height * pick(0.84, 0.88))
+      : between(base * 0.88, pick(240, 360), height * pick(0.84, 0.88)),
+  }
+}
+
+/** The sizes of what is touched around the composer. */
+export function buildComposerTouchLayout({ screenWidth }: { screenWidth: number }) {
+  const width = Number.isFinite(screenWidth) && screenWidth > 0 ? screenWidth : FALLBACK_WIDTH
+  const compact = width < 380
+  const stacked = width < 390
+  return {
+    compact,
+    attachmentActionMinWidth: compact ? 0 : 92,
+    attachmentAddButtonMinWidth: stacked ? 0 : 64,
+    attachmentPathGap: stacked ? 4 : 8,
+    attachmentQuickActionGap: compact ? 4 : 8,
+    composerPaddingHorizontal: compact ? 12 : 16,
+    stackAttachmentPathRow: stacked,
+    statusNumberOfLines: compact ? 2 : 1,
   }
 }
 

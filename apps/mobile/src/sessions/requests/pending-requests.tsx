@@ -107,7 +107,6 @@ function CollapsedRequest({ item, requestId, onExpand }: CollapsedRequestProps) 
 const createStyles = (colors: Palette) =>
   ({
     card: {
-      marginHorizontal: spacing.lg,
       marginBottom: spacing.sm,
       paddingHorizontal: spacing.lg,
       paddingTop: spacing.xs,

@@ -1,10 +1,10 @@
-import { Send } from 'lucide-react-native'
 import { useContext } from 'react'
 import type { StyleProp, ViewStyle } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
-import { iconSize, iconStroke, textStyles } from '@/theme/tokens'
+import { iconSize, textStyles } from '@/theme/tokens'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
+import { PaperPlaneIcon } from '../composer/controls/paper-plane-icon'
 import { buildInteractionResolveActionPresentation } from '../conversation/requests/interaction-queue'
 import { CompanionLookContext } from './companion-look'
 import { StackedActionsContext } from './interaction-actions'
@@ -64,11 +64,7 @@ export function ResolveButton(props: ResolveButtonProps) {
       ) : busy ? (
         <Spinner size={iconSize.lg} color={colors.ctaText} />
       ) : (
-        <Send
-          size={iconSize.lg}
-          strokeWidth={iconStroke.regular}
-          color={isPrimary ? colors.ctaText : colors.textSecondary}
-        />
+        <PaperPlaneIcon size={iconSize.lg} color={disabled ? colors.textSecondary : colors.ctaText} />
       )}
     </InteractionTouchButton>
   )

@@ -14,6 +14,7 @@ import type { ScreenNavigation } from '@/ui/navigation/front-screen'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 import type { Destination } from '@/ui/navigation/task-list-destinations'
 import { RecentMessageHistories } from '@/ui/panes/recent-message-histories'
+import { buildComposerTouchLayout } from '../composer/composer-layout'
 import { ComposerKeyboardAvoidingView } from '../composer/dock/composer-frame'
 import { EmptyMessages } from '../conversation-view/list/empty-messages'
 import { buildMobileReadableViewportLayout, readableColumn } from '../conversation-view/view-layouts'
@@ -72,10 +73,9 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   const insets = useSafeAreaInsets()
   const window = useWindowDimensions()
   const [width, setWidth] = useState(0)
-  const { contentWidth } = buildMobileReadableViewportLayout({
-    screenWidth: width || window.width,
-    screenHeight: window.height,
-  })
+  const screenWidth = width || window.width
+  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth, screenHeight: window.height })
+  const { composerPaddingHorizontal } = buildComposerTouchLayout({ screenWidth })
   const column = readableColumn(contentWidth)
   const place = useMemo(() => ({ sessionId, deviceId, deviceName }), [sessionId, deviceId, deviceName])
   const screen = useSessionScreenState(place)
@@ -118,7 +118,9 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
             </SessionScreenContext>
           </RecentMessageHistories>
         </View>
-        <View style={[column, { paddingHorizontal: 0, paddingBottom: insets.bottom + spacing.sm }]}>
+        <View
+          style={[column, { paddingHorizontal: composerPaddingHorizontal, paddingBottom: insets.bottom + spacing.sm }]}
+        >
           <SessionTail />
           <ComposerActivityStatus
             deviceId={deviceId}

@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useRef } from 'react'
 import type { PendingInteraction, SessionRecord } from 'tamber-shared/records'
 import type { NamedDevice } from '@/home/data/devices/device-identity'
-import type { InputProjection } from '@/sessions/composer/document/input-projection'
+import type { InputProjection } from '../composer/queue/input-projection'
 import type { AgentTaskUpdates } from '../conversation/agents/agent-task-updates'
 import type { SessionRunStatus } from './activity/run-status'
 import type { ConversationSearchDeviceModel } from './lists/device-directory'

@@ -1,9 +1,9 @@
-interface WindowSize {
+export interface WindowSize {
   width: number
   height: number
 }
 
-interface KeyboardFrame {
+export interface KeyboardFrame {
   screenX: number
   screenY: number
   width: number

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ManualClock, settle } from '@/lib/manual-clock'
-import { getCachedAgentCapabilities } from '@/sessions/composer/references/agent-capabilities-cache'
+import { getCachedAgentCapabilities } from '@/models/catalog/agent-capabilities-cache'
 import { clearAllDeviceProviders, getCachedDeviceProviders, getDeviceFetchEpoch } from '../device-providers'
 import { createDeviceCatalogRefresh } from './device-catalog-refresh'
 

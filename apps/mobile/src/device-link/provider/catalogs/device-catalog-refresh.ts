@@ -7,7 +7,7 @@ import {
   evictAgentCapabilitiesForDevice,
   fetchAgentCapabilities,
   getAgentCapabilitiesGeneration,
-} from '@/sessions/composer/references/agent-capabilities-cache'
+} from '@/models/catalog/agent-capabilities-cache'
 import {
   fetchDeviceProviders,
   getDeviceProvidersGen,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { files } from '@/platform/files/files'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { AnnotatedAttachment } from '../attachments/composer-contents'
-import type { AttachmentUploadCandidate } from '../attachments/upload-candidate'
+import type { AttachmentUploadCandidate } from '../attachments/uploads/upload-candidate'
 import { createAnnotationEditing } from './annotation-editing'
 
 const stroke = (x: number) => ({ points: [{ x, y: 0.5 }] })

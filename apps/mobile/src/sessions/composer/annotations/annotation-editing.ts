@@ -4,7 +4,7 @@ import { i18n } from '@/i18n/i18n'
 import { files } from '@/platform/files/files'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { AnnotatedAttachment } from '../attachments/composer-contents'
-import type { AttachmentUploadCandidate, CandidateAnnotation } from '../attachments/upload-candidate'
+import type { AttachmentUploadCandidate, CandidateAnnotation } from '../attachments/uploads/upload-candidate'
 import { isDirectSendableImageMime } from './annotation-burn-in'
 import type { BurnedImage, BurnInInput } from './annotation-burn-in-queue'
 import {

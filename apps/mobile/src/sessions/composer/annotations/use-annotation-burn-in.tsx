@@ -24,7 +24,14 @@ export function useAnnotationBurnIn() {
       },
     })
   }, [])
-  useEffect(() => () => queue.dispose(), [queue])
+  useEffect(
+    () => () => {
+      queue.dispose()
+      shown.current = null
+      setShownKey(null)
+    },
+    [queue],
+  )
   const html = useMemo(buildAnnotationBurnInHtml, [])
   const host =
     shownKey === null ? null : (

@@ -15,16 +15,16 @@ import { preprocessMobileImageForUpload } from '../../outbox/attachments/image-p
 import { getSentAttachmentThumbUri } from '../../outbox/attachments/sent-attachment-thumbs'
 import { retainComposerAttachmentFile } from '../../outbox/records/retained-files'
 import { humanizeRemoteError } from '../../presentation/errors/remote-error-copy'
-import { createAttachmentUploadQueue, type UploadedFile } from './attachment-upload-queue'
 import type { UploadedSource } from './composer-contents'
-import { pickDeferredLibraryPhotos } from './deferred-photo-picker'
 import { assertMobileImageSize, isComposerPastedImageUri } from './image-attachments'
 import { insertInShareOrder } from './incoming-share-order'
 import { createPastePlaceholders } from './paste-placeholders'
+import { pickDeferredLibraryPhotos } from './photos/deferred-photo-picker'
 import { pastedImageCandidate, pickedFileCandidate } from './picked-candidates'
 import { removeTemporaryFiles } from './temporary-files'
-import type { AttachmentUploadCandidate, PendingAttachmentUpload } from './upload-candidate'
-import { type AccessToken, callQuietly } from './upload-task'
+import { createAttachmentUploadQueue, type UploadedFile } from './uploads/attachment-upload-queue'
+import type { AttachmentUploadCandidate, PendingAttachmentUpload } from './uploads/upload-candidate'
+import { type AccessToken, callQuietly } from './uploads/upload-task'
 
 export interface ComposerAttachmentIntakeOptions {
   /** Names what the attachments belong to: work that comes back to another scope is dropped. */

@@ -10,8 +10,8 @@ import {
   type ContextSheetMediaAsset,
   prefetchContextSheetMediaAssets,
   resolveContextSheetMediaAssetForUpload,
-} from './context-sheet-media'
-import { RecentPhotosStrip } from './media-views'
+} from './photos/context-sheet-media'
+import { RecentPhotosStrip } from './photos/media-views'
 import type { ComposerAttachments } from './use-composer-attachments'
 
 interface ComposerAttachmentSheetProps {

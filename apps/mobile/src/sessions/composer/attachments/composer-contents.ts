@@ -2,7 +2,7 @@ import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { createStore, type Store } from '@/lib/store'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { RetainedSource } from '../../outbox/records/retained-files'
-import type { CandidateAnnotation, IncomingShareOrder } from './upload-candidate'
+import type { CandidateAnnotation, IncomingShareOrder } from './uploads/upload-candidate'
 
 /** The phone's own copy of what was uploaded, for a message that must travel with its bytes. */
 export interface UploadedSource extends RetainedSource {

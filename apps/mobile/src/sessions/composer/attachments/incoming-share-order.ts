@@ -1,5 +1,5 @@
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import type { IncomingShareOrder } from './upload-candidate'
+import type { IncomingShareOrder } from './uploads/upload-candidate'
 
 /** For each place the item that belongs there: every batch in its own order, in the places that it holds. */
 export function incomingShareSlotOrder(orders: readonly (IncomingShareOrder | undefined)[]): number[] {

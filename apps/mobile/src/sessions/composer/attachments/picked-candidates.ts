@@ -9,7 +9,7 @@ import {
   resolvePastedImageAsset,
 } from './image-attachments'
 import { removeTemporaryFiles } from './temporary-files'
-import type { AttachmentUploadCandidate } from './upload-candidate'
+import type { AttachmentUploadCandidate } from './uploads/upload-candidate'
 
 const isImage = ({ mimeType, name, uri }: PickedFile) =>
   (mimeType || imageMimeForUriFallback(name ?? uri)).startsWith('image/') && mimeType !== 'image/svg+xml'

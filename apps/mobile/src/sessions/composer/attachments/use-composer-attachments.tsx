@@ -8,13 +8,13 @@ import type { PickedFile } from '@/platform/files/pickers-types'
 import { type MobileAttachment, mergeAttachmentsWithinLimit } from '../../outbox/attachments/attachment-record'
 import { drainComposerAttachments, submitQueuedAnnotations } from '../annotations/composer-handoffs'
 import { useComposerAnnotationEditing } from '../annotations/use-composer-annotation-editing'
-import { attachmentLightboxImage } from './attachment-lightbox-image'
 import { type ClaimedAttachments, claimAttachments } from './claimed-attachments'
-import { ComposerAttachmentPreview, type ResolveRemoteFile } from './composer-attachment-preview'
-import type { ComposerAttachmentTrayProps } from './composer-attachment-tray'
 import { type ComposerContents, composerContents } from './composer-contents'
+import { attachmentLightboxImage } from './tray/attachment-lightbox-image'
+import { ComposerAttachmentPreview, type ResolveRemoteFile } from './tray/composer-attachment-preview'
+import type { ComposerAttachmentTrayProps } from './tray/composer-attachment-tray'
+import { useComposerPendingImagePreview } from './tray/use-composer-pending-image-preview'
 import { useComposerAttachmentIntake } from './use-composer-attachment-intake'
-import { useComposerPendingImagePreview } from './use-composer-pending-image-preview'
 
 export interface ComposerAttachmentsOptions {
   /** The task's id, or a name for a composer that has none; each keeps its own attachments while the app runs. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, test, vi } from 'vitest'
-import { composerPillHeight, composerRestingBottom } from './composer-geometry'
+import { composerPillHeight, composerRestingBottom, dockedKeyboardHeight } from './composer-geometry'
 import {
   readComposerEntry,
   rememberComposerEntry,
@@ -23,6 +23,14 @@ it.each([
   const geometry = { ...place, ...change }
   expect(composerRestingBottom(geometry, 412, 800, 24)).toBe(bottom)
   expect(composerPillHeight(geometry, 412, 800)).toBe(height)
+})
+
+it.each([
+  ['above the bar of the system', { screenX: 0, screenY: 500, width: 412, height: 276 }, 300],
+  ['that floats', { screenX: 50, screenY: 300, width: 300, height: 250 }, 0],
+  ['that is gone', null, 0],
+])('a keyboard %s', (_, frame, covered) => {
+  expect(dockedKeyboardHeight(frame, { width: 412, height: 800 }, 24)).toBe(covered)
 })
 
 test('listeners hear of a new place once, and of no place that is none', () => {

@@ -1,3 +1,5 @@
+import { iosKeyboardOverlap, type KeyboardFrame, type WindowSize } from '@/ui/keyboard/docked-keyboard'
+
 /** Of the composer that floats over its screen, in points. */
 export const composerGeometry = {
   cornerRadius: 30,
@@ -47,3 +49,10 @@ export const composerPillHeight = (geometry: Remembered, windowWidth: number, wi
 
 export const composerBottomContentPadding = (whole: number, ...taken: [number, number]): number =>
   Math.max(0, whole - taken[0] - taken[1])
+
+/** How far a resting keyboard reaches up into the window; nothing when it floats. */
+export function dockedKeyboardHeight(frame: KeyboardFrame | null, window: WindowSize, systemBar: number): number {
+  if (!frame || frame.screenY <= 0) return 0
+  // Android's frames end above the bar of the system. The keyboard stands on the bottom of the window.
+  return iosKeyboardOverlap({ ...frame, height: frame.height + systemBar }, window)
+}

@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react'
 import { type StyleProp, useWindowDimensions, View, type ViewStyle } from 'react-native'
 import Animated, { useAnimatedStyle, useDerivedValue } from 'react-native-reanimated'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useMovingKeyboardHeight } from '@/platform/screen/moving-keyboard'
-import { iosKeyboardOverlap } from '@/ui/keyboard/docked-keyboard'
 import { useMobileKeyboardState } from '@/ui/keyboard/keyboard-state'
+import { dockedKeyboardHeight } from './composer-geometry'
 
 interface DockProps {
   restingBottom: number
@@ -14,7 +15,8 @@ interface DockProps {
 export function useComposerDockKeyboardHeight() {
   const window = useWindowDimensions()
   const { frame } = useMobileKeyboardState()
-  const settled = frame && frame.screenY > 0 ? iosKeyboardOverlap(frame, window) : 0
+  const { bottom } = useSafeAreaInsets()
+  const settled = dockedKeyboardHeight(frame, window, bottom)
   const moving = useMovingKeyboardHeight()
   return useDerivedValue(() => moving.get() ?? settled, [settled])
 }

@@ -2,7 +2,6 @@ import { serializeAtResource } from 'tamber-shared/composer'
 import type { ChatQuote } from '../quotes/chat-quotes'
 import {
   type ComposerDocument,
-  type ComposerMentionKind,
   type ComposerNode,
   composerDocumentProjectedText,
   composerNodeProjectedText,
@@ -37,10 +36,16 @@ export function joinComposerDocuments(...documents: ComposerDocument[]): Compose
   )
 }
 
-export function mentionComposerNode(resource: { type: string; name?: string; relPath: string }): ComposerNode {
-  const { type, name, relPath } = resource
-  const kind = type as ComposerMentionKind
-  return { type: 'mention', kind, label: name || relPath, raw: serializeAtResource(resource) }
+interface AtResource {
+  type: string
+  name?: string
+  relPath: string
+}
+
+/** A file, folder or agent of the computer as one piece of the message. */
+export function mentionComposerNode({ type, name, relPath }: AtResource): ComposerNode {
+  const kind = type === 'dir' || type === 'agent' ? type : 'file'
+  return { type: 'mention', kind, label: name || relPath, raw: serializeAtResource({ type: kind, relPath, name }) }
 }
 export const slashCommandTextNode = (name: string): ComposerNode => ({
   type: 'text',

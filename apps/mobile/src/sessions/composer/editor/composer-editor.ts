@@ -5,7 +5,9 @@ import {
   type ComposerDocument,
   type ComposerNode,
   composerDocumentProjectedText,
+  composerDocumentsEqual,
   emptyComposerDocument,
+  normalizeComposerDocument,
   parseStoredComposerDocument,
 } from '../document/composer-document'
 import { hydrateComposerMessageReferenceBodies, type LoadReference } from '../document/document-editing'
@@ -16,11 +18,17 @@ import {
   composerSelectionOffset,
 } from '../document/document-selection'
 import { composerNodesForBoundedPlainTextPaste } from '../document/pasted-text'
-import { type ComposerWebMessage, type EditorCall, type EditorConfig, parseComposerWebMessage } from './editor-messages'
+import {
+  type ComposerWebMessage,
+  type EditorCall,
+  type EditorConfig,
+  type ListKey,
+  parseComposerWebMessage,
+} from './editor-messages'
 
 const SNAPSHOT_TIMEOUT_MS = 3_000
 
-/** What a screen does with the text field. */
+/** What a screen does with the text field. Whatever text it puts there, what the user has typed meanwhile stays. */
 export interface ComposerEditorHandle {
   /** The text as it stands in the page this moment; fails when the page can't say. */
   flushDocument(isCurrent?: () => boolean): Promise<ComposerDocument>
@@ -30,18 +38,20 @@ export interface ComposerEditorHandle {
   applyDocumentAndSetSelection(document: ComposerDocument, offset: number): void
   applyDocumentAndFocusSelection(document: ComposerDocument, offset: number): void
   applyDocumentAndSetSelectionToEnd(document: ComposerDocument): void
-  /** Empties the field of what `flushDocument` gave. The user may have gone on typing. */
+  /** Empties the field of what `flushDocument` gave. */
   clearFlushed(): void
   /** The same text a step further: the user can take the step back. */
   applyEdit(document: ComposerDocument): void
   insertNode(node: ComposerNode): void
+  /** Gives some keys to a list that finishes what is being written; null when it closes. */
+  leadList(onKey: ((key: ListKey) => void) | null): void
   focus(): void
   blur(): void
 }
 
 type OwnMessage = Extract<
   ComposerWebMessage,
-  { type: 'ready' | 'snapshot' | 'change' | 'selection' | 'paste-text-request' }
+  { type: 'ready' | 'snapshot' | 'change' | 'selection' | 'paste-text-request' | 'list-key' }
 >
 type PassedOn = Exclude<ComposerWebMessage, OwnMessage>
 
@@ -76,6 +86,8 @@ export function createComposerEditor(options: ComposerEditorOptions) {
   let waitingNodes: ComposerNode[] = []
   let snapshots = 0
   let snapshot: PendingSnapshot | null = null
+  let flushed = options.document
+  let onListKey: ((key: ListKey) => void) | null = null
   let isSubmitting = false
 
   function endSnapshot(document: ComposerDocument | null): void {
@@ -90,13 +102,22 @@ export function createComposerEditor(options: ComposerEditorOptions) {
     document: ComposerDocument,
     focus: boolean,
     caret: CaretPosition | null,
-    how: { isEdit?: boolean; keepsTyped?: boolean } = {},
+    { isEdit, known = current.document }: { isEdit?: boolean; known?: ComposerDocument } = {},
   ): void {
     current = { document, draft: composerDocumentProjectedText(document), id: current.id + 1 }
     selection = null
-    if (isReady) post({ call: 'apply', nodes: document.nodes, documentId: current.id, focus, caret, ...how })
+    if (isReady) postDocument(known, { focus, caret, isEdit })
     // The field that somebody has asked for is still wanted when the stored draft arrives.
     else waiting = { focus: focus || waiting.focus, caret }
+  }
+
+  /** Both texts in one form: the page compares them. */
+  function postDocument(
+    known: ComposerDocument,
+    how: { focus: boolean; caret: CaretPosition | null; isEdit?: boolean },
+  ): void {
+    const { nodes } = normalizeComposerDocument(current.document)
+    post({ call: 'apply', nodes, known: normalizeComposerDocument(known).nodes, documentId: current.id, ...how })
   }
 
   function begin(): void {
@@ -105,7 +126,8 @@ export function createComposerEditor(options: ComposerEditorOptions) {
     options.onReady?.()
     post({ call: 'setConfig', config })
     // The page can be written in from its first moment on, and this comes later.
-    post({ call: 'apply', nodes: current.document.nodes, documentId: current.id, keepsTyped: true, ...waiting })
+    postDocument(emptyComposerDocument(), waiting)
+    if (onListKey) post({ call: 'leadList', isOpen: true })
     for (const node of waitingNodes) post({ call: 'insertNode', node })
     waiting = { focus: false, caret: null }
     waitingNodes = []
@@ -133,7 +155,9 @@ export function createComposerEditor(options: ComposerEditorOptions) {
         if (message.requestId !== snapshot?.requestId) return
         const { documentId, isCurrent } = snapshot
         const isAnswer = isCurrent() && !message.pendingPaste && message.documentId === documentId
-        endSnapshot(isAnswer ? takeDocument(message.document, documentId) : null)
+        const document = isAnswer ? takeDocument(message.document, documentId) : null
+        if (document) flushed = document
+        endSnapshot(document)
         return
       }
       case 'selection': {
@@ -148,6 +172,9 @@ export function createComposerEditor(options: ComposerEditorOptions) {
       }
       case 'paste-text-request':
         void insertPaste(message.requestId, message.text)
+        return
+      case 'list-key':
+        onListKey?.(message.key)
     }
   }
 
@@ -178,10 +205,17 @@ export function createComposerEditor(options: ComposerEditorOptions) {
       apply(document, true, composerCaretPosition(document, offset)),
     applyDocumentAndSetSelectionToEnd: (document) => apply(document, true, null),
     applyEdit: (document) => apply(document, true, null, { isEdit: true }),
-    clearFlushed: () => apply(emptyComposerDocument(), false, null, { keepsTyped: true }),
-    insertNode(node) {
+    clearFlushed: () => apply(emptyComposerDocument(), false, null, { known: flushed }),
+    insertNode(given) {
+      const [node] = normalizeComposerDocument({ version: 1, nodes: [given] }).nodes
+      if (!node) return
       if (isReady) post({ call: 'insertNode', node })
       else waitingNodes.push(node)
+    },
+    leadList(onKey) {
+      const isChanged = (onKey === null) !== (onListKey === null)
+      onListKey = onKey
+      if (isReady && isChanged) post({ call: 'leadList', isOpen: onKey !== null })
     },
     focus() {
       if (isReady) post({ call: 'focus' })
@@ -207,6 +241,10 @@ export function createComposerEditor(options: ComposerEditorOptions) {
       options.onMessage(message)
       isSubmitting = false
     },
+    /** While nobody saw the field, its text may have become another one. */
+    follow(document: ComposerDocument): void {
+      if (!composerDocumentsEqual(document, current.document)) apply(document, false, null)
+    },
     configure(next: EditorConfig): void {
       config = next
       if (isReady) post({ call: 'setConfig', config })
@@ -219,5 +257,5 @@ export function createComposerEditor(options: ComposerEditorOptions) {
   }
 }
 
-const OWN: readonly string[] = ['ready', 'snapshot', 'change', 'selection', 'paste-text-request']
+const OWN: readonly string[] = ['ready', 'snapshot', 'change', 'selection', 'paste-text-request', 'list-key']
 const isOwn = (message: ComposerWebMessage): message is OwnMessage => OWN.includes(message.type)

@@ -1,17 +1,20 @@
+import { deviceInfo } from '@/platform/device/device-info'
 import { CLOSED_PAGE_POLICY } from '../../rich-text/pages/page-colors'
-import { COMPOSER_TEXT_HORIZONTAL_PADDING, COMPOSER_TEXT_VERTICAL_PADDING } from './composer-text-metrics'
+import { COMPOSER_TEXT_HORIZONTAL_PADDING, composerTextPaddingForPlatform } from './composer-text-metrics'
 import type { EditorConfig } from './editor-messages'
 import { COMPOSER_EDITOR_PAGE } from './page/composer-editor.page.generated'
+
+const { top, bottom } = composerTextPaddingForPlatform(deviceInfo.platform)
 
 const STYLES = `
 html, body { height: 100%; margin: 0; background: transparent }
 body { overflow: hidden auto; cursor: text; scrollbar-width: none; font: var(--size)/var(--line) var(--family) }
 #editor {
-  position: relative; box-sizing: border-box; padding: ${COMPOSER_TEXT_VERTICAL_PADDING}px ${COMPOSER_TEXT_HORIZONTAL_PADDING}px;
+  position: relative; box-sizing: border-box; padding: ${top}px ${COMPOSER_TEXT_HORIZONTAL_PADDING}px ${bottom}px;
   outline: none; unicode-bidi: plaintext; text-align: start; white-space: pre-wrap; overflow-wrap: anywhere; color: var(--text); caret-color: var(--caret)
 }
 #editor.blank::before {
-  content: attr(data-placeholder); position: absolute; inset: ${COMPOSER_TEXT_VERTICAL_PADDING}px ${COMPOSER_TEXT_HORIZONTAL_PADDING}px auto;
+  content: attr(data-placeholder); position: absolute; inset: ${top}px ${COMPOSER_TEXT_HORIZONTAL_PADDING}px auto;
   overflow: hidden; text-overflow: ellipsis; white-space: nowrap; color: var(--placeholder); pointer-events: none
 }
 .piece {

@@ -17,8 +17,8 @@ import { createPageRecovery } from './page-recovery'
 import { createPastedImages } from './pasted-images'
 
 export interface ComposerRichInputProps {
-  /** What stands there at first; later texts come in by the handle. */
-  initialDocument: ComposerDocument
+  /** What stands there when the field appears; later texts come in by the handle. */
+  getDocument: () => ComposerDocument
   onChangeDocument: (document: ComposerDocument) => void
   placeholder: string
   disabled?: boolean
@@ -41,7 +41,7 @@ export interface ComposerRichInputProps {
 
 /** The field that people write in, where mentions, links, quotes and long pastes stand as single pieces. */
 export function ComposerRichInput(props: ComposerRichInputProps) {
-  const { initialDocument, placeholder, disabled = false, testID, ref } = props
+  const { getDocument, placeholder, disabled = false, testID, ref } = props
   const { mode } = useTheme()
   const config = useEditorConfig(placeholder, disabled)
   const page = useRef<EmbeddedPageHandle>(null)
@@ -55,7 +55,7 @@ export function ComposerRichInput(props: ComposerRichInputProps) {
       onFailed: () => latest.current.onPasteImagesLoadFailed?.(),
     })
     const editor = createComposerEditor({
-      document: initialDocument,
+      document: getDocument(),
       config,
       post: (call) => page.current?.post(JSON.stringify(call)),
       onChangeDocument: (changed) => latest.current.onChangeDocument(changed),
@@ -98,8 +98,10 @@ export function ComposerRichInput(props: ComposerRichInputProps) {
     return { editor, recovery, images }
   })
   useImperativeHandle(ref, () => editor, [editor])
+  // Out of sight, the field hears of no other text.
+  useEffect(() => editor.follow(latest.current.getDocument()), [editor])
   useEffect(() => recovery.watch(), [recovery])
-  useEffect(() => () => images.dispose(), [images])
+  useEffect(() => images.open(), [images])
   useEffect(() => editor.configure(config), [editor, config])
 
   const generation = useStore(recovery.generation)

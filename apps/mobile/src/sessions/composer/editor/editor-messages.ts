@@ -32,14 +32,16 @@ export type EditorCall =
   | {
       call: 'apply'
       nodes: readonly ComposerNode[]
+      /** The text that the app had before: what the page holds beyond it was typed since, and stays. */
+      known: readonly ComposerNode[]
       documentId: number
       focus: boolean
       caret: CaretPosition | null
       /** Another step of the same text, which can be taken back. */
       isEdit?: boolean
-      /** What was typed since the last snapshot stays, behind the new text. */
-      keepsTyped?: boolean
     }
+  /** A list is open that finishes what is being written: some keys are its own. */
+  | { call: 'leadList'; isOpen: boolean }
   /** `atSubmit`: as the text stood when the user sent it from the keyboard. */
   | { call: 'snapshot'; requestId: number; atSubmit: boolean }
   | { call: 'insertNode'; node: ComposerNode }
@@ -53,6 +55,10 @@ const MAX_PASTED_IMAGE_BASE64_CHARS = 40_000_000
 const MAX_PASTED_IMAGE_NAME_CHARS = 255
 const MAX_REQUEST_ID_CHARS = 64
 const IMAGE_TYPES = ['image/gif', 'image/heic', 'image/heif', 'image/jpeg', 'image/png', 'image/webp'] as const
+
+const LIST_KEYS = ['previous', 'next', 'choose'] as const
+/** What a key asks of the list above the field. */
+export type ListKey = (typeof LIST_KEYS)[number]
 
 const DRAG_PHASES = ['begin', 'move', 'end', 'cancel'] as const
 /** A finger that pulls at the whole field from within the page. */
@@ -68,6 +74,7 @@ export type ComposerWebMessage =
   | { type: 'height'; height: number }
   | { type: 'scroll-edge'; atTop: boolean; atBottom: boolean }
   | ({ type: 'drag' } & PageDrag)
+  | { type: 'list-key'; key: ListKey }
   | { type: 'change'; document: unknown; documentId: number }
   | { type: 'snapshot'; requestId: number; documentId: number; pendingPaste: boolean; document: unknown }
   | { type: 'selection'; documentId: number; before: SelectionPrefix; through: SelectionPrefix }
@@ -118,6 +125,10 @@ export function parseComposerWebMessage(text: string): ComposerWebMessage | null
       const phase = readOneOf(record.phase, DRAG_PHASES)
       const translation = readNumber(record.translation)
       return phase === null || translation === null ? null : { type, phase, translation }
+    }
+    case 'list-key': {
+      const key = readOneOf(record.key, LIST_KEYS)
+      return key && { type, key }
     }
     case 'change': {
       const documentId = record.documentId === undefined ? 0 : whole(record.documentId)

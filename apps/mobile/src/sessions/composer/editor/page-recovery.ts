@@ -53,6 +53,7 @@ export function createPageRecovery({ ping, invalidate, isReady }: Recovered, clo
   return {
     generation,
     watch(): () => void {
+      follow()
       const unsubscribe = appState.subscribe(follow)
       return () => {
         unsubscribe()

@@ -23,11 +23,11 @@ const extensionOf = (mimeType: string) => mimeType.slice(mimeType.indexOf('/') +
 export function createPastedImages({ onLoading, onImages, onFailed }: PastedImagesOptions) {
   const pastes = new Map<string, Paste>()
   let written = 0
-  let isDisposed = false
+  let isOpen = true
 
   function settle(requestId: string, index: number, uri: string | null): void {
     const paste = pastes.get(requestId)
-    if (!paste || isDisposed || paste.uris.has(index)) {
+    if (!paste || !isOpen || paste.uris.has(index)) {
       if (uri) void files.remove(uri)
       return
     }
@@ -60,8 +60,13 @@ export function createPastedImages({ onLoading, onImages, onFailed }: PastedImag
       } else if (message.type === 'paste-image-failed') settle(requestId, message.index, null)
       else void write(message).then((uri) => settle(requestId, message.index, uri))
     },
-    dispose(): void {
-      isDisposed = true
+    /** Until the returned function is called; what arrives after that is deleted. */
+    open(): () => void {
+      isOpen = true
+      return () => {
+        isOpen = false
+        pastes.clear()
+      }
     },
   }
 }

@@ -1,7 +1,5 @@
-import { serializeAtResource } from 'tamber-shared/composer'
 import type { OpenRecord } from 'tamber-shared/records'
 import { readName } from '@/lib/read-record'
-import type { ComposerNode } from '../document/composer-document'
 
 export interface AtResourceEntry {
   type: string
@@ -29,10 +27,4 @@ export function filterAtResources(items: readonly AtResourceEntry[], query: stri
     else if (item.relPath.toLowerCase().includes(wanted)) groups[2]?.push(item)
   }
   return groups.flat().slice(0, limit)
-}
-
-/** A chosen file, folder or agent as one piece of the message. */
-export function atResourceNode({ type, name, relPath }: AtResourceEntry): ComposerNode {
-  const kind = type === 'dir' || type === 'agent' ? type : 'file'
-  return { type: 'mention', kind, label: name, raw: serializeAtResource({ type: kind, relPath, name }) }
 }

@@ -1,5 +1,5 @@
 import { Plug, RotateCw } from 'lucide-react-native'
-import { useEffect, useState } from 'react'
+import { type RefObject, useEffect, useState } from 'react'
 import { Image } from 'react-native'
 import type { ComposerPlugin } from 'tamber-shared/records'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
@@ -8,9 +8,10 @@ import { useMobileTamberTransport } from '@/device-link/provider/use-host-transp
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius } from '@/theme/tokens'
+import type { ComposerEditorHandle } from '../editor/composer-editor'
 import { filterComposerPlugins } from './composer-plugins'
 import { detectComposerPluginTrigger } from './composer-trigger'
-import { ComposerPaletteFrame, ComposerPaletteRow } from './palette-frame'
+import { ComposerPaletteFrame } from './palette-frame'
 
 interface PluginPaletteProps {
   deviceId: string
@@ -19,6 +20,7 @@ interface PluginPaletteProps {
   /** Loads the list. */
   enabled: boolean
   visible: boolean
+  field: RefObject<ComposerEditorHandle | null>
   maxHeight?: number
   onSelect: (plugin: ComposerPlugin, plugins: readonly ComposerPlugin[]) => void
   testID: string
@@ -32,7 +34,7 @@ interface Loaded {
 
 /** The plugins of the computer to which the message can be handed. */
 export function ComposerPluginPalette(props: PluginPaletteProps) {
-  const { deviceId, workingDir = '', draft, enabled, visible, onSelect, testID } = props
+  const { deviceId, workingDir = '', draft, enabled, visible, field, onSelect, testID } = props
   const { t } = useTranslation()
   const { colors } = useTheme()
   const { connectionEpoch, openLink } = useDeviceLink(deviceId)
@@ -66,47 +68,39 @@ export function ComposerPluginPalette(props: PluginPaletteProps) {
   }, [enabled, scope, deviceId, workingDir, attempt, transport, openLink])
 
   if (!visible) return null
-  if (current?.state === 'failed')
-    return (
-      <ComposerPaletteFrame emptyText="" testID={testID}>
-        {[
-          <ComposerPaletteRow
-            key="retry"
-            accessibilityLabel={t('session.common.pluginsReload')}
-            leading={<RotateCw size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />}
-            primary={t('session.common.pluginsReload')}
-            secondary=""
-            onPress={() => setAttempt(attempt + 1)}
-            testID={`${testID}.retry`}
-          />,
-        ]}
-      </ComposerPaletteFrame>
-    )
   const plugins = current?.plugins ?? []
   const shown = filterComposerPlugins(plugins, detectComposerPluginTrigger(draft)?.query ?? '')
   const isEmpty = current?.state === 'loaded' && plugins.length === 0
+  const retry = {
+    id: 'retry',
+    accessibilityLabel: t('session.common.pluginsReload'),
+    leading: <RotateCw size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />,
+    primary: t('session.common.pluginsReload'),
+    secondary: '',
+    onPress: () => setAttempt(attempt + 1),
+    testID: `${testID}.retry`,
+  }
+  const rows = shown.map((plugin) => {
+    const name = String(plugin.manifest.name)
+    return {
+      id: String(plugin.instanceKey ?? plugin.manifest.id),
+      accessibilityLabel: t('session.common.insertCommand', { name }),
+      leading: <PluginIcon url={String(plugin.iconDataUrl ?? '')} />,
+      primary: name,
+      secondary: `$${plugin.manifest.command}`,
+      onPress: () => onSelect(plugin, plugins),
+      testID: `${testID}.${plugin.manifest.id}`,
+    }
+  })
   return (
     <ComposerPaletteFrame
-      loading={current?.state !== 'loaded'}
+      rows={current?.state === 'failed' ? [retry] : rows}
+      field={field}
+      loading={!current || current.state === 'loading'}
       emptyText={t(isEmpty ? 'session.common.pluginsEmpty' : 'session.common.noMatchingCommands')}
       maxHeight={props.maxHeight}
       testID={testID}
-    >
-      {shown.map((plugin) => {
-        const name = String(plugin.manifest.name)
-        return (
-          <ComposerPaletteRow
-            key={plugin.instanceKey ?? plugin.manifest.id}
-            accessibilityLabel={t('session.common.insertCommand', { name })}
-            leading={<PluginIcon url={String(plugin.iconDataUrl ?? '')} />}
-            primary={name}
-            secondary={`$${plugin.manifest.command}`}
-            onPress={() => onSelect(plugin, plugins)}
-            testID={`${testID}.${plugin.manifest.id}`}
-          />
-        )
-      })}
-    </ComposerPaletteFrame>
+    />
   )
 }
 

@@ -1,5 +1,4 @@
-import type { ComposerDocument, ComposerNode } from '../document/composer-document'
-import { normalizeComposerDocument } from '../document/composer-document'
+import { type ComposerDocument, type ComposerNode, normalizeComposerDocument } from '../document/composer-document'
 
 /** What the user has begun to write that a list can finish. */
 export interface ComposerTrigger {
@@ -8,6 +7,12 @@ export interface ComposerTrigger {
   from: number
   query: string
 }
+
+/** What was written letter by letter; a piece that stands there already is not begun anew. */
+export const composerTypedText = ({ nodes }: ComposerDocument): string =>
+  nodes
+    .map((node) => (node.type === 'quote' ? '' : node.type === 'text' && !node.slashCommand ? node.text : '\ufffc'))
+    .join('')
 
 const PLUGIN_TRIGGERS = '$＄¥￥'
 
@@ -42,11 +47,12 @@ export function trimDocumentEnd({ nodes }: ComposerDocument, length: number): Co
 }
 
 /** Puts a piece where its trigger was written, with room to go on. */
-export function completeTrigger(
-  document: ComposerDocument,
-  trigger: Pick<ComposerTrigger, 'query'>,
-  piece: ComposerNode,
-): ComposerDocument {
-  const begun = trimDocumentEnd(document, trigger.query.length + 1) ?? document
-  return normalizeComposerDocument({ version: 1, nodes: [...begun.nodes, piece, { type: 'text', text: ' ' }] })
+export function completeTrigger(document: ComposerDocument, piece: ComposerNode): ComposerDocument {
+  // As it stands now: the user may have typed on since the list was drawn.
+  const trigger = detectComposerTrigger(composerTypedText(document))
+  const begun = trigger ? trimDocumentEnd(document, trigger.query.length + 1) : null
+  return normalizeComposerDocument({
+    version: 1,
+    nodes: [...(begun ?? document).nodes, piece, { type: 'text', text: ' ' }],
+  })
 }

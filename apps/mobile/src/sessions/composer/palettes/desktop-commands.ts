@@ -56,7 +56,7 @@ export interface LearnStartRequest {
 
 export function buildLearnStartRequest(args: string, originSessionId: string): LearnStartRequest {
   const input = args.trim()
-  const hub = /^hub:(?:(market|team):)?([a-z0-9][a-z0-9-]*)(?:\s+([\s\S]*))?$/.exec(input)
+  const hub = /^hub:(?:(market|team):)?([a-z0-9][a-z0-9-]*)([\s\S]*)$/.exec(input)
   if (!hub) return { input, sourceKind: input ? 'freetext' : 'session', originSessionId }
   const [, hubCatalogScope = 'market', hubSlug, rest = ''] = hub
   return { input: rest.trim(), sourceKind: 'hub', hubSlug, hubCatalogScope, originSessionId }

@@ -1,8 +1,14 @@
 import { expect, test } from 'vitest'
 import { type ComposerDocument, type ComposerNode, composerDocumentProjectedText } from '../document/composer-document'
-import { atResourceNode, filterAtResources } from './at-resources'
+import { mentionComposerNode } from '../document/document-editing'
+import { filterAtResources } from './at-resources'
 import { appendComposerPluginTrigger, filterComposerPlugins, placeComposerPlugin } from './composer-plugins'
-import { completeTrigger, detectComposerPluginTrigger, detectComposerTrigger } from './composer-trigger'
+import {
+  completeTrigger,
+  composerTypedText,
+  detectComposerPluginTrigger,
+  detectComposerTrigger,
+} from './composer-trigger'
 import {
   buildLearnCardData,
   buildLearnStartRequest,
@@ -40,9 +46,11 @@ test.each([
 
 test('a chosen file takes the place of what was typed for it', () => {
   const entry = { type: 'file', name: 'tax.ts', relPath: 'src/tax.ts' }
-  const done = completeTrigger(document(quote, text('fix @ta')), { query: 'ta' }, atResourceNode(entry))
+  const done = completeTrigger(document(quote, text('fix @ta')), mentionComposerNode(entry))
   expect(done.nodes.map(({ type }) => type)).toEqual(['quote', 'text', 'mention', 'text'])
   expect(composerDocumentProjectedText(done)).not.toContain('@ta ')
+  // Without the blank behind it, it opens no list again.
+  expect(detectComposerTrigger(composerTypedText(document(...done.nodes.slice(0, -1))))).toBeNull()
 })
 
 test('names that begin with the query come first', () => {

@@ -16,7 +16,7 @@ test('a finger out of the messages pulls the composer down; a later one only wit
   const putAway = vi.fn()
   const { result: shown } = renderHook(() => ({
     bridge: useComposerPullThroughBridge(),
-    resize: useComposerResize({ maxHeight: 300, toolsHeight: 42, isOpen: true, onSnapToAuto: putAway }),
+    resize: useComposerResize({ scope: 'task', maxHeight: 300, toolsHeight: 42, isOpen: true, onSnapToAuto: putAway }),
   }))
   const { bridge, resize } = shown.current
   render(<PullThroughFollower bridge={bridge} drag={resize.drag} armed />)

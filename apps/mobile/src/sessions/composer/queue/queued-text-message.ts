@@ -9,7 +9,7 @@ import {
 } from '../../outbox/attachments/attachment-record'
 import type { SentPastedTextRange, SentTextRange } from '../document/sent-text-ranges'
 import type { ChatReplyQuote } from '../quotes/chat-reply-quote'
-import { currentClassicalStyle } from '../quotes/classical-reply-style'
+import { currentClassicalStyle } from './classical-reply-style'
 
 const PERMISSION_MODES = ['ask', 'default', 'acceptEdits', 'plan', 'auto', 'bypassPermissions']
 

@@ -47,5 +47,5 @@ export function quoteSourceLineRangeLabel({ startLine, endLine }: ChatQuote): st
 export function quoteSourceDisplayLabel(quote: ChatQuote): string | null {
   if (!quote.sourcePath) return null
   const lines = quoteSourceLineRangeLabel(quote)
-  return basenameRemotePath(quote.sourcePath) + (lines ? `:${lines}` : '')
+  return (basenameRemotePath(quote.sourcePath) || quote.sourcePath) + (lines ? `:${lines}` : '')
 }

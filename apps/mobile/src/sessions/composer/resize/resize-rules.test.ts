@@ -5,13 +5,12 @@ import { computeComposerResizeBounds, settleComposerResizeDrag, shouldDismissCom
 const bounds = computeComposerResizeBounds(300)
 
 it.each([
-  ['a touch keeps the chosen height', { start: 100, dragged: 107 }, 120],
   ['pulled up', { start: 100, dragged: 160.4 }, 160],
   ['pulled down, still above the text', { start: 200, dragged: 90 }, 90],
   ['pulled down to the text', { start: 200, dragged: 54 }, null],
   ['pulled up from a text that is cut off', { start: 30, dragged: 50 }, 50],
 ])('%s', (_, drag, left) => {
-  expect(settleComposerResizeDrag({ contentHeight: 54, chosen: 120, bounds, ...drag })).toBe(left)
+  expect(settleComposerResizeDrag({ contentHeight: 54, bounds, ...drag })).toBe(left)
 })
 
 test('letting go puts the composer away only well below a single line', () => {

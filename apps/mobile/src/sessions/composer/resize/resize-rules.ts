@@ -49,6 +49,10 @@ export function shouldDismissComposerDuringDrag(start: number, translation: numb
 export const shouldDismissComposerOnRelease = (start: number, translation: number, bounds: ComposerResizeBounds) =>
   composerDismissProgress(start, translation, bounds) >= 0.5
 
+/** Less was only a touch. */
+export const isComposerResized = (start: number, dragged: number): boolean =>
+  Math.abs(dragged - start) >= COMPOSER_RESIZE_DRAG_ACTIVATION_THRESHOLD
+
 /**
  * The height that a drag leaves behind; null lets the field follow its text again, which is what pulling it down to the
  * height of the text, or below, asks for.
@@ -58,15 +62,13 @@ export function settleComposerResizeDrag(drag: {
   dragged: number
   contentHeight: number
   bounds: ComposerResizeBounds
-  chosen: number | null
 }): number | null {
-  const { start, dragged, contentHeight, bounds, chosen } = drag
-  if (Math.abs(dragged - start) < COMPOSER_RESIZE_DRAG_ACTIVATION_THRESHOLD) return chosen
+  const { start, dragged, contentHeight, bounds } = drag
   const isBackToText = dragged < start && dragged <= clampComposerHeight(contentHeight, bounds)
   return isBackToText ? null : Math.round(clampComposerHeight(dragged, bounds))
 }
 
-/** Opening leaves a height only if the finger went on pulling; else the field follows its text. */
+/** Opening gives the field a height only if the finger went on pulling. */
 export const settleComposerOpenDrag = (dragged: number, bounds: ComposerResizeBounds): number | null =>
   dragged - bounds.minContentHeight > COMPOSER_RESIZE_DRAG_ACTIVATION_THRESHOLD
     ? Math.round(clampComposerHeight(dragged, bounds))

@@ -1,4 +1,4 @@
-import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { usePanGesture } from 'react-native-gesture-handler'
 import { useAnimatedRef, useAnimatedStyle, useDerivedValue, useSharedValue } from 'react-native-reanimated'
 import { scheduleOnUI } from 'react-native-worklets'
@@ -11,6 +11,7 @@ import {
   clampComposerHeight,
   composerDismissProgress,
   computeComposerResizeBounds,
+  isComposerResized,
   settleComposerOpenDrag,
   settleComposerResizeDrag,
   shouldCommitComposerOpenDrag,
@@ -19,7 +20,12 @@ import {
 import { useBodyGesture } from './use-body-gesture'
 import { type ResizeDragOutcome, useResizeDrag } from './use-resize-drag'
 
+/** The heights that the user has given to the fields of tasks, for as long as the app runs. */
+const chosenHeights = new Map<string, number | null>()
+
 interface ComposerResizeOptions {
+  /** Each task's composer has a height of its own. */
+  scope: string
   /** Of the text field. */
   maxHeight: number
   /** What the open composer has below its text. */
@@ -34,39 +40,55 @@ interface ComposerResizeOptions {
   onSnapToAuto?: () => void
 }
 
-/** The height of the text field: that of its text, until the user drags it to another. At rest it is always the text's. */
+/**
+ * The height of the text field: that of its text, until the user drags it to another. Closed, it has always the text's,
+ * and opened again the one that the user chose.
+ */
 export function useComposerResize(options: ComposerResizeOptions) {
-  const { maxHeight, toolsHeight, isOpen, disabled = false } = options
+  const { scope, maxHeight, toolsHeight, isOpen, disabled = false } = options
   const [contentHeight, setContentHeight] = useState(COMPOSER_SINGLE_LINE_HEIGHT)
-  const [settled, setSettled] = useState<{ height: number | null; generation: number }>({ height: null, generation: 0 })
-  const chosen = isOpen ? settled.height : null
+  const [settled, setSettled] = useState({
+    height: chosenHeights.get(scope) ?? null,
+    /** Pulled down to be put away, a field that stays open for its text has the height of that. */
+    isAside: false,
+    generation: 0,
+  })
+  if (settled.isAside && !isOpen) setSettled({ ...settled, isAside: false })
+  const chosen = isOpen && !settled.isAside ? settled.height : null
   const bounds = useMemo(() => computeComposerResizeBounds(maxHeight), [maxHeight])
   const height = clampComposerHeight(chosen ?? contentHeight, bounds)
-  const latest = useRef({ ...options, contentHeight, bounds, chosen })
-  latest.current = { ...options, contentHeight, bounds, chosen }
+  const latest = useRef({ ...options, contentHeight, bounds })
+  latest.current = { ...options, contentHeight, bounds }
+  useEffect(() => void chosenHeights.set(scope, settled.height), [scope, settled.height])
   const begun = useRef(0)
+  const settle = useCallback((change: { height?: number | null; isAside?: boolean }) => {
+    setSettled((before) => ({ ...before, ...change, generation: begun.current }))
+  }, [])
 
   const onBegin = useCallback((generation: number, isOpening: boolean) => {
     begun.current = generation
     if (isOpening) latest.current.onDragOpenChange?.(true)
   }, [])
-  const onEnd = useCallback((outcome: ResizeDragOutcome) => {
-    const { generation, isOpening, isSuccessful, start, translation, height: dragged } = outcome
-    if (generation !== begun.current) return
-    const { onDragOpenChange, onDragOpenCommit, onSnapToAuto, ...field } = latest.current
-    const settle = (height: number | null) => setSettled({ height, generation })
-    if (isOpening) {
-      const isCommitted = isSuccessful && shouldCommitComposerOpenDrag(translation)
-      settle(isCommitted ? settleComposerOpenDrag(dragged, field.bounds) : null)
-      if (isCommitted) onDragOpenCommit?.()
-      else onDragOpenChange?.(false)
-      return
-    }
-    const isDismissed = isSuccessful && shouldDismissComposerOnRelease(start, translation, field.bounds)
-    if (isDismissed) settle(null)
-    else settle(isSuccessful ? settleComposerResizeDrag({ ...field, start, dragged }) : field.chosen)
-    if (isDismissed) onSnapToAuto?.()
-  }, [])
+  const onEnd = useCallback(
+    (outcome: ResizeDragOutcome) => {
+      const { generation, isOpening, isSuccessful, start, translation, height: dragged } = outcome
+      if (generation !== begun.current) return
+      const { onDragOpenChange, onDragOpenCommit, onSnapToAuto, bounds, contentHeight } = latest.current
+      if (isOpening) {
+        const isCommitted = isSuccessful && shouldCommitComposerOpenDrag(translation)
+        const height = isCommitted ? settleComposerOpenDrag(dragged, bounds) : null
+        settle(height === null ? {} : { height })
+        if (isCommitted) onDragOpenCommit?.()
+        else onDragOpenChange?.(false)
+      } else if (isSuccessful && shouldDismissComposerOnRelease(start, translation, bounds)) {
+        settle({ isAside: true })
+        onSnapToAuto?.()
+      } else if (isSuccessful && isComposerResized(start, dragged))
+        settle({ height: settleComposerResizeDrag({ dragged, start, contentHeight, bounds }), isAside: false })
+      else settle({})
+    },
+    [settle],
+  )
   const drag = useResizeDrag({ visibleHeight: height, bounds, toolsHeight }, { onBegin, onEnd })
   const { release } = drag
   // Only once the field has its new height: else it would jump back to the old one for a moment.
@@ -113,7 +135,7 @@ export function useComposerResize(options: ComposerResizeOptions) {
     return hasEnded || isOpening ? 0 : composerDismissProgress(start, drag.translation.get(), bounds)
   }, [bounds])
   const adjustByLine = (lines: 1 | -1) =>
-    setSettled({ height: adjustComposerHeight(height, lines, bounds), generation: begun.current })
+    settle({ height: adjustComposerHeight(height, lines, bounds), isAside: false })
   return {
     ...{ height, setContentHeight, setTextScrollEdge, adjustByLine },
     ...{ drag, gesture, bodyGesture, followPage, textFrame, frameStyle, collapseProgress },

@@ -62,7 +62,8 @@ export function useResizeDrag(given: ResizeLayout, { onBegin, onEnd }: ResizeDra
       if (hasEnded) return
       drag.set({ ...ended, hasEnded: true })
       scheduleOnRN(onEnd, { ...ended, height: height.get(), translation: moved, isSuccessful })
-      if (!isSuccessful) height.set(-1)
+      // A composer that was being opened still counts as open, with the height that goes with it.
+      if (!isSuccessful && !ended.isOpening) height.set(-1)
     }
     const moveBy = (moved: number) => {
       'worklet'

@@ -9,7 +9,7 @@ import { Touchable } from '@/ui/buttons/touchable'
 import { ErrorNotice, ErrorNoticeAction } from '@/ui/notices/error-notice'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
-import type { InputProjection } from '../../composer/document/input-projection'
+import type { InputProjection } from '../../composer/queue/input-projection'
 import { AgentErrorDetails } from '../../conversation-view/bubble/agent-error-details'
 import { describeInlineQueue } from './inline-queue-state'
 
@@ -205,7 +205,7 @@ export function ActionPill({ label, ...props }: Omit<QueueTouchButtonProps, 'chi
 
 const createStyles = (colors: Palette) =>
   ({
-    section: { width: '100%', gap: spacing.sm, paddingHorizontal: spacing.lg, paddingBottom: spacing.sm },
+    section: { width: '100%', gap: spacing.sm, paddingBottom: spacing.sm },
     banner: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 44 },
     bannerText: { ...textStyles.footnote, flex: 1, color: colors.textSecondary },
     note: { ...textStyles.footnote, flexShrink: 1, color: colors.textSecondary },

@@ -1,6 +1,6 @@
 import { i18n } from '@/i18n/i18n'
-import type { InputProjection } from '../../composer/document/input-projection'
-import { inputProjectionErrorI18nKey } from '../../composer/references/projection-errors'
+import type { InputProjection } from '../../composer/queue/input-projection'
+import { inputProjectionErrorI18nKey } from '../../composer/queue/projection-errors'
 import {
   describeNonRetryableAgentError,
   localizeAgentError,

@@ -1,7 +1,7 @@
 import { type Localizer, mobilePresentationLocalizer } from '@/i18n/presentation-localizer'
 import { asRecord, parseJson, readInteger, readText } from '@/lib/read-record'
-import type { InputProjection } from '../../composer/document/input-projection'
 import type { SentPastedTextRange } from '../../composer/document/sent-text-ranges'
+import type { InputProjection } from '../../composer/queue/input-projection'
 import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
 import {
   asyncQuestionReplyDisplayText,

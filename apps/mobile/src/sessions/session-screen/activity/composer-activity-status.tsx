@@ -6,8 +6,8 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
-import { ComposerActivityPill, makeComposerActivityPillStyles } from '../../composer/status/composer-activity-pill'
-import { useSlowSendVisible } from '../../composer/status/use-slow-send-visible'
+import { ComposerActivityPill, makeComposerActivityPillStyles } from '../../composer/controls/composer-activity-pill'
+import { useSlowSendVisible } from '../../composer/controls/use-slow-send-visible'
 import { formatLocalizedSeconds } from '../../conversation-view/localized-duration'
 import { readTokenSpeedSnapshot } from '../../presentation/figures/token-rate'
 import { useSessionPendingInteractions, useSessionRunStatus } from '../../store/use-session-store'
@@ -123,9 +123,8 @@ const createStyles = (colors: Palette) =>
   ({
     row: {
       ...makeComposerActivityPillStyles(colors).composerActivityStatus,
-      // The pill shows no edge here: its words, not its ground, stand above those of the composer.
-      paddingLeft: spacing.xl + spacing.xs - spacing.sm,
-      paddingRight: spacing.xl + spacing.xs,
+      // The pill has an inner margin on its side.
+      paddingRight: spacing.md,
     },
     metric: { ...textStyles.footnote, color: colors.textSecondary, fontVariant: ['tabular-nums'] },
   }) as const

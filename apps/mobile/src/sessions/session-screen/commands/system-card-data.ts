@@ -2,12 +2,12 @@ import { appTexts, type TextSource } from '@/home/data/presentation-text'
 import { readText } from '@/lib/read-record'
 import { mobileAgentLabel } from '@/models/agents/agent-names'
 import { summarizeSessionSpend } from '@/models/usage/session-spend'
-import type { InputProjection } from '../../composer/document/input-projection'
 import {
   MOBILE_LOCAL_SYSTEM_COMMANDS,
   mergeMobileLocalSlashCommands,
   type SlashCommandEntry,
 } from '../../composer/palettes/slash-commands'
+import type { InputProjection } from '../../composer/queue/input-projection'
 import type { RemoteSession } from '../../store/remote-session'
 
 interface CardInput {

@@ -1,4 +1,5 @@
 import { act, renderHook } from '@testing-library/react'
+import { Activity, type ReactNode } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createStore } from '@/lib/store'
 import type { ComposerAttachmentIntake } from '../../composer/attachments/attachment-intake'
@@ -69,19 +70,27 @@ async function openComposer() {
     transport: { input, rewindCommit, rewindPreview: async () => null },
   } as never as Parameters<typeof useQueueEdit>[0] & Parameters<typeof useMessageEdit>[0]
   const send = vi.fn(async (..._given: unknown[]) => true)
-  const hook = renderHook(() => {
-    const editing = useComposerEdit(draft, attachments)
-    const parts = { draft, editing, attachments, isSending: () => false }
-    const queueEdit = useQueueEdit(screen, parts)
-    return {
-      editing,
-      queueEdit,
-      messageEdit: useMessageEdit(screen, { ...parts, hasWaitingInputs: () => false, send }),
-    }
-  })
+  let mode: 'visible' | 'hidden' = 'visible'
+  const wrapper = ({ children }: { children: ReactNode }) => <Activity mode={mode}>{children}</Activity>
+  const hook = renderHook(
+    () => {
+      const editing = useComposerEdit(draft, attachments)
+      const parts = { draft, editing, attachments, isSending: () => false }
+      const queueEdit = useQueueEdit(screen, parts)
+      return {
+        editing,
+        queueEdit,
+        messageEdit: useMessageEdit(screen, { ...parts, hasWaitingInputs: () => false, send }),
+      }
+    },
+    { wrapper },
+  )
   return {
     ...{ draft, input, rewindCommit, send, errorLine, discarded, unmount: hook.unmount },
     edits: () => hook.result.current,
+    hideAndShow() {
+      for (mode of ['hidden', 'visible'] as const) hook.rerender()
+    },
     add: (id: string) => contents.set((held) => ({ ...held, attachments: [...held.attachments, file(id)] })),
     shown: () => [composerDocumentProjectedText(draft.current()), ...contents.get().attachments.map(({ id }) => id)],
     atComputer: (...state: Parameters<typeof queue>) =>
@@ -154,6 +163,17 @@ test('one message is edited at a time: another would be sent in its place', asyn
   act(() => edits().queueEdit.begin(queued('a')))
   act(() => edits().messageEdit.begin('last', lastMessage))
   expect([edits().messageEdit.edit, shown()]).toEqual([null, ['a as sent']])
+})
+
+test('an edit ends with the sight of its screen: what is sent later is a message of its own', async () => {
+  const { edits, atComputer, hideAndShow, shown } = await openComposer()
+  atComputer(['a'])
+  act(() => edits().queueEdit.begin(queued('a')))
+  hideAndShow()
+  expect([edits().queueEdit.edit, shown()]).toEqual([null, ['my draft', 'mine']])
+  act(() => edits().messageEdit.begin('last', lastMessage))
+  hideAndShow()
+  expect([edits().messageEdit.edit, shown()]).toEqual([null, ['my draft', 'mine']])
 })
 
 test('an edited message that cannot be sent after all waits in front of the draft', async () => {

@@ -1,22 +1,20 @@
 import { useState } from 'react'
-import { useWindowDimensions } from 'react-native'
 import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
-import { useMobileKeyboardState } from '@/ui/keyboard/keyboard-state'
 import { ComposerCard } from '../../composer/composer-card'
-import { buildSessionNativeShellLayout, buildSessionOperationLayout } from '../../composer/composer-layout'
-import { slashCommandTextNode } from '../../composer/document/document-editing'
-import { atResourceNode } from '../../composer/palettes/at-resources'
+import { buildSessionOperationLayout } from '../../composer/composer-layout'
+import { mentionComposerNode, slashCommandTextNode } from '../../composer/document/document-editing'
 import { appendComposerPluginTrigger, placeComposerPlugin } from '../../composer/palettes/composer-plugins'
-import { completeTrigger } from '../../composer/palettes/composer-trigger'
+import { completeTrigger, composerTypedText } from '../../composer/palettes/composer-trigger'
 import { ContextSheetPlugins } from '../../composer/palettes/context-sheet-plugins'
 import { useSessionPendingInteractions, useSessionRunning } from '../../store/use-session-store'
 import { useLinkedMessage } from '../links/use-linked-message'
 import { SessionComposerPalette } from '../palettes/session-composer-palette'
 import { useSessionScreen } from '../session-screen-context'
 import { ComposerRuntimePills } from '../settings/composer-runtime-pills'
+import { useSessionShellLayout } from '../use-shell-layout'
 import { ComposerEditStrip } from './composer-edit-strip'
 import { RewindSheet } from './rewind-sheet'
 import { type SessionComposerState, useHasDraft } from './use-session-composer'
@@ -43,22 +41,19 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
     pendingInteractionBlocksComposer: false,
     readOnlyReason: null,
   })
+  const [isAdding, setAdding] = useState(false)
   const [isStopping, setStopping] = useState(false)
   const stop = async () => {
     setStopping(true)
     await onStop()
     setStopping(false)
   }
-  const window = useWindowDimensions()
-  const { height: keyboardHeight } = useMobileKeyboardState()
-  const { composerMaxHeight, paletteMaxHeight } = buildSessionNativeShellLayout({
-    screenHeight: window.height,
-    keyboardHeight,
-  })
+  const { composerMaxHeight, paletteMaxHeight } = useSessionShellLayout()
   return (
     <>
-      <DraftPalette composer={composer} maxHeight={paletteMaxHeight} />
+      {canUseComposer ? <DraftPalette {...{ composer, isAdding }} maxHeight={paletteMaxHeight} /> : null}
       <ComposerCard
+        scope={place.sessionId}
         draft={draft}
         attachments={attachments}
         loadReference={loadReference}
@@ -72,6 +67,8 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
         isStopping={isStopping}
         strip={<EditStrip {...{ queueEdit, messageEdit, isSending }} />}
         isEditing={isEditing}
+        isAdding={isAdding}
+        onAddingChange={setAdding}
         tools={<ComposerRuntimePills />}
         additions={
           isSharedTaskPeer(place.deviceId) ? null : (
@@ -109,23 +106,27 @@ function EditStrip({ queueEdit, messageEdit, isSending }: EditStripProps) {
   )
 }
 
+interface DraftPaletteProps {
+  composer: SessionComposerState
+  isAdding: boolean
+  maxHeight: number
+}
+
 /** Apart from the card, so that typing draws only the list again. */
-function DraftPalette({ composer, maxHeight }: { composer: SessionComposerState; maxHeight: number }) {
+function DraftPalette({ composer, ...palette }: DraftPaletteProps) {
   const { draft } = composer
-  const { source } = draft
-  const text = useStore({ get: source.getSnapshot, subscribe: source.subscribe }, (shown) => shown.draft)
-  const show = draft.edit
+  const { source, current, edit } = draft
+  const typed = useStore({ get: source.getSnapshot, subscribe: source.subscribe }, ({ document }) =>
+    composerTypedText(document),
+  )
   return (
     <SessionComposerPalette
-      draft={text}
-      maxHeight={maxHeight}
-      onSelectCommand={(command, trigger) =>
-        show(completeTrigger(draft.current(), trigger, slashCommandTextNode(command.name)))
-      }
-      onSelectResource={(resource, trigger) =>
-        show(completeTrigger(draft.current(), trigger, atResourceNode(resource)))
-      }
-      onSelectPlugin={(plugin, plugins) => show(placeComposerPlugin(draft.current(), plugin, plugins))}
+      {...palette}
+      draft={typed}
+      field={draft.field}
+      onSelectCommand={({ name }) => edit(completeTrigger(current(), slashCommandTextNode(name)))}
+      onSelectResource={(resource) => edit(completeTrigger(current(), mentionComposerNode(resource)))}
+      onSelectPlugin={(plugin, plugins) => edit(placeComposerPlugin(current(), plugin, plugins))}
     />
   )
 }

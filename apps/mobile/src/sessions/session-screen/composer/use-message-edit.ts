@@ -48,12 +48,6 @@ export function useMessageEdit(
   const [isSubmitting, setSubmitting] = useState(false)
   // A later step of an edit that is over must not touch the composer.
   const generation = useRef(0)
-  useEffect(
-    () => () => {
-      generation.current += 1
-    },
-    [],
-  )
 
   const begin = (clientId: string, message: MessageDraft) => {
     if (edit?.clientId === clientId || isSending()) return
@@ -77,13 +71,18 @@ export function useMessageEdit(
     setEdit(null)
     editing.end()
   }, [editing])
+  useEffect(() => close, [close])
 
-  const submitMessageEdit = async (document: ComposerDocument): Promise<void> => {
+  const submit = async (document: ComposerDocument): Promise<void> => {
     if (!edit || isSubmitting) return
     if (hasWaitingInputs()) return errorLine.set(t('session.messageEdit.queueNotEmpty'))
+    setSubmitting(true)
+    await replaceMessage(edit, document)
+    setSubmitting(false)
+  }
+  const replaceMessage = async (edit: MessageEdit, document: ComposerDocument): Promise<void> => {
     const current = generation.current
     const isCurrent = () => generation.current === current
-    setSubmitting(true)
     errorLine.set(null)
     const claimed = attachments.claim()
     try {
@@ -99,7 +98,7 @@ export function useMessageEdit(
       claimed.release()
       if (isCurrent()) errorLine.set(messageEditErrorText(error) ?? humanizeRemoteError(error))
       else draft.putBack(document)
-      return setSubmitting(false)
+      return
     }
     if (!isCurrent()) {
       // The user has left: the message waits as a draft.
@@ -110,8 +109,7 @@ export function useMessageEdit(
     }
     close()
     if (!(await send(document, claimed))) draft.putBack(document)
-    setSubmitting(false)
     void sync.request({ reason: 'rewind-commit', replaceMessages: true })
   }
-  return { edit, isSubmitting, begin, cancel: close, submit: submitMessageEdit }
+  return { edit, isSubmitting, begin, cancel: close, submit }
 }

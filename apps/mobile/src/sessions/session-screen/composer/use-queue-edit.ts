@@ -85,7 +85,7 @@ export function useQueueEdit(
     setEdit(null)
     editing.end()
   }, [close, editing])
-  useEffect(() => () => void close(), [close])
+  useEffect(() => finish, [finish])
 
   const beginNow = (message: QueuedRemoteMessage) => {
     const { clientId } = message

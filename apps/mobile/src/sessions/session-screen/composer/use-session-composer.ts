@@ -47,9 +47,13 @@ export function useSessionComposer(screen: SessionScreenState) {
   )
   // A screen that has put something into this composer leads the user there.
   const { focusComposerRequestKey } = useLocalSearchParams<{ focusComposerRequestKey?: string }>()
+  const answered = useRef<string>(undefined)
   useEffect(() => {
-    if (!focusComposerRequestKey) return
-    const frame = requestAnimationFrame(() => draft.field.current?.focus())
+    if (!focusComposerRequestKey || answered.current === focusComposerRequestKey) return
+    const frame = requestAnimationFrame(() => {
+      answered.current = focusComposerRequestKey
+      draft.field.current?.focus()
+    })
     return () => cancelAnimationFrame(frame)
   }, [focusComposerRequestKey, draft])
   useEffect(() => {

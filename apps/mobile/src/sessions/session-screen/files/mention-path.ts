@@ -1,6 +1,5 @@
 import type { ComposerDocument } from '../../composer/document/composer-document'
-import { appendComposerNode } from '../../composer/document/document-editing'
-import { atResourceNode } from '../../composer/palettes/at-resources'
+import { appendComposerNode, mentionComposerNode } from '../../composer/document/document-editing'
 import type { ChatPathTarget } from '../../rich-text/links/chat-file-path-context'
 import { chatFileChipMenuTitle } from './file-chip-menu-rows'
 
@@ -8,7 +7,7 @@ import { chatFileChipMenuTitle } from './file-chip-menu-rows'
 export function mentionPath(document: ComposerDocument, target: ChatPathTarget): ComposerDocument {
   const relPath = target.relPath ?? target.absPath
   const type = target.kind === 'directory' ? 'dir' : 'file'
-  const mention = atResourceNode({ type, relPath, name: chatFileChipMenuTitle(target) })
+  const mention = mentionComposerNode({ type, relPath, name: chatFileChipMenuTitle(target) })
   const isThere = document.nodes.some((node) => 'raw' in node && 'raw' in mention && node.raw === mention.raw)
   if (isThere) return document
   const last = document.nodes.at(-1)

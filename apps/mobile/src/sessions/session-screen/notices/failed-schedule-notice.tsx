@@ -51,7 +51,7 @@ export function FailedScheduleNotice({ run, onDiagnose }: FailedScheduleProps) {
       message={message}
       onDismiss={dismiss}
       dismissLabel={t('session.failedScheduleNotice.dismissTitle')}
-      style={{ marginHorizontal: spacing.lg, marginBottom: spacing.sm }}
+      style={{ marginBottom: spacing.sm }}
       testID="session.failedScheduleNotice"
     >
       {details ? <AgentErrorDetails message={details} onDiagnose={() => onDiagnose({ message, details })} /> : null}

@@ -1,5 +1,5 @@
 import { useIsFocused } from 'expo-router'
-import { useMemo, useState } from 'react'
+import { type RefObject, useMemo, useState } from 'react'
 import { agentKindForSession } from 'tamber-shared/agent-kind'
 import type { ComposerPlugin } from 'tamber-shared/records'
 import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
@@ -7,6 +7,7 @@ import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText } from '@/lib/read-record'
 import { useBackCloses } from '@/ui/navigation/use-back-closes'
+import type { ComposerEditorHandle } from '../../composer/editor/composer-editor'
 import { type AtResourceEntry, filterAtResources } from '../../composer/palettes/at-resources'
 import { ComposerPluginPalette } from '../../composer/palettes/composer-plugin-palette'
 import {
@@ -15,7 +16,7 @@ import {
   detectComposerTrigger,
 } from '../../composer/palettes/composer-trigger'
 import { mergeMobileGoalCommand, mergeMobileSideChatCommand } from '../../composer/palettes/desktop-commands'
-import { ComposerPaletteFrame, ComposerPaletteRow } from '../../composer/palettes/palette-frame'
+import { ComposerPaletteFrame } from '../../composer/palettes/palette-frame'
 import {
   filterSlashCommands,
   MOBILE_LOCAL_SYSTEM_COMMANDS,
@@ -29,17 +30,20 @@ import { useSessionScreen } from '../session-screen-context'
 const MAX_ROWS = 5
 
 interface PaletteProps {
-  /** The composer's text as it stands. */
+  /** What the user has written, as far as it was typed. */
   draft: string
+  field: RefObject<ComposerEditorHandle | null>
+  /** The sheet is open that leads to the plugins. */
+  isAdding: boolean
   maxHeight: number
-  onSelectCommand: (command: SlashCommandEntry, trigger: ComposerTrigger) => void
-  onSelectResource: (resource: AtResourceEntry, trigger: ComposerTrigger) => void
+  onSelectCommand: (command: SlashCommandEntry) => void
+  onSelectResource: (resource: AtResourceEntry) => void
   onSelectPlugin: (plugin: ComposerPlugin, plugins: readonly ComposerPlugin[]) => void
 }
 
 /** Finishes what somebody begins with "/", "@" or "$". */
 export function SessionComposerPalette(props: PaletteProps) {
-  const { draft, maxHeight, onSelectCommand, onSelectResource, onSelectPlugin } = props
+  const { draft, field, isAdding, maxHeight, onSelectCommand, onSelectResource, onSelectPlugin } = props
   const { place, session, transport } = useSessionScreen()
   const { deviceId, sessionId } = place
   const { status, openLink } = useDeviceLink(deviceId)
@@ -61,18 +65,18 @@ export function SessionComposerPalette(props: PaletteProps) {
     <>
       {isSharedTaskPeer(deviceId) ? null : (
         <ComposerPluginPalette
-          {...{ deviceId, workingDir, draft, maxHeight }}
-          enabled={wantsPlugin}
+          {...{ deviceId, workingDir, draft, field, maxHeight }}
+          enabled={wantsPlugin || isAdding}
           visible={wantsPlugin}
           onSelect={onSelectPlugin}
           testID="session.pluginPalette"
         />
       )}
       {isShown && trigger?.kind === 'slash' ? (
-        <SlashPalette {...{ source, trigger, maxHeight }} onSelect={(command) => onSelectCommand(command, trigger)} />
+        <SlashPalette {...{ source, trigger, field, maxHeight }} onSelect={onSelectCommand} />
       ) : null}
       {isShown && trigger?.kind === 'at' ? (
-        <AtPalette {...{ source, trigger, maxHeight }} onSelect={(resource) => onSelectResource(resource, trigger)} />
+        <AtPalette {...{ source, trigger, field, maxHeight }} onSelect={onSelectResource} />
       ) : null}
     </>
   )
@@ -81,11 +85,12 @@ export function SessionComposerPalette(props: PaletteProps) {
 interface ListProps<Entry> {
   source: PalettePlace | null
   trigger: ComposerTrigger
+  field: RefObject<ComposerEditorHandle | null>
   maxHeight: number
   onSelect: (entry: Entry) => void
 }
 
-function SlashPalette({ source, trigger, maxHeight, onSelect }: ListProps<SlashCommandEntry>) {
+function SlashPalette({ source, trigger, field, maxHeight, onSelect }: ListProps<SlashCommandEntry>) {
   const { t } = useTranslation()
   const { entries, loading, error } = useSlashCommands(source, true)
   const commands = useMemo(() => {
@@ -99,48 +104,42 @@ function SlashPalette({ source, trigger, maxHeight, onSelect }: ListProps<SlashC
   const kindLabel = { 'agent-builtin': 'agent-cmd', desktop: 'desktop', 'agent-skill': '' }
   return (
     <ComposerPaletteFrame
-      maxHeight={maxHeight}
+      rows={rows.map((command) => ({
+        id: `${command.kind}:${command.name}`,
+        accessibilityLabel: t('session.common.insertCommand', { name: command.name }),
+        primary: `/${command.name}`,
+        secondary: ownWords(command) || command.description || command.source || kindLabel[command.kind],
+        onPress: () => onSelect(command),
+        testID: 'session.slashCommandRow',
+      }))}
+      {...{ field, maxHeight }}
       // What the phone knows itself need not wait for the computer.
       loading={loading && rows.length === 0}
       errorText={rows.length === 0 ? error : null}
       emptyText={t('session.common.noMatchingCommands')}
       testID="session.slashPalette"
-    >
-      {rows.map((command) => (
-        <ComposerPaletteRow
-          key={`${command.kind}:${command.name}`}
-          accessibilityLabel={t('session.common.insertCommand', { name: command.name })}
-          primary={`/${command.name}`}
-          secondary={ownWords(command) || command.description || command.source || kindLabel[command.kind]}
-          onPress={() => onSelect(command)}
-          testID="session.slashCommandRow"
-        />
-      ))}
-    </ComposerPaletteFrame>
+    />
   )
 }
 
-function AtPalette({ source, trigger, maxHeight, onSelect }: ListProps<AtResourceEntry>) {
+function AtPalette({ source, trigger, field, maxHeight, onSelect }: ListProps<AtResourceEntry>) {
   const { t } = useTranslation()
   const { entries, loading, error, truncated } = useAtResources(source, trigger.query)
   return (
     <ComposerPaletteFrame
-      maxHeight={maxHeight}
+      rows={filterAtResources(entries, trigger.query, MAX_ROWS).map((item) => ({
+        id: `${item.type}:${item.relPath}`,
+        accessibilityLabel: t('session.common.insertResource', { name: item.name }),
+        primary: item.type === 'dir' ? `${item.name}/` : item.name,
+        secondary: item.type === 'agent' ? 'Agent' : item.relPath,
+        onPress: () => onSelect(item),
+        testID: 'session.atResourceRow',
+      }))}
+      {...{ field, maxHeight }}
       loading={loading}
       errorText={error}
       emptyText={t(truncated ? 'session.common.keepTypingToNarrow' : 'session.common.noMatchingResources')}
       testID="session.atPalette"
-    >
-      {filterAtResources(entries, trigger.query, MAX_ROWS).map((item) => (
-        <ComposerPaletteRow
-          key={`${item.type}:${item.relPath}`}
-          accessibilityLabel={t('session.common.insertResource', { name: item.name })}
-          primary={item.type === 'dir' ? `${item.name}/` : item.name}
-          secondary={item.type === 'agent' ? 'Agent' : item.relPath}
-          onPress={() => onSelect(item)}
-          testID="session.atResourceRow"
-        />
-      ))}
-    </ComposerPaletteFrame>
+    />
   )
 }

@@ -60,7 +60,7 @@ export function SessionPromptRecommendation({ composer }: { composer: SessionCom
   const { prompt, dismiss } = usePromptRecommendation(composer)
   if (prompt === null) return null
   return (
-    <View style={{ paddingHorizontal: spacing.lg, paddingBottom: spacing.sm }}>
+    <View style={{ paddingBottom: spacing.sm }}>
       <PromptRecommendation
         key={prompt}
         prompt={prompt}

@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, type LucideIcon, Search, X } from 'lucide-react-native'
 import { type ReactNode, useContext } from 'react'
-import { useWindowDimensions, View } from 'react-native'
+import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
@@ -17,6 +17,7 @@ import { buildSearchLoadEarlierAction } from '../../history-view/reads/older-mes
 
 export interface SessionSearchSheetProps {
   visible: boolean
+  sheetMaxHeight: number
   query: string
   hitCount: number
   /** From 0; -1 without hits. */
@@ -51,7 +52,7 @@ export function SessionSearchSheet(props: SessionSearchSheetProps) {
       onRequestClose={onClose}
       backdropTestID="search.backdrop"
     >
-      <Surface>
+      <Surface maxHeight={props.sheetMaxHeight}>
         <SheetGrabber variant="tasksheet" />
         <Text accessibilityRole="header" style={styles.title}>
           {t('session.screen.searchTitle')}
@@ -115,16 +116,15 @@ export function SessionSearchSheet(props: SessionSearchSheetProps) {
   )
 }
 
-function Surface({ children }: { children: ReactNode }) {
+function Surface({ maxHeight, children }: { maxHeight: number; children: ReactNode }) {
   const styles = useThemedStyles(createStyles)
   const { bottom } = useSafeAreaInsets()
-  const sheetMaxHeight = useWindowDimensions().height * 0.6
   const floating = useContext(FloatingSheetContext)
   return (
     <View
       style={[
         styles.sheet,
-        { maxHeight: sheetMaxHeight, paddingBottom: (floating ? 0 : bottom) + spacing.md },
+        { maxHeight, paddingBottom: (floating ? 0 : bottom) + spacing.md },
         floating && { borderRadius: radius.container },
       ]}
       testID="search.sheet"

@@ -5,6 +5,7 @@ import { findRemoteHistoryView } from '../../history-view/reads/remote-history-v
 import { findMobileMessageSearchHits } from '../../history-view/rows/render-item-search'
 import { nextMessageSearchIndex } from '../../rich-text/message-search'
 import { useSessionScreen } from '../session-screen-context'
+import { useSessionShellLayout } from '../use-shell-layout'
 import { SessionSearchSheet } from './session-search-sheet'
 import { useSessionHistorySearch } from './use-session-history-search'
 
@@ -17,6 +18,7 @@ export function SessionSearch() {
   const [visible, setVisible] = useSessionHistorySearch(route.search, route.searchKey)
   // Nobody reads the conversation for a search that is not open.
   const items = useStore(conversation, (shown) => (visible ? (shown?.items ?? NO_ITEMS) : NO_ITEMS))
+  const { sheetMaxHeight } = useSessionShellLayout()
   const [query, setQuery] = useState('')
   const shownKey = useStore(shownItem)
   const hits = useMemo(() => findMobileMessageSearchHits(items, query), [items, query])
@@ -35,6 +37,7 @@ export function SessionSearch() {
   return (
     <SessionSearchSheet
       visible={visible}
+      sheetMaxHeight={sheetMaxHeight}
       query={query}
       hitCount={hits.length}
       activeIndex={active}

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { InputProjection } from '../../composer/document/input-projection'
+import type { InputProjection } from '../../composer/queue/input-projection'
 import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
 import { computeVanishedQueueItems, mergeSettlingItems } from '../../outbox/queue/settling-inputs'
 

@@ -9,13 +9,11 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
+import { buildComposerTouchLayout } from '../../composer/composer-layout'
 import { useComposerPressFallback } from '../../composer/controls/use-composer-press-fallback'
 import { useSessionScreen } from '../session-screen-context'
 import { permissionModeOrAsk } from './permission-mode'
 import { useSessionCapabilities } from './use-session-capabilities'
-
-/** Below it the words need the room of the chevrons. */
-const ROOM_FOR_CHEVRONS = 380
 
 interface PillProps {
   label: string
@@ -32,7 +30,7 @@ interface PillProps {
 export function ComposerRuntimePill({ label, icon: Icon, tone, disabled = false, ...pill }: PillProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
-  const { width } = useWindowDimensions()
+  const { compact } = buildComposerTouchLayout({ screenWidth: useWindowDimensions().width })
   const isFree = tone === 'bypassPermissions'
   const color = isFree ? colors.statusAccent : colors.textSecondary
   return (
@@ -48,9 +46,8 @@ export function ComposerRuntimePill({ label, icon: Icon, tone, disabled = false,
       <Text numberOfLines={1} style={[styles.label, isFree && styles.freeLabel]}>
         {label}
       </Text>
-      {width < ROOM_FOR_CHEVRONS ? null : (
-        <ChevronDown size={iconSize.sm} strokeWidth={iconStroke.regular} color={color} />
-      )}
+      {/* On a narrow screen the words need its room. */}
+      {compact ? null : <ChevronDown size={iconSize.sm} strokeWidth={iconStroke.regular} color={color} />}
     </Touchable>
   )
 }

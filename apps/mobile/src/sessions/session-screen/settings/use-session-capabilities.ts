@@ -11,7 +11,7 @@ import {
   getCachedAgentCapabilities,
   isAgentCapabilitiesGenerationCurrent,
   subscribeAgentCapabilities,
-} from '../../composer/references/agent-capabilities-cache'
+} from '@/models/catalog/agent-capabilities-cache'
 import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { useSessionScreen } from '../session-screen-context'
 

@@ -28,7 +28,7 @@ export function SessionTail() {
   if (!state && !error)
     return failedRun && !isRunning ? <FailedScheduleNotice run={failedRun} onDiagnose={diagnose} /> : null
   return (
-    <View style={{ gap: spacing.sm, paddingHorizontal: spacing.lg, paddingBottom: spacing.sm }}>
+    <View style={{ gap: spacing.sm, paddingBottom: spacing.sm }}>
       {state ? (
         <SessionTailBanner
           state={state}

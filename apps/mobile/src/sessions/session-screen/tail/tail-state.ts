@@ -1,7 +1,7 @@
 import { APP_EXIT_INTERRUPTED_REASON } from 'tamber-shared/conversation/continuation-messages'
 import { contentRecord, messageContentToPreview } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
-import type { InputProjection } from '../../composer/document/input-projection'
+import type { InputProjection } from '../../composer/queue/input-projection'
 import { parseMobileToolLoopErrorDetails, parseOutputLimitDetails } from '../../presentation/errors/agent-error-details'
 import {
   describeNonRetryableAgentError,

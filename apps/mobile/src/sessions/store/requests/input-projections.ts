@@ -2,7 +2,7 @@ import {
   EMPTY_INPUT_PROJECTION,
   type InputProjection,
   normalizeInputProjection,
-} from '@/sessions/composer/document/input-projection'
+} from '../../composer/queue/input-projection'
 import type { RemoteMessage } from '../messages/message-identity'
 import type { SessionMessageLifecycle } from '../messages/session-message-lifecycle'
 import { deepValueEqual } from '../record-equality'

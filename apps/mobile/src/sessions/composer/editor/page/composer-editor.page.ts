@@ -1,11 +1,12 @@
 import type { HostPage } from '@/platform/views/embedded-page-types'
 import type { ComposerNode } from '../../document/composer-document'
 import type { CaretPosition, SelectionPrefix } from '../../document/document-selection'
-import type { ComposerWebMessage, EditorCall, EditorConfig } from '../editor-messages'
-import { addedNodes } from './added-nodes'
+import type { ComposerWebMessage, EditorCall, EditorConfig, ListKey } from '../editor-messages'
 import { readEdges, watchBodyDrag } from './body-drag'
+import { caretAt, cutNodes, joinNodes } from './cut-and-join'
 import { EditHistory } from './edit-history'
 import { drawNodes, keepTail, nodeOfPiece, pieceBeside, placeCaret, prefixOf, readNodes } from './editor-dom'
+import { keepTyped } from './keep-typed'
 
 declare global {
   interface Window {
@@ -23,10 +24,10 @@ const post = (message: ComposerWebMessage) => window.hostPage.post(JSON.stringif
 let documentId = 0
 let history = new EditHistory({ nodes: [], caret: { textLength: 0, atomCount: 0 } })
 let isComposing = false
+/** A list above the field waits for its keys. */
+let isListOpen = false
 let pastes = 0
 const pendingPastes = new Set<string>()
-/** What the app was last told when it asked. */
-let told: readonly ComposerNode[] = []
 /** The text when it was last sent from the keyboard. The user may type on before the app asks for it. */
 let submitted: readonly ComposerNode[] = []
 
@@ -40,20 +41,6 @@ const selectionEnds = (): [SelectionPrefix, SelectionPrefix] => {
     return [end, end]
   }
   return [prefixOf(root, range.startContainer, range.startOffset), prefixOf(root, range.endContainer, range.endOffset)]
-}
-
-/** A point of the page as one of the document: the text behind so many characters and pieces. */
-function caretAt(nodes: readonly ComposerNode[], { textLength, atomCount }: SelectionPrefix): CaretPosition {
-  let text = textLength
-  let atoms = atomCount
-  for (const [nodeIndex, node] of nodes.entries()) {
-    if (node.type !== 'text') {
-      if (atoms === 0) return { nodeIndex, offset: 0 }
-      atoms -= 1
-    } else if (text < node.text.length || (text === node.text.length && atoms === 0)) return { nodeIndex, offset: text }
-    else text -= node.text.length
-  }
-  return { nodeIndex: nodes.length, offset: 0 }
 }
 
 function showBlank(nodes: readonly ComposerNode[]): void {
@@ -76,48 +63,13 @@ function redraw(nodes: readonly ComposerNode[], caret: CaretPosition | null): vo
 
 /** Puts nodes in the place of what is selected. */
 function replaceSelection(inserted: readonly ComposerNode[]): void {
-  const nodes = readNodes(root)
   const [start, end] = selectionEnds()
-  const before: ComposerNode[] = []
-  const after: ComposerNode[] = []
-  const passed = { textLength: 0, atomCount: 0 }
-  for (const node of nodes) {
-    if (node.type !== 'text') {
-      if (passed.atomCount < start.atomCount) before.push(node)
-      else if (passed.atomCount >= end.atomCount) after.push(node)
-      passed.atomCount += 1
-      continue
-    }
-    const from = Math.max(0, start.textLength - passed.textLength)
-    const to = Math.max(0, end.textLength - passed.textLength)
-    if (from >= node.text.length) before.push(node)
-    else if (from > 0) before.push({ type: 'text', text: node.text.slice(0, from) })
-    if (to === 0) after.push(node)
-    else if (to < node.text.length) after.push({ type: 'text', text: node.text.slice(to) })
-    passed.textLength += node.text.length
-  }
-  const joined = [...before, ...inserted]
-  const all = mergeTexts([...joined, ...after])
+  const written = readNodes(root)
+  const { nodes, caret } = joinNodes([...cutNodes(written, start).before, ...inserted], cutNodes(written, end).after)
   root.focus({ preventScroll: true })
-  redraw(all, after.length > 0 ? caretAt(all, prefixLength(joined)) : null)
+  redraw(nodes, caret)
   showCaret()
   tellChange(false)
-}
-
-const prefixLength = (nodes: readonly ComposerNode[]): SelectionPrefix => ({
-  textLength: nodes.reduce((sum, node) => sum + (node.type === 'text' ? node.text.length : 0), 0),
-  atomCount: nodes.filter((node) => node.type !== 'text').length,
-})
-
-function mergeTexts(nodes: readonly ComposerNode[]): ComposerNode[] {
-  const merged: ComposerNode[] = []
-  for (const node of nodes) {
-    const last = merged.at(-1)
-    if (node.type === 'text' && last?.type === 'text' && !node.slashCommand && !last.slashCommand)
-      merged[merged.length - 1] = { type: 'text', text: last.text + node.text }
-    else merged.push(node)
-  }
-  return merged
 }
 
 function showCaret(): void {
@@ -168,6 +120,13 @@ root.addEventListener('beforeinput', (event) => {
       travel(event.inputType === 'historyUndo' ? -1 : 1)
       return
     case 'insertParagraph':
+      if (isListOpen) {
+        event.preventDefault()
+        post({ type: 'list-key', key: 'choose' })
+        return
+      }
+      replace([{ type: 'text', text: '\n' }])
+      return
     case 'insertLineBreak':
       replace([{ type: 'text', text: '\n' }])
       return
@@ -192,6 +151,11 @@ root.addEventListener('beforeinput', (event) => {
   }
 })
 root.addEventListener('keydown', (event) => {
+  const move = { ArrowUp: 'previous', ArrowDown: 'next' }[event.key] as ListKey | undefined
+  if (isListOpen && move && !event.isComposing) {
+    event.preventDefault()
+    post({ type: 'list-key', key: move })
+  }
   const isCommand = event.ctrlKey || event.metaKey
   if (!isCommand || event.isComposing) return
   const key = event.key.toLowerCase()
@@ -336,23 +300,25 @@ function answer(call: EditorCall): void {
       // Else the keyboard would write the word it composes into the new text. The page tells that word as the old one's.
       if (isComposing) root.blur()
       documentId = call.documentId
-      pendingPastes.clear()
-      const typed = call.keepsTyped ? addedNodes(told, readNodes(root)) : []
-      const nodes = mergeTexts([...call.nodes, ...typed])
+      const shown = cutNodes(readNodes(root), selectionEnds()[1])
+      const typed = keepTyped({ known: call.known, shown, given: call.nodes })
+      const { nodes, caret } = typed ? joinNodes(typed.before, typed.after) : call
       if (call.focus || hasFocus) root.focus({ preventScroll: true })
-      redraw(nodes, call.caret)
-      const moment = { nodes, caret: prefixLength(nodes) }
+      redraw(nodes, caret)
+      const moment = { nodes, caret: prefixOf(root, root, root.childNodes.length) }
       if (call.isEdit) history.note(moment, false, performance.now())
       else history = new EditHistory(moment)
       if (call.focus) showCaret()
-      if (typed.length > 0) post({ type: 'change', documentId, document: { version: 1, nodes } })
+      if (typed) post({ type: 'change', documentId, document: { version: 1, nodes } })
       return
     }
+    case 'leadList':
+      isListOpen = call.isOpen
+      return
     case 'snapshot': {
       const pendingPaste = pendingPastes.size > 0
       const nodes = readNodes(root)
-      told = call.atSubmit ? submitted : nodes
-      const snapshot = { version: 1, nodes: told }
+      const snapshot = { version: 1, nodes: call.atSubmit ? submitted : nodes }
       post({ type: 'snapshot', requestId: call.requestId, documentId, pendingPaste, document: snapshot })
       if (call.atSubmit) post({ type: 'change', documentId, document: { version: 1, nodes } })
       return

@@ -3,7 +3,7 @@ import type { CaretPosition, SelectionPrefix } from '../../document/document-sel
 
 /** Gives the caret a place beside a piece where no text stands. */
 const GAP = '\u200b'
-const withoutGaps = (text: string) => (text.includes(GAP) ? text.replaceAll(GAP, '') : text)
+export const withoutGaps = (text: string) => (text.includes(GAP) ? text.replaceAll(GAP, '') : text)
 
 type Piece = HTMLElement & { composerNode?: ComposerNode }
 const isPiece = (node: Node | null): node is Piece => node instanceof HTMLElement && 'composerNode' in node

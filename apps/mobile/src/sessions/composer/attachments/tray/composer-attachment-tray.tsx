@@ -1,10 +1,10 @@
 import { View } from 'react-native'
 import { spacing } from '@/theme/tokens'
-import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
+import type { MobileAttachment } from '../../../outbox/attachments/attachment-record'
+import type { PendingAttachmentUpload } from '../uploads/upload-candidate'
 import { AttachmentCard, AttachmentChip } from './attachment-rows'
 import { PendingUploadCard, PendingUploadChip } from './pending-upload-rows'
 import { PastePlaceholderCard } from './tray-parts'
-import type { PendingAttachmentUpload } from './upload-candidate'
 
 export interface TrayActions {
   onRemove: (id: string) => void

@@ -1,7 +1,7 @@
 import { i18n } from '@/i18n/i18n'
 import type { Clock } from '@/lib/clock'
 import { createDeferred } from '@/lib/deferred'
-import type { ImageUpload } from '../../outbox/attachments/image-preprocessing'
+import type { ImageUpload } from '../../../outbox/attachments/image-preprocessing'
 import type { AttachmentUploadCandidate } from './upload-candidate'
 import type { AttachmentUploadTask, PreparedSource } from './upload-task'
 

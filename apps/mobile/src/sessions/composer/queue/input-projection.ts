@@ -5,7 +5,7 @@ import {
   parseOutputLimitDetails,
   type ToolLoopErrorDetails,
 } from '../../presentation/errors/agent-error-details'
-import { isQueuedRemoteMessage, type QueuedRemoteMessage } from '../queue/queued-remote-message'
+import { isQueuedRemoteMessage, type QueuedRemoteMessage } from './queued-remote-message'
 
 /** A session's inputs as its computer holds them: what waits, what is locked, and why nothing moves. */
 export interface InputProjection {

@@ -12,7 +12,14 @@ export function useComposerPillOpen(enabled: boolean, onOpen: () => void) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const latest = useRef(onOpen)
   latest.current = onOpen
-  useEffect(() => () => clearTimeout(timer.current), [])
+  useEffect(
+    () => () => {
+      clearTimeout(timer.current)
+      timer.current = undefined
+      setOpening(false)
+    },
+    [],
+  )
   const onCollapsedPress = useCallback(() => {
     if (timer.current !== undefined) return
     setOpening(true)

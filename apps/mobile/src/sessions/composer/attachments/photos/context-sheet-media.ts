@@ -6,7 +6,7 @@ import { deviceInfo } from '@/platform/device/device-info'
 import { manipulateImage } from '@/platform/files/image-manipulator'
 import type { ManipulateImage } from '@/platform/files/image-manipulator-types'
 import { type LibraryPhoto, type PhotoLibrary, photoLibrary } from '@/platform/files/photo-library'
-import { longEdgeResize } from '../../outbox/attachments/image-preprocessing'
+import { longEdgeResize } from '../../../outbox/attachments/image-preprocessing'
 
 export type ContextSheetMediaAsset = LibraryPhoto
 export type ContextSheetMediaKind = 'recent' | 'screenshots'

@@ -3,8 +3,8 @@ import { ImageLightbox } from '@/files/lightbox/image-lightbox'
 import type { LightboxAnnotation, LightboxImage } from '@/files/lightbox/lightbox-types'
 import { RemoteAttachmentPreview, type ResolvedPreview } from '@/files/remote-attachment-preview'
 import { CodedError } from '@/lib/coded-error'
-import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import { isPayloadDirectPreviewableUrl } from '../../presentation/media/payload-media'
+import type { MobileAttachment } from '../../../outbox/attachments/attachment-record'
+import { isPayloadDirectPreviewableUrl } from '../../../presentation/media/payload-media'
 
 /** Fetches what only its computer or the storage holds. */
 export type ResolveRemoteFile = (

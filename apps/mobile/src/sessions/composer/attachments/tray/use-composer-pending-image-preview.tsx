@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react'
 import { ImageLightbox } from '@/files/lightbox/image-lightbox'
-import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
+import type { MobileAttachment } from '../../../outbox/attachments/attachment-record'
+import type { PendingAttachmentUpload } from '../uploads/upload-candidate'
 import { attachmentLightboxImage } from './attachment-lightbox-image'
-import type { PendingAttachmentUpload } from './upload-candidate'
 
 interface PendingImagePreviewOptions {
   attachments: readonly MobileAttachment[]

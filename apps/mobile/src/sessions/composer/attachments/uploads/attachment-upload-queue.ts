@@ -1,9 +1,9 @@
 import { i18n } from '@/i18n/i18n'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { createDeferred } from '@/lib/deferred'
-import type { UploadDescription } from '../../outbox/attachments/attachment-objects'
-import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import type { ClaimedUpload } from '../../outbox/records/outbox-item'
+import type { UploadDescription } from '../../../outbox/attachments/attachment-objects'
+import type { MobileAttachment } from '../../../outbox/attachments/attachment-record'
+import type { ClaimedUpload } from '../../../outbox/records/outbox-item'
 import type { AttachmentUploadCandidate, PendingAttachmentUpload } from './upload-candidate'
 import { type PreparationSteps, prepareTaskSource } from './upload-preparation'
 import {

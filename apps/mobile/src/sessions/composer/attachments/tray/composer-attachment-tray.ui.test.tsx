@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
-import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
+import type { MobileAttachment } from '../../../outbox/attachments/attachment-record'
 import { ComposerAttachmentCollapsedBadge } from './composer-attachment-collapsed-badge'
 import { ComposerAttachmentTray } from './composer-attachment-tray'
 

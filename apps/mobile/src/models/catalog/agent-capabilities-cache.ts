@@ -1,6 +1,6 @@
 import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
 import { DeviceStore } from '@/lib/device-store'
-import type { MobileAgentCapabilities } from '@/models/catalog/agent-capabilities'
+import type { MobileAgentCapabilities } from './agent-capabilities'
 
 const createStore = () => new DeviceStore<MobileAgentCapabilities>('Capabilities read superseded')
 /** One store for each agent. A computer is always dropped from all of them, so its generation is the same in each. */

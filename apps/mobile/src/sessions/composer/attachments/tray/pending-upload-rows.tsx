@@ -8,10 +8,10 @@ import { Spinner } from '@/ui/notices/spinner'
 import { DeviceImage } from '@/ui/pictures/device-image'
 import { FileTypeIcon } from '@/ui/pictures/file-type-icon'
 import { Text } from '@/ui/text/text'
-import { pendingUploadDisplayLabel } from '../../outbox/attachments/attachment-record'
+import { pendingUploadDisplayLabel } from '../../../outbox/attachments/attachment-record'
+import type { PendingAttachmentUpload } from '../uploads/upload-candidate'
 import type { TrayActions } from './composer-attachment-tray'
 import { createTrayStyles, RemoveButton, TrayChip } from './tray-parts'
-import type { PendingAttachmentUpload } from './upload-candidate'
 
 interface PendingUploadProps extends TrayActions {
   upload: PendingAttachmentUpload

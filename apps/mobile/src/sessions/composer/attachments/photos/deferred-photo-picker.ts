@@ -1,9 +1,9 @@
 import { i18n } from '@/i18n/i18n'
 import { errorCode } from '@/lib/coded-error'
 import { findNativeModule } from '@/platform/device/native-module'
-import { buildMobileImageAttachmentCandidate } from './image-attachments'
-import { removeTemporaryFiles } from './temporary-files'
-import type { AttachmentUploadCandidate, ResolvedCandidate } from './upload-candidate'
+import { buildMobileImageAttachmentCandidate } from '../image-attachments'
+import { removeTemporaryFiles } from '../temporary-files'
+import type { AttachmentUploadCandidate, ResolvedCandidate } from '../uploads/upload-candidate'
 
 export interface DeferredPhoto {
   id: string

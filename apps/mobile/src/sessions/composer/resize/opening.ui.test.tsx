@@ -1,4 +1,5 @@
 import { act, renderHook } from '@testing-library/react'
+import { Activity, type ReactNode } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useComposerDragOpen } from './use-composer-drag-open'
 import { useComposerPillOpen } from './use-composer-pill-open'
@@ -33,6 +34,26 @@ test('a composer pulled open stays so until it holds itself open, or for a momen
   rerender({ settled: true })
   expect(result.current.composerDragOpen).toBe(false)
   expect(commit).toHaveBeenCalledTimes(2)
+})
+
+test('a screen that is hidden while its composer opens comes back with one that can be opened', () => {
+  let mode: 'visible' | 'hidden' = 'visible'
+  const wrapper = ({ children }: { children: ReactNode }) => <Activity mode={mode}>{children}</Activity>
+  const { result, rerender } = renderHook(
+    () => ({ pill: useComposerPillOpen(true, () => {}), drag: useComposerDragOpen(false, () => {}) }),
+    { wrapper },
+  )
+  const open = () =>
+    act(() => {
+      result.current.pill.onCollapsedPress?.()
+      result.current.drag.handleComposerDragOpenChange(true)
+    })
+  const isOpen = () => [result.current.pill.opening, result.current.drag.composerDragOpen]
+  open()
+  for (mode of ['hidden', 'visible'] as const) rerender()
+  expect(isOpen()).toEqual([false, false])
+  open()
+  expect(isOpen()).toEqual([true, true])
 })
 
 test('a tap on the closed composer opens it once, however often it is tapped meanwhile', () => {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
-import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
+import type { MobileAttachment } from '../../../outbox/attachments/attachment-record'
 import { createAttachmentUploadQueue } from './attachment-upload-queue'
 import type { AttachmentUploadCandidate, PendingAttachmentUpload } from './upload-candidate'
 

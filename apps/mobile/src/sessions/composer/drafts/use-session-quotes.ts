@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useStore } from '@/lib/use-store'
-import { getQuotes, subscribeQuotes } from '../drafts/mobile-composer-drafts'
+import { getQuotes, subscribeQuotes } from './mobile-composer-drafts'
 
 /** What is quoted in a task's composer; nothing without a task. */
 export function useSessionQuotes(sessionId: string | null | undefined) {

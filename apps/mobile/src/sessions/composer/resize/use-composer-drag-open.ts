@@ -23,6 +23,7 @@ export function useComposerDragOpen(isSettled: boolean, onCommit: () => void) {
   useEffect(() => {
     if (isSettled) handleComposerDragOpenChange(false)
   }, [isSettled, handleComposerDragOpenChange])
-  useEffect(() => () => clearTimeout(timer.current), [])
+  // A screen that is hidden meanwhile would come back with a composer that nobody holds open.
+  useEffect(() => () => handleComposerDragOpenChange(false), [handleComposerDragOpenChange])
   return { composerDragOpen, handleComposerDragOpenChange, handleComposerDragOpenCommit }
 }

@@ -7,7 +7,7 @@ import { Touchable } from '@/ui/buttons/touchable'
 import { DeviceImage } from '@/ui/pictures/device-image'
 import { FileTypeIcon } from '@/ui/pictures/file-type-icon'
 import { Text } from '@/ui/text/text'
-import { attachmentDisplayLabel, type MobileAttachment } from '../../outbox/attachments/attachment-record'
+import { attachmentDisplayLabel, type MobileAttachment } from '../../../outbox/attachments/attachment-record'
 import type { TrayActions } from './composer-attachment-tray'
 import { createTrayStyles, RemoveButton, TrayChip } from './tray-parts'
 
