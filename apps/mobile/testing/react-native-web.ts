@@ -10,6 +10,9 @@ const ENDINGS = ['.node.ts', '.web.tsx', '.web.ts', '.web.js', '.tsx', '.ts', '.
 /** Parts of Expo's packages that only its own bundler can digest; nothing that a component test sees depends on them. */
 const EMPTY = /(^|[/\\])(winter|async-require|ts-declarations)([/\\]|$)/
 
+/** Packages that leave it to the app's own bundler to compile their worklets. */
+const SHIPPED_WITH_WORKLETS = /node_modules\/react-native-gesture-handler\/.*Swipeable/
+
 /** Pictures and fonts become their own names. */
 const ASSET = /\brequire\((['"][^'"]+\.(?:png|webp|jpg|ttf|woff2)['"])\)/g
 const NOTHING = fileURLToPath(new URL('./nothing.ts', import.meta.url))
@@ -56,7 +59,7 @@ export function reactNativeWeb(): Plugin {
       return isPackage ? readFileSync(id, 'utf8').replace(/^\/\/# sourceMappingURL=.*$/m, '') : null
     },
     async transform(source, id) {
-      if (!/\.[jt]sx?$/.test(id) || id.includes('/node_modules/')) return null
+      if (!/\.[jt]sx?$/.test(id) || (id.includes('/node_modules/') && !SHIPPED_WITH_WORKLETS.test(id))) return null
       const code = source.replace(ASSET, '$1')
       if (!/worklet|useAnimatedStyle|withTiming|lucide-react-native/.test(code))
         return code === source ? null : { code }

@@ -1,4 +1,4 @@
-import { remoteErrorCode } from 'tamber-shared/remote-errors'
+import { isChannelRefused } from 'tamber-shared/remote-errors'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { deviceDisplayName } from '@/home/data/devices/device-display-name'
 import { errorMessage } from '@/lib/coded-error'
@@ -49,11 +49,8 @@ export const describeClient = (locale: string, primitives: readonly string[] = M
 })
 
 /** An older computer, which has nothing to offer. */
-export function isRemoteResourcesUnsupported(error: unknown): boolean {
-  const code = remoteErrorCode(error)
-  const isRefused = code === 'CHANNEL_NOT_ALLOWED' || code === 'DEVICE_LINK_CHANNEL_NOT_ALLOWED'
-  return isRefused || errorMessage(error).includes('CHANNEL_NOT_ALLOWED')
-}
+export const isRemoteResourcesUnsupported = (error: unknown): boolean =>
+  isChannelRefused(error) || errorMessage(error).includes('CHANNEL_NOT_ALLOWED')
 
 export async function loadRemoteResourceManifest(
   invoke: DeviceInvoke,

@@ -7,7 +7,7 @@ import { asRecord } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import { HiddenRuntimePage } from '../hidden-runtime-page'
-import { useDeviceLink } from '../provider/device-link-context'
+import { useDeviceLinkOperations } from '../provider/device-link-context'
 import { FILE_PEER_PAGE } from './page/file-peer.page.generated'
 import { PeerFiles } from './peer-files'
 
@@ -15,7 +15,7 @@ const MAX_MESSAGE = 8_388_608
 
 /** Gives the app a second road to a computer's files, as long as it is before the user. */
 export function PeerFileTransport() {
-  const { invoke } = useDeviceLink()
+  const { invoke } = useDeviceLinkOperations()
   const { apiFetch } = useAuth()
   const owner = useStore(mobileAuthOwner)
   const peerFiles = useMemo(

@@ -89,10 +89,9 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
 }
 
 function RuntimeProvider({ runtime, children }: { runtime: DeviceLinkRuntime; children: ReactNode }) {
-  const published = useStore(runtime.state.published)
-  const value = useMemo(() => ({ ...published, ...runtime.operations }), [published, runtime])
+  const link = useMemo(() => ({ state: runtime.state.published, operations: runtime.operations }), [runtime])
   return (
-    <DeviceLinkContext.Provider value={value}>
+    <DeviceLinkContext.Provider value={link}>
       {children}
       <PeerFileTransport />
     </DeviceLinkContext.Provider>

@@ -19,18 +19,13 @@ import { type ClientRoute, createClientRoute } from './connection/client-route'
 import { ConnectionEvents } from './connection/connection-events'
 import type { LinkClient } from './connection/link-client'
 import { NetworkPath } from './connection/network-path'
-import type {
-  DeviceDirectoryEntry,
-  DeviceInvoke,
-  DeviceInvokeOptions,
-  DeviceLinkContextValue,
-} from './device-link-types'
+import type { DeviceDirectoryEntry, DeviceInvoke, DeviceInvokeOptions, DeviceLinkOperations } from './device-link-types'
 import { DeviceLinks } from './links/device-links'
 import { meterDeviceLinkInvokes } from './metering/traffic-meter'
 import { DEVICE_DIRECTORY_PATH, DEVICE_DIRECTORY_TIMEOUT_MS, DeviceDirectory } from './presence/device-directory'
 import { DevicePresence } from './presence/device-presence'
 import { onRemoteResponseEvidence } from './presence/response-evidence'
-import type { ProviderState, PublishedState } from './provider-state'
+import type { ProviderState } from './provider-state'
 import { agentsChanged, remoteResourceChanged } from './push-listeners'
 import { createFrameHandlers } from './pushes/frame-handlers'
 import { routeFrameMeasured } from './pushes/push-routes'
@@ -87,7 +82,7 @@ export class DeviceLinkRuntime {
   private readonly lowPriorityReads: ReturnType<typeof createLowPriorityReadGate>
   private diagnostics: RecoveryDiagnostics | null
   private unsubscribe: (() => void)[] = []
-  readonly operations: Omit<DeviceLinkContextValue, keyof PublishedState>
+  readonly operations: DeviceLinkOperations
 
   constructor(options: DeviceLinkRuntimeOptions) {
     this.options = options
@@ -318,7 +313,7 @@ export class DeviceLinkRuntime {
     )
   }
 
-  private createOperations(): DeviceLinkRuntime['operations'] {
+  private createOperations(): DeviceLinkOperations {
     const { links, state } = this
     return {
       getPresenceAvailability: (deviceId) => state.availability.get(deviceId),

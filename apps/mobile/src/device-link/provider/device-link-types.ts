@@ -82,8 +82,8 @@ export interface DeviceLinkState {
   sharedTaskConnection?: DeviceConnectionState
 }
 
-/** The state that changes, and operations that keep their identity while the client does. */
-export interface DeviceLinkContextValue extends DeviceLinkState {
+/** They keep their identity while the client does. */
+export interface DeviceLinkOperations {
   /** True: online with remote control on; false: requests are refused at once; undefined: nobody has said yet. */
   getPresenceAvailability(deviceId: string): boolean | undefined
   getConnectionState(deviceId: string): DeviceConnectionState
@@ -100,3 +100,5 @@ export interface DeviceLinkContextValue extends DeviceLinkState {
   onAgentsChanged(listener: (deviceId: string) => void): () => void
   onRemoteResourceChanged(listener: (deviceId: string, change: RemoteResourceChangedPayload) => void): () => void
 }
+
+export interface DeviceLinkContextValue extends DeviceLinkState, DeviceLinkOperations {}

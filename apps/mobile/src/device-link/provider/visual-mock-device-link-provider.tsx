@@ -1,17 +1,19 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { prepareVisualMockDeviceLinkContext } from '@/dev/visual-mock-device-link'
-import { DeviceLinkContext } from './device-link-context'
-import type { DeviceLinkContextValue } from './device-link-types'
+import { createStore } from '@/lib/store'
+import { type DeviceLink, DeviceLinkContext } from './device-link-context'
 
 /** Stands in for `DeviceLinkProvider` where nothing may be reached. */
 export function VisualMockDeviceLinkProvider({ children }: { children: ReactNode }) {
-  const [value, setValue] = useState<DeviceLinkContextValue | null>(null)
+  const [link, setLink] = useState<DeviceLink | null>(null)
   useEffect(() => {
     let isMounted = true
-    void prepareVisualMockDeviceLinkContext().then((prepared) => isMounted && setValue(prepared))
+    void prepareVisualMockDeviceLinkContext().then(
+      (prepared) => isMounted && setLink({ state: createStore(prepared), operations: prepared }),
+    )
     return () => {
       isMounted = false
     }
   }, [])
-  return value && <DeviceLinkContext.Provider value={value}>{children}</DeviceLinkContext.Provider>
+  return link && <DeviceLinkContext.Provider value={link}>{children}</DeviceLinkContext.Provider>
 }

@@ -15,7 +15,6 @@ import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import type { ViewRef } from '@/ui/view-ref'
 import { useHomeList } from '../data/list/use-home-list'
-import { HomeSearchBar } from '../data/search/home-search-bar'
 import { shouldReplaceListWithSearchResults } from '../data/search/search-list-item'
 import { refreshHome, tasksRemembered } from '../data/sync/home-sync'
 import { homeSyncState } from '../data/sync/home-sync-state'
@@ -25,6 +24,7 @@ import { ProjectDragOverlay } from './drag/project-drag-overlay'
 import { useProjectDrag } from './drag/use-project-drag'
 import { useProjectOrder } from './drag/use-project-order'
 import { HomeHeader } from './header/home-header'
+import { OpenSearch } from './header/open-search'
 import { useHomeSearch } from './header/use-home-search'
 import { homeColumn } from './home-column'
 import { HomeChrome, SessionListActionOverlays } from './home-overlays'
@@ -127,16 +127,7 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
         <View style={homeColumn}>
           <HomeConnectionRow home={home} suppressed={showsGuide} />
           <Unfolding open={search.isOpen}>
-            <HomeSearchBar
-              autoFocus={search.query === ''}
-              query={search.query}
-              onChangeQuery={search.setQuery}
-              onDismiss={search.close}
-              searching={search.status === 'searching'}
-              filterActive={search.activeFilterCount > 0}
-              filterActions={search.filterActions}
-              onFilterAction={search.onFilterAction}
-            />
+            <OpenSearch search={search} />
           </Unfolding>
           <HomeTeammatesSection {...teammates} shown={!search.isOpen && entries.length > 0} disabled={isSelecting} />
         </View>

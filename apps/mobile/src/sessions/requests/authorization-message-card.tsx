@@ -2,7 +2,7 @@ import { useLocalSearchParams } from 'expo-router'
 import { useCallback, useRef, useState } from 'react'
 import { View } from 'react-native'
 import type { InteractionRequest } from 'tamber-shared/records'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, type UnknownRecord } from '@/lib/read-record'
 import { spacing } from '@/theme/tokens'
@@ -20,7 +20,7 @@ export function AuthorizationMessageCard({ authorization }: { authorization: Unk
   const request = authorization as InteractionRequest
   const styles = useRequestStyles()
   const { t } = useTranslation()
-  const { invoke } = useDeviceLink()
+  const { invoke } = useDeviceLinkOperations()
   const params = useLocalSearchParams<{ sessionId?: string | string[]; deviceId?: string | string[] }>()
   const sessionId = first(params.sessionId)
   const readDevice = useCallback(() => remoteSessionStore.getSessionDeviceId(sessionId) ?? '', [sessionId])

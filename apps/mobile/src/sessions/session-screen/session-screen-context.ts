@@ -1,6 +1,6 @@
 import { createContext, useContext, useMemo, useState } from 'react'
 import type { MessageRow } from 'tamber-shared/records'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceConnection } from '@/device-link/provider/device-link-context'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { createStore, type Store } from '@/lib/store'
@@ -58,7 +58,7 @@ export function useSessionScreen(): SessionScreenState {
 export function useSessionScreenState(place: SessionPlace): SessionScreenState {
   const transport = useMobileTamberTransport(place.deviceId)
   const session = useRemoteSessionDetail(place.deviceId, place.sessionId)
-  const { connectionEpoch } = useDeviceLink(place.deviceId)
+  const { connectionEpoch } = useDeviceConnection(place.deviceId)
   const sync = useSessionDetailSync(place)
   const older = useOlderHistory(place, sync)
   useGapRepair(place, connectionEpoch, sync)

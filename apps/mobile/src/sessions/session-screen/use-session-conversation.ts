@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceConnection } from '@/device-link/provider/device-link-context'
 import { useRemoteHistoryView } from '@/device-link/provider/use-remote-history-view'
 import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
 import type { ForkOrigin } from '../conversation/items/mobile-render-items'
@@ -34,7 +34,7 @@ export interface SessionConversation {
 export function useSessionConversation(screen: SessionScreenState, isFollowed: boolean): SessionConversation {
   const { place, session, transport, conversation, sync, older } = screen
   const { deviceId, sessionId } = place
-  const { status } = useDeviceLink(deviceId)
+  const { status } = useDeviceConnection(deviceId)
   const active = useMessageHistoryActive()
   const messages = useSessionMessages(sessionId, deviceId)
   const history = useRemoteHistoryView(deviceId, sessionId, transport, () => active, status === 'online')

@@ -1,7 +1,7 @@
 import { useRouter } from 'expo-router'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { QueuedTextMessage } from 'tamber-shared/records'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import type { QueuedRemoteMessage } from '../composer/queue/queued-remote-message'
 import { usePendingOutboxActions } from '../outbox/pending/use-pending-outbox-actions'
@@ -27,7 +27,7 @@ export function useSessionSends(options: SessionSendsOptions) {
   const { place, transport, errorLine, beginQueueEdit, editingClientId } = options
   const { deviceId, deviceName, sessionId } = place
   const { t } = useTranslation()
-  const { invoke } = useDeviceLink()
+  const { invoke } = useDeviceLinkOperations()
   const router = useRouter()
   const [selectedClientId, setSelectedClientId] = useState<string | null>(null)
   const [busyCalls, setBusyCalls] = useState(0)

@@ -36,7 +36,13 @@ export function MainWindowEmptyState(props: EmptyStateProps) {
 /** A list that answers within this time never says that it is loading. */
 const SYNCING_DELAY_MS = 400
 
-export function RemoteListSyncingPlaceholder({ testID }: { testID?: string }) {
+interface SyncingProps {
+  label?: string
+  style?: StyleProp<ViewStyle>
+  testID?: string
+}
+
+export function RemoteListSyncingPlaceholder({ label, style, testID }: SyncingProps) {
   const { t } = useTranslation()
   const styles = useThemedStyles(createStyles)
   const [shown, setShown] = useState(false)
@@ -46,8 +52,8 @@ export function RemoteListSyncingPlaceholder({ testID }: { testID?: string }) {
   }, [])
   if (!shown) return null
   return (
-    <View style={styles.syncing} testID={testID}>
-      <Text style={styles.copy}>{t('shared.syncing')}</Text>
+    <View style={[styles.syncing, style]} testID={testID}>
+      <Text style={styles.copy}>{label ?? t('shared.syncing')}</Text>
       <Spinner size={iconSize.glyph} />
     </View>
   )

@@ -9,7 +9,7 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react'
-import { ScrollView, type StyleProp, View, type ViewStyle } from 'react-native'
+import { type LayoutChangeEvent, ScrollView, type StyleProp, View, type ViewStyle } from 'react-native'
 import { GestureDetector } from 'react-native-gesture-handler'
 import Animated from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
@@ -21,6 +21,7 @@ import { Text } from '../text/text'
 import { FloatingSheetContext, usePaneViewport } from '../window/pane-viewport'
 import { useContextSheetDrag } from './sheet-drag'
 import type { ContextSheetHeights, ContextSheetSnap } from './snap-heights'
+import { useRoomForContent } from './use-room-for-content'
 
 type Variant = 'default' | 'tasksheet'
 
@@ -72,8 +73,15 @@ export function SheetSurface(props: SheetSurfaceProps) {
   const styles = useThemedStyles(createStyles)
   const viewport = usePaneViewport()
   const floating = useContext(FloatingSheetContext)
+  const paddingBottom = floating ? spacing.md : props.bottomInset
+  const full = Math.min(heights.full, viewport.height)
+  const room = useRoomForContent({ half: Math.min(heights.half, full), full }, paddingBottom, [
+    ...(['header', 'content'] as const),
+    ...(props.pinnedTop ? (['pinned'] as const) : []),
+    ...(props.footer ? (['footer'] as const) : []),
+  ])
   const { gesture, animatedStyle } = useContextSheetDrag({
-    heights: { half: Math.min(heights.half, viewport.height), full: Math.min(heights.full, viewport.height) },
+    heights: room.heights,
     snap,
     onSnapChange: props.onSnapChange,
     onDismiss: props.onClose,
@@ -83,6 +91,10 @@ export function SheetSurface(props: SheetSurfaceProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another page, which begins at its top
   useLayoutEffect(() => scroller.current?.scrollTo({ y: 0, animated: false }), [title])
   const part = (name: string) => (testID ? `${testID}.${name}` : undefined)
+  const noting =
+    (name: 'header' | 'pinned' | 'footer') =>
+    ({ nativeEvent }: LayoutChangeEvent) =>
+      room.note(name, nativeEvent.layout.height)
   const scroll: ScrollContentProps = {
     contentContainerStyle: styles.scrollContent,
     keyboardShouldPersistTaps: 'handled',
@@ -91,16 +103,11 @@ export function SheetSurface(props: SheetSurfaceProps) {
   }
   return (
     <Animated.View
-      style={[
-        styles.surface,
-        floating && styles.floating,
-        { paddingBottom: floating ? spacing.md : props.bottomInset },
-        animatedStyle,
-      ]}
+      style={[styles.surface, floating && styles.floating, { paddingBottom }, animatedStyle]}
       testID={testID}
     >
       <GestureDetector gesture={gesture}>
-        <View collapsable={false} style={styles.dragZone}>
+        <View collapsable={false} onLayout={noting('header')} style={styles.dragZone}>
           <SheetGrabber style={styles.grabber} variant={variant} />
           <View style={styles.header}>
             {props.headerLeading ?? <BackSlot {...props} testID={part('back')} />}
@@ -113,16 +120,20 @@ export function SheetSurface(props: SheetSurfaceProps) {
           </View>
         </View>
       </GestureDetector>
-      {props.pinnedTop ? <View style={styles.pinned}>{props.pinnedTop}</View> : null}
+      {props.pinnedTop ? (
+        <View onLayout={noting('pinned')} style={styles.pinned}>
+          {props.pinnedTop}
+        </View>
+      ) : null}
       {props.renderScrollContent ? (
         props.renderScrollContent(scroll)
       ) : (
-        <ScrollView {...scroll} ref={scroller}>
+        <ScrollView {...scroll} ref={scroller} onContentSizeChange={(_, height) => room.note('content', height)}>
           {props.children}
         </ScrollView>
       )}
       {props.footer ? (
-        <View style={styles.footer} testID={part('footer')}>
+        <View onLayout={noting('footer')} style={styles.footer} testID={part('footer')}>
           {props.footer}
         </View>
       ) : null}

@@ -1,4 +1,5 @@
 import { collapseWorktreeDirForGrouping } from 'tamber-shared/project-dirs'
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { deviceDisplayName } from '../devices/device-display-name'
 import { appTexts, joinParts, presentationText, type TextSource } from '../presentation-text'
@@ -51,7 +52,7 @@ export function buildHomeProject(
   const workingDir = isMake ? '' : shownDirectory(projectDirectoryOf(first) ?? '')
   const name = first.deviceLinkDeviceName ?? devices.find((device) => device.deviceId === deviceId)?.name
   const deviceName = name === undefined ? text('unknownComputer', '未知电脑') : deviceDisplayName(deviceId ?? '', name)
-  const folder = workingDir.split(/[/\\]/).filter(Boolean).at(-1) ?? workingDir
+  const folder = basenameRemotePath(workingDir) || workingDir
   const ownTitle = () => resolveProjectAliasForSessions(members, projectAliases) ?? folder
   return {
     key,

@@ -17,8 +17,8 @@ export interface HomeDisplayState extends HomeViewPreferences {
 }
 export type HomeDisplayPatch = Partial<HomeDisplayState>
 
-const TEAMMATE_PREFIX = 'filter.teammate:'
-const PROJECT_PREFIX = 'filter.project:'
+/** Before the key of the project or teammate that is chosen or let go. */
+const PREFIXES = { teammateFilter: 'filter.teammate:', projectFilter: 'filter.project:' }
 
 const SORTS = ['recency', 'priority', 'created'] as const
 const ORDERS = ['activity', 'custom'] as const
@@ -27,7 +27,6 @@ const VIEWS = ['list', 'text'] as const
 
 /** What a choice of the display menu changes; null for one that changes nothing. */
 export function homeDisplayActionPatch(actionId: string, state: HomeDisplayState): HomeDisplayPatch | null {
-  const { teammateFilter, projectFilter } = state
   switch (actionId) {
     case 'teammates.showCollapsedAvatars':
       return { showCollapsedTeammateAvatars: state.showCollapsedTeammateAvatars === false }
@@ -44,14 +43,11 @@ export function homeDisplayActionPatch(actionId: string, state: HomeDisplayState
     case 'filter.projects.all':
       return { projectFilter: 'all' }
   }
-  if (actionId.startsWith(TEAMMATE_PREFIX)) {
-    const key = actionId.slice(TEAMMATE_PREFIX.length)
-    const chosen = typeof teammateFilter === 'string' ? 'all' : teammateFilter
-    return key ? { teammateFilter: toggleProjectFilter(chosen, key) } : null
-  }
-  if (actionId.startsWith(PROJECT_PREFIX)) {
-    const key = actionId.slice(PROJECT_PREFIX.length)
-    return key ? { projectFilter: toggleProjectFilter(projectFilter, key) } : null
+  for (const field of ['teammateFilter', 'projectFilter'] as const) {
+    if (!actionId.startsWith(PREFIXES[field])) continue
+    const key = actionId.slice(PREFIXES[field].length)
+    const chosen = state[field]
+    return key ? { [field]: toggleProjectFilter(typeof chosen === 'string' ? 'all' : chosen, key) } : null
   }
   return choicePatch(actionId, state)
 }
@@ -123,14 +119,19 @@ export function buildHomeDisplayPullDownActions(
   const projectChoices = [
     choice('filter.projects.all', text('allProjects'), projectFilter === 'all'),
     ...projects.map(({ key, title, subtitle }) =>
-      choice(PROJECT_PREFIX + key, title, projectFilter !== 'all' && projectFilter.includes(key), subtitle),
+      choice(PREFIXES.projectFilter + key, title, projectFilter !== 'all' && projectFilter.includes(key), subtitle),
     ),
   ]
   const teammateChoices = [
     choice('filter.teammates.all', text('allTeammates'), teammateFilter === 'all'),
     choice('filter.teammates.none', text('noTeammates'), teammateFilter === 'none'),
     ...teammates.map(({ key, title, subtitle }) =>
-      choice(TEAMMATE_PREFIX + key, title, Array.isArray(teammateFilter) && teammateFilter.includes(key), subtitle),
+      choice(
+        PREFIXES.teammateFilter + key,
+        title,
+        Array.isArray(teammateFilter) && teammateFilter.includes(key),
+        subtitle,
+      ),
     ),
   ]
   const filters: PullDownMenuAction = {

@@ -1,4 +1,4 @@
-import { remoteErrorCode } from 'tamber-shared/remote-errors'
+import { isChannelRefused } from 'tamber-shared/remote-errors'
 import { createSlots } from '@/lib/slots'
 import { createStore } from '@/lib/store'
 import { type HostProjectAliasesSnapshot, parseHostProjectAliasesSnapshot } from './project-aliases'
@@ -35,7 +35,7 @@ export function createProjectAliasMirror() {
     try {
       snapshot = parseHostProjectAliasesSnapshot(await read())
     } catch (error) {
-      if (isChannelMissing(error)) snapshot = NO_ALIASES
+      if (isChannelRefused(error)) snapshot = NO_ALIASES
     }
     if (!isWanted()) return false
     if (reading.revision !== revision) return true
@@ -93,9 +93,4 @@ export function createProjectAliasMirror() {
       if (snapshots.get().size > 0) snapshots.set(new Map())
     },
   }
-}
-
-function isChannelMissing(error: unknown): boolean {
-  const code = remoteErrorCode(error)
-  return code === 'CHANNEL_NOT_ALLOWED' || code === 'DEVICE_LINK_CHANNEL_NOT_ALLOWED'
 }

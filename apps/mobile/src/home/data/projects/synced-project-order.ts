@@ -1,4 +1,4 @@
-import { remoteErrorCode } from 'tamber-shared/remote-errors'
+import { isChannelRefused, remoteErrorCode } from 'tamber-shared/remote-errors'
 import { asRecord, readInteger } from '@/lib/read-record'
 import { hostLocalProjectKeysOnly } from './project-order-keys'
 
@@ -52,16 +52,9 @@ export function parseSyncedProjectOrderSnapshot(value: unknown): SyncedProjectOr
   }
 }
 
-const MISSING_CHANNEL_CODES = [
-  'CHANNEL_NOT_ALLOWED',
-  'REMOTE_DISABLED',
-  'DEVICE_LINK_CHANNEL_NOT_ALLOWED',
-  'DEVICE_LINK_REMOTE_DISABLED',
-]
 /** An older host, or one with remote control switched off: the phone's own order applies. */
-export function isHostProjectOrderChannelMissing(error: unknown): boolean {
-  return MISSING_CHANNEL_CODES.includes(remoteErrorCode(error) ?? '')
-}
+export const isHostProjectOrderChannelMissing = (error: unknown): boolean =>
+  isChannelRefused(error) || ['REMOTE_DISABLED', 'DEVICE_LINK_REMOTE_DISABLED'].includes(remoteErrorCode(error) ?? '')
 
 export interface ProjectOrderPush {
   /** The data owner of the signed-in account. */

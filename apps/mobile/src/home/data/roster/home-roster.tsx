@@ -1,21 +1,11 @@
 import { useIsFocused } from 'expo-router'
-import {
-  createContext,
-  type ReactNode,
-  useCallback,
-  useContext,
-  useEffect,
-  useId,
-  useMemo,
-  useRef,
-  useState,
-} from 'react'
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useId, useMemo, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceConnection, useLatestDeviceLink } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { remoteResourceConnectionState } from '@/resources/remote-host-state'
-import { homeSyncState, useHomeSyncState } from '../sync/home-sync-state'
+import { type HomeSyncState, homeSyncState } from '../sync/home-sync-state'
 import { TeammateRoster } from './teammate-roster'
 import { useBotGroupRoster } from './use-bot-group-roster'
 
@@ -60,32 +50,34 @@ export const useHomeRoster = () => useContext(RosterContext)
 
 export function useTeammateRoster(enabled: boolean) {
   const { user, accountGeneration } = useAuth()
-  const link = useDeviceLink()
-  const { status, connectionEpoch, getPresenceAvailability } = link
-  const { devices } = useHomeSyncState()
-  const latest = useRef(link)
-  latest.current = link
+  const link = useLatestDeviceLink()
+  const { status, connectionEpoch } = useDeviceConnection()
+  const computers = useStore(homeSyncState, accessOfComputers)
   const userId = user?.id ?? ''
   // biome-ignore lint/correctness/useExhaustiveDependencies: each sign-in has a roster of its own
   const roster = useMemo(
-    () => new TeammateRoster({ link: () => latest.current, devices: () => homeSyncState.get().devices, userId }),
+    () => new TeammateRoster({ link, devices: () => homeSyncState.get().devices, userId }),
     [userId, accountGeneration],
   )
   useEffect(() => (enabled ? roster.activate() : undefined), [roster, enabled])
-  const computers = devices?.map(({ device, state }) => `${device.deviceId} ${state}`).join('\n')
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may have changed what the computers offer
   useEffect(() => void roster.request('changed'), [roster, status, connectionEpoch, computers])
 
   const state = useStore(roster.state)
   return useMemo(() => {
     /** Null while the phone itself is not connected. */
-    const connectionState = ({ deviceId }: RemoteResourceTarget) =>
-      remoteResourceConnectionState(status, getPresenceAvailability(deviceId))
+    const connectionState = ({ deviceId }: RemoteResourceTarget) => {
+      const { status: now, getPresenceAvailability } = link()
+      return remoteResourceConnectionState(now, getPresenceAvailability(deviceId))
+    }
     return {
       ...state,
       connectionState,
       isOnline: (host: RemoteResourceTarget) => connectionState(host) === true,
       refresh: () => roster.request('visible'),
     }
-  }, [state, status, getPresenceAvailability, roster])
+  }, [state, link, roster])
 }
+
+const accessOfComputers = ({ devices }: HomeSyncState): string | undefined =>
+  devices?.map(({ device, state }) => `${device.deviceId} ${state}`).join('\n')

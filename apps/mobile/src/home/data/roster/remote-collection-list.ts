@@ -13,9 +13,9 @@ import {
 import { listRemoteCollection } from '@/resources/remote-resource-client'
 import { cacheRemoteCollectionRows, readRemoteResourceSnapshot } from '@/resources/remote-resource-snapshot'
 import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
-import { createRemoteReadRecovery } from '../remote-sync/read-recovery'
+import { createFollowedReads } from '../remote-sync/followed-reads'
 import { startBoundedStartupRead } from '../remote-sync/startup-read'
-import { createRemoteSyncCoordinator, type RemoteSyncRun } from '../remote-sync/sync-coordinator'
+import type { RemoteSyncRun } from '../remote-sync/sync-coordinator'
 import { retryRemoteSyncRead } from '../remote-sync/sync-reads'
 
 /** How long a list may be shown again without asking. */
@@ -52,8 +52,7 @@ export class RemoteCollectionList {
   private readonly userId: string
   private readonly link: () => RemoteCollectionLink
   private readonly clock: Clock
-  private readonly coordinator = createRemoteSyncCoordinator((run) => this.read(run))
-  private recovery: ReturnType<typeof createRemoteReadRecovery> | null = null
+  private readonly reads
   private targets: readonly RemoteResourceTarget[] = []
   /** Computers whose last read failed in a way that heals: only they are asked again. */
   private failing = new Set<string>()
@@ -66,23 +65,19 @@ export class RemoteCollectionList {
     this.userId = userId
     this.link = link
     this.clock = clock
+    this.reads = createFollowedReads(
+      (run) => this.read(run),
+      () => this.link().status === 'online',
+      clock,
+    )
     this.seeded = this.seed()
   }
 
   /** Until the returned function is called, the list follows its computers. */
   activate(): () => void {
-    const isActive = () => this.recovery === recovery && this.link().status === 'online'
-    const retry = () => void this.request('retry')
-    const recovery = createRemoteReadRecovery(retry, isActive, this.clock)
-    this.recovery = recovery
-    this.coordinator.setContext(recovery)
+    const deactivate = this.reads.follow()
     if (this.clock.now() - this.lastSuccess >= REMOTE_DISPLAY_REUSE_MS) void this.request('changed')
-    return () => {
-      recovery.dispose()
-      if (this.recovery !== recovery) return
-      this.recovery = null
-      this.coordinator.setContext(null)
-    }
+    return deactivate
   }
 
   setTargets(targets: readonly RemoteResourceTarget[]): void {
@@ -91,11 +86,10 @@ export class RemoteCollectionList {
   }
 
   /** "visible": the user asked for it. */
-  request(reason: 'changed' | 'visible' | 'retry'): Promise<void> {
-    if (this.recovery) return this.coordinator.request({ reason }).catch(() => undefined)
+  request(reason: 'changed' | 'visible'): Promise<void> {
     // Nobody looks now; whoever does next must not see the list of before.
-    this.lastSuccess = Number.NEGATIVE_INFINITY
-    return Promise.resolve()
+    if (!this.reads.isFollowed()) this.lastSuccess = Number.NEGATIVE_INFINITY
+    return this.reads.request(reason)
   }
 
   private async seed(): Promise<void> {
@@ -170,10 +164,9 @@ export class RemoteCollectionList {
       refreshing: false,
       error,
     }))
-    for (const failure of errors) this.recovery?.failed(failure)
+    this.reads.settle(errors)
     if (errors.length > 0) return
     this.lastSuccess = this.clock.now()
-    this.recovery?.succeeded()
     void this.seeded.then(() => cacheRemoteCollectionRows(this.userId, this.collectionId, this.state.get().items))
   }
 }

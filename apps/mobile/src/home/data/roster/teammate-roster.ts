@@ -15,9 +15,9 @@ import {
 import { cacheRemoteResourceHome, readRemoteResourceSnapshot } from '@/resources/remote-resource-snapshot'
 import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
 import type { DeviceListItem } from '../devices/device-list-items'
-import { createRemoteReadRecovery } from '../remote-sync/read-recovery'
+import { createFollowedReads } from '../remote-sync/followed-reads'
 import { startBoundedStartupRead } from '../remote-sync/startup-read'
-import { createRemoteSyncCoordinator, type RemoteSyncRun } from '../remote-sync/sync-coordinator'
+import type { RemoteSyncRun } from '../remote-sync/sync-coordinator'
 import { retryRemoteSyncRead } from '../remote-sync/sync-reads'
 
 export const TEAMMATE_COLLECTION_ID = 'teammates'
@@ -59,32 +59,26 @@ export class TeammateRoster {
   })
   private readonly source: TeammateRosterSource
   private readonly clock: Clock
-  private readonly coordinator = createRemoteSyncCoordinator((run) => this.pass(run))
-  private recovery: ReturnType<typeof createRemoteReadRecovery> | null = null
+  private readonly reads
   private failing: ReadonlySet<string> = new Set()
 
   constructor(source: TeammateRosterSource, clock: Clock = systemClock) {
     this.source = source
     this.clock = clock
+    this.reads = createFollowedReads(
+      (run) => this.pass(run),
+      () => source.link().status === 'online',
+      clock,
+    )
   }
 
   activate(): () => void {
-    const mayRetry = () => this.recovery === recovery && this.source.link().status === 'online'
-    const recovery = createRemoteReadRecovery(() => void this.request('retry'), mayRetry, this.clock)
-    this.recovery = recovery
-    this.coordinator.setContext(recovery)
+    const deactivate = this.reads.follow()
     void this.request('focus')
-    return () => {
-      recovery.dispose()
-      if (this.recovery !== recovery) return
-      this.recovery = null
-      this.coordinator.setContext(null)
-    }
+    return deactivate
   }
 
-  request(reason: 'focus' | 'changed' | 'visible' | 'retry'): Promise<void> {
-    return this.recovery ? this.coordinator.request({ reason }).catch(() => undefined) : Promise.resolve()
-  }
+  request = (reason: 'focus' | 'changed' | 'visible'): Promise<void> => this.reads.request(reason)
 
   private async pass(run: RemoteSyncRun): Promise<void> {
     this.state.set((state) => ({ ...state, loading: true }))
@@ -106,8 +100,7 @@ export class TeammateRoster {
     const [first] = errors
     const error = first === undefined ? null : formatRemoteError(first)
     this.state.set((state) => ({ ...state, loading: false, settled: true, error }))
-    for (const failure of errors) this.recovery?.failed(failure)
-    if (errors.length === 0) this.recovery?.succeeded()
+    this.reads.settle(errors)
   }
 
   private async showRemembered(run: RemoteSyncRun): Promise<void> {

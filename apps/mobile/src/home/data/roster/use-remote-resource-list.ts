@@ -1,7 +1,12 @@
-import { useCallback, useEffect, useMemo, useRef } from 'react'
+import { useCallback, useEffect, useMemo } from 'react'
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
 import { useAuth } from '@/auth/auth-context'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import {
+  useDeviceConnection,
+  useDeviceLinkOperations,
+  useDeviceLinkState,
+  useLatestDeviceLink,
+} from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
@@ -11,14 +16,13 @@ import { RemoteCollectionList } from './remote-collection-list'
 /** A collection of the given computers, kept true while `enabled` and the app is before the user. */
 export function useRemoteResourceList(collectionId: string, hosts: readonly RemoteResourceTarget[], enabled = true) {
   const { user, accountGeneration } = useAuth()
-  const link = useDeviceLink()
-  const { status, connectionEpoch, subscribe, unsubscribe, onRemoteResourceChanged, getPresenceAvailability } = link
-  const latest = useRef(link)
-  latest.current = link
+  const link = useLatestDeviceLink()
+  const { status, connectionEpoch } = useDeviceConnection()
+  const { subscribe, unsubscribe, onRemoteResourceChanged } = useDeviceLinkOperations()
   const userId = user?.id ?? ''
   // biome-ignore lint/correctness/useExhaustiveDependencies: each sign-in has a list of its own
   const list = useMemo(
-    () => new RemoteCollectionList(collectionId, userId, () => latest.current),
+    () => new RemoteCollectionList(collectionId, userId, link),
     [collectionId, userId, accountGeneration],
   )
   const hostsText = JSON.stringify(hosts)
@@ -51,12 +55,13 @@ export function useRemoteResourceList(collectionId: string, hosts: readonly Remo
   }, [enabled, targets, collectionId, subscribe, unsubscribe])
 
   const { replies, ...shown } = useStore(list.state)
-  /** The computer's rows are its own of this connection, not remembered ones. */
-  const isOnline = useCallback(
-    ({ deviceId }: RemoteResourceTarget) =>
-      status === 'online' && getPresenceAvailability(deviceId) !== false && replies.get(deviceId) === connectionEpoch,
-    [status, getPresenceAvailability, replies, connectionEpoch],
-  )
+  /** Computers whose rows are their own of this connection, not remembered ones. */
+  const answering = useDeviceLinkState(({ status: now, connectionEpoch: epoch, getPresenceAvailability }) => {
+    const isAnswering = (deviceId: string) =>
+      now === 'online' && getPresenceAvailability(deviceId) !== false && replies.get(deviceId) === epoch
+    return targets.map(({ deviceId }) => deviceId).filter(isAnswering)
+  })
+  const isOnline = useCallback(({ deviceId }: RemoteResourceTarget) => answering.includes(deviceId), [answering])
   const refresh = useCallback((visible = false) => list.request(visible ? 'visible' : 'changed'), [list])
   return { ...shown, isOnline, refresh }
 }

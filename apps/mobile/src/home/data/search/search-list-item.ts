@@ -40,7 +40,8 @@ export function toSearchListItem(
   return {
     ...item,
     ...(companionName && {
-      title: joinParts([companionName, item.title]),
+      // The conversation in which the user talks with it has its name.
+      title: joinParts([companionName, item.title !== companionName && item.title]),
       searchCompanion: { ...asRecord(found.companion), name: companionName },
     }),
     searchLocallyCached: cached !== undefined,

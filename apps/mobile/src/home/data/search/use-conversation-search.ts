@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { unresponsiveDevicesStore } from '@/device-link/provider/unresponsive-devices'
 import { useTranslation } from '@/i18n/use-translation'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
@@ -132,7 +132,7 @@ function useSearchResults(
   request: ConversationSearchRequest,
   { enabled, projectAliases }: SearchPlace,
 ) {
-  const { invoke } = useDeviceLink()
+  const { invoke } = useDeviceLinkOperations()
   const [shown, setShown] = useState<{ status: Status; results: readonly ConversationSearchListItem[] }>({
     status: 'idle',
     results: NO_RESULTS,

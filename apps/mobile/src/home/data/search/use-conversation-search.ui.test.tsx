@@ -1,8 +1,7 @@
 import { act, renderHook } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DeviceLinkContext } from '@/device-link/provider/device-link-context'
-import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
+import { type DeviceLink, DeviceLinkContext } from '@/device-link/provider/device-link-context'
 import { HomeViewSession } from '../home-view-session'
 import { useConversationSearch } from './use-conversation-search'
 
@@ -15,7 +14,7 @@ test('typing starts one search, its answer shows, and the words are there when t
     asked.push(request?.query ?? '')
     return { results: [{ session: { id: 's', title: 'Fix it', status: 'active' }, matchKind: 'title', rankScore: 1 }] }
   }
-  const link = { invoke } as unknown as DeviceLinkContextValue
+  const link = { operations: { invoke } } as unknown as DeviceLink
   const wrapper = ({ children }: { children: ReactNode }) => (
     <DeviceLinkContext.Provider value={link}>{children}</DeviceLinkContext.Provider>
   )

@@ -1,7 +1,11 @@
-import { useEffect, useRef } from 'react'
+import { useEffect } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import {
+  useDeviceLinkState,
+  useLatestDeviceLink,
+  usePresenceListener,
+} from '@/device-link/provider/device-link-context'
 import { createStore } from '@/lib/store'
 import { appState } from '@/platform/device/app-state'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
@@ -31,10 +35,11 @@ export const readHomeDeviceAgain = async (deviceId: string, storedAs: HomeSyncSc
 /** Shows the tasks of the last run at once and keeps the lists of all computers fresh from then on. */
 export function HomeSync(): null {
   const { accountGeneration, user, deviceId } = useAuth()
-  const { status, connectionEpoch, rosterVersion, lastPresenceSnapshot, ...link } = useDeviceLink()
+  const link = useLatestDeviceLink()
+  const news = useDeviceLinkState(({ status, connectionEpoch, rosterVersion }) => ({
+    ...{ status, connectionEpoch, rosterVersion },
+  }))
   const userId = user?.id ?? ''
-  const current = useRef(link)
-  current.current = link
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each sign-in begins with an empty store
   useEffect(() => showLastHome(userId), [userId, accountGeneration])
@@ -43,11 +48,11 @@ export function HomeSync(): null {
     homeSyncState.set(INITIAL_HOME_SYNC_STATE)
     const mine = new HomeSyncer({
       link: {
-        readDeviceList: (options) => current.current.readDeviceList(options),
-        openLink: (computer) => current.current.openLink(computer),
-        subscribe: (...topic) => current.current.subscribe(...topic),
-        unsubscribe: (...topic) => current.current.unsubscribe(...topic),
-        invoke: (...call) => current.current.invoke(...call),
+        readDeviceList: (options) => link().readDeviceList(options),
+        openLink: (computer) => link().openLink(computer),
+        subscribe: (...topic) => link().subscribe(...topic),
+        unsubscribe: (...topic) => link().unsubscribe(...topic),
+        invoke: (...call) => link().invoke(...call),
       },
       store: remoteSessionStore,
       state: homeSyncState,
@@ -66,11 +71,9 @@ export function HomeSync(): null {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new connection, account or set of computers calls for it
   useEffect(() => {
-    if (status === 'online') void syncer?.reconnected()
-  }, [status, connectionEpoch, rosterVersion, accountGeneration, userId])
-  useEffect(() => {
-    if (lastPresenceSnapshot) syncer?.notePresence(lastPresenceSnapshot)
-  }, [lastPresenceSnapshot])
+    if (news.status === 'online') void syncer?.reconnected()
+  }, [news, accountGeneration, userId])
+  usePresenceListener((presence) => syncer?.notePresence(presence))
   useEffect(refreshAfterAbsence, [])
   return null
 }

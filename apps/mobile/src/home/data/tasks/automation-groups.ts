@@ -110,7 +110,9 @@ function toAutomationGroupListItem<Item extends RemoteSessionListItem>(
       sessionIds: items.map(({ session }) => session.id),
       sessionCount: count,
       primarySessionId: primary.session.id,
-      children: items.map(summarizeRun),
+      get children() {
+        return items.map(summarizeRun)
+      },
       items,
     } satisfies RemoteSessionAutomationGroup,
   }

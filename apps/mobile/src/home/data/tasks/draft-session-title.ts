@@ -1,3 +1,5 @@
+import { basenameRemotePath } from 'tamber-shared/remote-path'
+
 /** The title of a session that has none of its own yet. */
 export const DEFAULT_DRAFT_SESSION_TITLE = 'New Tamber'
 export const AUTO_TITLE_MAX_CHARS = 40
@@ -25,7 +27,7 @@ export function deriveOptimisticSessionTitle(message: {
   const { text = '', fileNames = [], firstFileIsImage, imageLabel = '', fileLabel = '' } = message
   const candidates = [
     text,
-    ...fileNames.map((name) => name.split(/[/\\]/).at(-1) ?? ''),
+    ...fileNames.map(basenameRemotePath),
     firstFileIsImage ? imageLabel : '',
     fileNames.length > 0 ? fileLabel : '',
   ]

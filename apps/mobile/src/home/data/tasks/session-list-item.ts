@@ -102,19 +102,24 @@ export function toRemoteSessionListItem(
   return {
     session,
     title: remoteSessionDisplayTitle(session, unnamedLabel),
-    subtitle: joinParts([
-      sessionCollaborationLabel(session, localizer),
-      worktreeLabel,
-      mobileAgentLabel(session.agentKind),
-      readName(session.model),
-      isDialogueSession(session) && presentationText(localizer, 'devices.list.a11y.dialogue', 'dialogue'),
-    ]),
-    detail: joinParts([
-      statusText(session, localizer),
-      relativeTime(lastActivityAt, now, localizer),
-      ...workTexts(scheduleInfo, pendingInteractionCount, localizer),
-      messageCountText(session, localizer),
-    ]),
+    // Written when somebody reads them: few rows of thousands show either.
+    get subtitle() {
+      return joinParts([
+        sessionCollaborationLabel(session, localizer),
+        worktreeLabel,
+        mobileAgentLabel(session.agentKind),
+        readName(session.model),
+        isDialogueSession(session) && presentationText(localizer, 'devices.list.a11y.dialogue', 'dialogue'),
+      ])
+    },
+    get detail() {
+      return joinParts([
+        statusText(session, localizer),
+        relativeTime(lastActivityAt, now, localizer),
+        ...workTexts(scheduleInfo, pendingInteractionCount, localizer),
+        messageCountText(session, localizer),
+      ])
+    },
     messagePreview,
     liveActivity,
     lastActivityAt,

@@ -1,6 +1,7 @@
 import { messageContentToPreview } from 'tamber-shared/conversation/message-text'
 import { isSyntheticTriggerText } from 'tamber-shared/conversation/synthetic-triggers'
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { asRecord, parseJson, readName, readText, type UnknownRecord } from '@/lib/read-record'
 
 const SEARCHABLE_ROLES = new Set(['user', 'assistant', 'system', 'ask_user', 'plan_review'])
@@ -79,7 +80,7 @@ function listPreview(label: string, value: unknown): string | null {
 function contentRefName(entry: UnknownRecord): string | null {
   for (const field of ['name', 'originalName', 'fileName', 'path', 'url']) {
     const text = readText(entry[field])?.trim()
-    if (text) return readName(text.split(/[/\\]/).at(-1))
+    if (text) return readName(basenameRemotePath(text))
   }
   return null
 }

@@ -1,4 +1,5 @@
 import { collapseWorktreeDirForGrouping, sessionProjectDirectory } from 'tamber-shared/project-dirs'
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { groupBy } from '@/lib/group-by'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { appTexts, presentationText } from '../presentation-text'
@@ -107,5 +108,5 @@ function projectTitles(sessions: readonly RemoteSession[], options: RemoteSessio
 
 export function folderTitle(directory: string): string {
   const folder = collapseWorktreeDirForGrouping(directory.trim())
-  return folder.split(/[/\\]/).filter(Boolean).at(-1) ?? folder
+  return basenameRemotePath(folder) || folder
 }

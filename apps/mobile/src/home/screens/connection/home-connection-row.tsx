@@ -1,5 +1,5 @@
 import { View } from 'react-native'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
 import { describeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
@@ -22,7 +22,10 @@ interface RowProps {
 export function HomeConnectionRow({ home, suppressed }: RowProps) {
   const { sidebar } = useTaskListPlace()
   const { deviceFilters, selectedDeviceId } = home
-  const { status, connectionIssue: issue, recoveringDeviceIds } = useDeviceLink(selectedDeviceId)
+  const { status, issue, recoveringDeviceIds } = useDeviceLinkState((link) => ({
+    status: selectedDeviceId ? link.getConnectionState(selectedDeviceId).status : link.status,
+    ...{ issue: link.connectionIssue, recoveringDeviceIds: link.recoveringDeviceIds },
+  }))
   const { devices, failure, syncing, lastSyncedAt } = useHomeSyncState()
   const unresponsive = useUnresponsiveDevices()
   const feedback = resolveHomeConnectionFeedback(

@@ -1,5 +1,5 @@
 import { useCallback } from 'react'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
 import { humanizeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
@@ -7,7 +7,7 @@ import { refreshHome } from '../../data/sync/home-sync'
 
 /** Knocks at computers that took the phone's access away; whoever lets it in again is back in the list. */
 export function useRetryDeviceAccess(): (deviceIds: readonly string[]) => Promise<boolean> {
-  const { openLink, invoke } = useDeviceLink()
+  const { openLink, invoke } = useDeviceLinkOperations()
   const { t } = useTranslation()
   return useCallback(
     async (deviceIds) => {

@@ -3,7 +3,7 @@ import { Import, Search } from 'lucide-react-native'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
 import { RemoteSessionStoreSubscriptionGate } from '@/sessions/store/subscription-gate'
@@ -18,12 +18,12 @@ import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
 import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { HomeViewSession } from '../../data/home-view-session'
-import { HomeSearchBar } from '../../data/search/home-search-bar'
 import { type ConversationSearchListItem, shouldReplaceListWithSearchResults } from '../../data/search/search-list-item'
 import { deviceSessionEmptyState } from '../../data/tasks/session-overview'
 import type { RemoteSessionStatusFilter } from '../../data/tasks/session-sections'
 import { sessionIdsForListItem } from '../../data/tasks/session-selection'
 import { ConnectionBanner, useShowConnectionBanner } from '../connection/connection-banner'
+import { OpenSearch } from '../header/open-search'
 import { useHomeSearch } from '../header/use-home-search'
 import { SessionListActionOverlays } from '../home-overlays'
 import { buildHomeSearchEntries, type HomeTaskEntry } from '../list/home-list-entries'
@@ -73,7 +73,9 @@ function DeviceDetailContent({ deviceId, deviceName }: { deviceId: string; devic
   const actions = useSessionListActions({ animateListChange: useDisclosure(), preferredRpcDeviceId: deviceId })
   const selection = useTaskSelection({ visibleIds, patchSession: actions.patchSession })
   const handlers = useDeviceListHandlers({ deviceId, deviceName, list, selection, registry: actions.swipeRegistry })
-  const { status, connectionIssue: issue } = useDeviceLink(deviceId)
+  const { status, issue } = useDeviceLinkState(({ getConnectionState, connectionIssue }) => ({
+    ...{ status: getConnectionState(deviceId).status, issue: connectionIssue },
+  }))
   const deviceUnresponsive = useUnresponsiveDevices().has(deviceId)
   const trouble = { status, issue, deviceUnresponsive, error: tasks.error }
   const isTroubled = useShowConnectionBanner(trouble)
@@ -116,16 +118,7 @@ function DeviceDetailContent({ deviceId, deviceName }: { deviceId: string; devic
         onSync={() => void tasks.refresh()}
       />
       {search.isOpen ? (
-        <HomeSearchBar
-          autoFocus
-          query={search.query}
-          onChangeQuery={search.setQuery}
-          onDismiss={search.close}
-          searching={search.status === 'searching'}
-          filterActive={search.activeFilterCount > 0}
-          filterActions={search.filterActions}
-          onFilterAction={search.onFilterAction}
-        />
+        <OpenSearch search={search} />
       ) : (
         <DeviceFilterBar filter={filter} overview={list.overview} onChange={setFilter} />
       )}

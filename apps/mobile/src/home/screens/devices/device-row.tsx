@@ -4,12 +4,11 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { SwipeRowRegistry } from '@/sessions/store/lists/session-row-actions'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
-import { Chevron } from '@/ui/buttons/chevron'
-import { Touchable } from '@/ui/buttons/touchable'
+import { spacing, textStyles } from '@/theme/tokens'
 import { StatusDot } from '@/ui/notices/status-dot'
 import { Text } from '@/ui/text/text'
 import type { DeviceListItem } from '../../data/devices/device-list-items'
+import { LinkRow } from '../rows/link-row'
 import type { SwipeAction } from '../swipe/swipe-actions'
 import { SwipeableRow } from '../swipe/swipeable-row'
 import { deviceManagementStatusText } from './device-management-sections'
@@ -56,42 +55,29 @@ export function DeviceRow({ row, name, busy, registry, onOpen, onRename, onDelet
       counts={COUNTS}
       actionsOf={(side, close) => [side === 'leading' ? rename(close) : remove(close)]}
     >
-      <Touchable
+      <LinkRow
+        icon={Monitor}
+        title={name}
+        titleLines={1}
         accessibilityLabel={t('devices.management.openDevice', { name })}
         onPress={() => onOpen(device)}
         testID={`deviceManagement.open.${device.deviceId}`}
         style={styles.row}
       >
-        <Monitor size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-        <View style={styles.texts}>
-          <Text numberOfLines={1} style={styles.name}>
-            {name}
+        <View style={styles.status}>
+          <StatusDot tone={canOpen ? 'ready' : 'muted'} />
+          <Text numberOfLines={1} style={styles.statusText}>
+            {deviceManagementStatusText(row)}
           </Text>
-          <View style={styles.status}>
-            <StatusDot tone={canOpen ? 'ready' : 'muted'} />
-            <Text numberOfLines={1} style={styles.statusText}>
-              {deviceManagementStatusText(row)}
-            </Text>
-          </View>
         </View>
-        <Chevron direction="right" />
-      </Touchable>
+      </LinkRow>
     </SwipeableRow>
   )
 }
 
 const createStyles = (colors: Palette) =>
   ({
-    row: {
-      minHeight: 72,
-      flexDirection: 'row',
-      alignItems: 'center',
-      gap: spacing.lg,
-      paddingHorizontal: spacing.lg,
-      backgroundColor: colors.surfaceElevated,
-    },
-    texts: { flex: 1, minWidth: 0 },
-    name: { ...textStyles.subtitle, fontWeight: fontWeight.medium, color: colors.textPrimary },
+    row: { paddingHorizontal: spacing.lg, backgroundColor: colors.surfaceElevated },
     status: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
     statusText: { ...textStyles.footnote, flexShrink: 1, color: colors.textSecondary },
   }) as const

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { formatRemoteError } from '@/sessions/presentation/errors/remote-error'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
@@ -27,8 +27,9 @@ export interface DeviceTasksState {
 
 /** Keeps the tasks of one computer fresh, of the kind that is looked at. */
 export function useDeviceTasks(deviceId: string, deviceName: string, filter: RemoteSessionStatusFilter) {
-  const link = useDeviceLink(deviceId)
-  const { status, connectionEpoch, subscribe, unsubscribe } = link
+  const link = useDeviceLinkOperations()
+  const { subscribe, unsubscribe } = link
+  const { status, connectionEpoch } = useDeviceConnection(deviceId)
   const wanted = remoteListStatusFilter(filter)
   const latest = useRef({ link, wanted, isOpen: true })
   latest.current = { ...latest.current, link, wanted }

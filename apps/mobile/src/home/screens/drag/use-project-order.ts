@@ -1,6 +1,6 @@
 import { useCallback } from 'react'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
 import { useDisplayedProjectOrder } from '../../data/list/use-home-list'
 import {
@@ -27,7 +27,7 @@ interface OrderInput {
 /** One computer's projects are ordered at that computer, those of all of them on this phone. */
 export function useProjectOrder({ view, selectedDeviceId, presentation, visibleKeys }: OrderInput) {
   const { change, preferences } = view
-  const { invoke } = useDeviceLink(selectedDeviceId)
+  const { invoke } = useDeviceLinkOperations()
   const shown = useDisplayedProjectOrder(preferences, selectedDeviceId)
   const snapshot = useHostProjectOrders().get(selectedDeviceId ?? '')
   const hostDeviceId = selectedDeviceId && isHostProjectOrderReachable(snapshot) ? selectedDeviceId : null

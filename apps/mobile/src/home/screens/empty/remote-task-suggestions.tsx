@@ -6,11 +6,11 @@ import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
-import { Chevron } from '@/ui/buttons/chevron'
 import { Touchable } from '@/ui/buttons/touchable'
 import { StatusDot } from '@/ui/notices/status-dot'
 import { Text } from '@/ui/text/text'
 import { REMOTE_TASK_SUGGESTION_BATCHES, type RemoteTaskSuggestionId } from '../../data/list/task-suggestions'
+import { LinkRow } from '../rows/link-row'
 
 const ICONS: Record<RemoteTaskSuggestionId, LucideIcon> = {
   findFile: FileText,
@@ -36,7 +36,6 @@ export function RemoteTaskSuggestions({ mode, onNewSession, onSelect }: Suggesti
   const [batch, setBatch] = useState(0)
   const isEmpty = mode === 'empty'
   const text = (key: string) => t(`devices.list.taskSuggestions.${key}`)
-  const icon = { strokeWidth: iconStroke.regular, color: colors.textSecondary }
   return (
     <View style={styles.block} testID={`home.taskSuggestions.${mode}`}>
       {isEmpty ? (
@@ -68,29 +67,22 @@ export function RemoteTaskSuggestions({ mode, onNewSession, onSelect }: Suggesti
           testID="home.taskSuggestions.shuffle"
           style={styles.shuffle}
         >
-          <Shuffle size={iconSize.sm} {...icon} />
+          <Shuffle size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
           <Text style={styles.note}>{text('shuffle')}</Text>
         </Touchable>
       </View>
-      {REMOTE_TASK_SUGGESTION_BATCHES[batch]?.map((id) => {
-        const Icon = ICONS[id]
-        return (
-          <Touchable
-            key={id}
-            accessibilityLabel={text(`items.${id}.label`)}
-            onPress={() => onSelect(id)}
-            testID={`home.taskSuggestions.${id}`}
-            style={styles.row}
-          >
-            <Icon size={iconSize.lg} {...icon} />
-            <View style={styles.texts}>
-              <Text style={styles.label}>{text(`items.${id}.label`)}</Text>
-              <Text style={styles.note}>{text(`items.${id}.hint`)}</Text>
-            </View>
-            <Chevron direction="right" />
-          </Touchable>
-        )
-      })}
+      {REMOTE_TASK_SUGGESTION_BATCHES[batch]?.map((id) => (
+        <LinkRow
+          key={id}
+          icon={ICONS[id]}
+          title={text(`items.${id}.label`)}
+          onPress={() => onSelect(id)}
+          testID={`home.taskSuggestions.${id}`}
+          style={styles.row}
+        >
+          <Text style={styles.note}>{text(`items.${id}.hint`)}</Text>
+        </LinkRow>
+      ))}
       {isEmpty ? <Text style={styles.foot}>{text('syncHint')}</Text> : null}
     </View>
   )
@@ -108,15 +100,6 @@ const createStyles = (colors: Palette) =>
     heading: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', marginTop: spacing.xl },
     caption: { ...textStyles.footnote, fontWeight: fontWeight.semibold, color: colors.textSecondary },
     shuffle: { minHeight: 44, flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
-    row: {
-      minHeight: 72,
-      flexDirection: 'row',
-      alignItems: 'center',
-      gap: spacing.lg,
-      borderTopWidth: StyleSheet.hairlineWidth,
-      borderTopColor: colors.border,
-    },
-    texts: { flex: 1, minWidth: 0 },
-    label: { ...textStyles.subtitle, fontWeight: fontWeight.medium, color: colors.textPrimary },
+    row: { borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: colors.border },
     foot: { ...textStyles.footnote, marginTop: spacing.xl, textAlign: 'center', color: colors.textSecondary },
   }) as const

@@ -1,6 +1,6 @@
 import { View } from 'react-native'
 import { RemoteCompanionAvatar } from '@/companions/remote-companion-avatar'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import type { UnknownRecord } from '@/lib/read-record'
 import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
@@ -36,8 +36,7 @@ interface MarkProps {
 }
 
 function TeammateMark({ avatar, name, deviceId, testID }: MarkProps) {
-  const { status, getPresenceAvailability } = useDeviceLink(deviceId)
-  const isOnline = status === 'online' && getPresenceAvailability(deviceId) !== false
+  const isOnline = useIsDeviceWithinReach(deviceId)
   return (
     <View aria-hidden testID={testID} style={!isOnline && { opacity: OFFLINE_AVATAR_OPACITY }}>
       <RemoteCompanionAvatar avatar={avatar} name={name} size={iconSize.md} />

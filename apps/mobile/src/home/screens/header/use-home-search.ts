@@ -7,7 +7,6 @@ import { useRemoteConversationSearchDeviceModels, useRemoteHomeSessions } from '
 import { type HomeViewSession, useRetainedHomeState } from '../../data/home-view-session'
 import { sessionMatchesProjectDir } from '../../data/list/home-projects'
 import { conversationSearchOriginsFromDeviceModels } from '../../data/search/conversation-search'
-import { useConversationSearchFilterMenu } from '../../data/search/search-filter-menu'
 import { listConversationSearchProjects } from '../../data/search/search-projects'
 import { useConversationSearch } from '../../data/search/use-conversation-search'
 
@@ -35,25 +34,9 @@ export function useHomeSearch(session: HomeViewSession, selectedDeviceId: string
     projects: isOpen ? projects : null,
     projectAliases,
   })
-  const menu = useConversationSearchFilterMenu({
-    activeCount: search.activeFilterCount,
-    sortBy: search.sortBy,
-    status: search.statusFilter,
-    agentKind: search.agentFilter,
-    lastActivity: search.lastActivityFilter,
-    projectSelection: search.projectSelection,
-    projects,
-    lockedProjects: false,
-    onSortChange: search.setSortBy,
-    onStatusChange: search.setStatusFilter,
-    onAgentKindChange: search.setAgentFilter,
-    onLastActivityChange: search.setLastActivityFilter,
-    onProjectsChange: search.setProjectSelection,
-    onReset: search.resetFilters,
-  })
   return {
     ...search,
-    ...menu,
+    projects,
     results: useSteadyResults(search),
     isOpen,
     open: () => setOpen(true),

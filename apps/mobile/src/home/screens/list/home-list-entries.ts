@@ -1,3 +1,5 @@
+import { i18n } from '@/i18n/i18n'
+import { sameMembers } from '@/lib/same-members'
 import type { HomeFolderRow, HomeRow, HomeSection } from '../../data/list/home-rows'
 import { HOME_PINNED_SECTION_KEY, isFolderHomeRow } from '../../data/list/home-rows'
 import type { HomeSharedRow, OwnedSharedTask } from '../../data/list/shared-group'
@@ -140,6 +142,23 @@ function foldedEntries(
   return [...shown, { key: `more:${listKey}`, kind: 'more', listKey, count: hiddenCount, depth, runs }]
 }
 
+interface KnownPreview {
+  running: boolean
+  language: string
+  text: string | null
+}
+const knownPreviews = new WeakMap<RemoteSessionListItem, KnownPreview>()
+
+/** Written once for each item: with every push, all lines of the home are gathered anew. */
+function previewOf(item: RemoteSessionListItem, running: boolean): string | null {
+  const { language } = i18n
+  const known = knownPreviews.get(item)
+  if (known?.running === running && known.language === language) return known.text
+  const text = plainPreview(buildRemoteSessionCardPreview(item, { running }) ?? '') || null
+  knownPreviews.set(item, { running, language, text })
+  return text
+}
+
 type Place = Pick<HomeTaskEntry, 'key' | 'source' | 'depth' | 'label' | 'spaced' | 'sharedRole'>
 
 /** A task, or an automation with its runs below where it is open. */
@@ -147,7 +166,7 @@ export function taskEntries(item: RemoteSessionListItem, place: Place, input: En
   const { folds, isRunning } = input
   const { automationGroup: group, session, scheduleInfo, liveActivity } = item
   const running = isRunning(session.id) || scheduleInfo?.running === true || liveActivity?.phase === 'running'
-  const preview = plainPreview(buildRemoteSessionCardPreview(item, { running }) ?? '') || null
+  const preview = previewOf(item, running)
   const entry: HomeTaskEntry = { ...place, kind: 'task', item, divided: true, running, preview }
   if (!group) return [entry]
   const expanded = folds.expandedAutomationGroups.includes(group.key)
@@ -187,18 +206,9 @@ export function keepUnchangedEntries(
   const known = new Map(last.map((entry) => [entry.key, entry]))
   const kept = next.map((entry) => {
     const before = known.get(entry.key)
-    return before && sameFields(before, entry) ? before : entry
+    return before && sameMembers(before, entry) ? before : entry
   })
   return kept.length === last.length && kept.every((entry, at) => entry === last[at]) ? last : kept
-}
-
-function sameFields(a: object, b: object): boolean {
-  const before = a as Record<string, unknown>
-  const names = Object.keys(b)
-  return (
-    names.length === Object.keys(a).length &&
-    names.every((name) => Object.is(before[name], (b as Record<string, unknown>)[name]))
-  )
 }
 
 export const HOME_FOLDER_HEIGHT = 56

@@ -1,7 +1,10 @@
-import { useMemo, useRef, useSyncExternalStore } from 'react'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
-import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
-import { unresponsiveDevicesStore } from '@/device-link/provider/unresponsive-devices'
+import { useMemo, useRef } from 'react'
+import {
+  useDeviceConnection,
+  useDeviceLinkOperations,
+  useDeviceLinkState,
+} from '@/device-link/provider/device-link-context'
+import { useRevokedDevices, useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
@@ -72,15 +75,22 @@ export function HomeList(props: HomeListProps) {
 
 /** On which computer each project lives; the same records while that says the same. */
 function useMachines(home: MobileHomePresentation) {
-  const { status, getPresenceAvailability } = useDeviceLink()
-  const unresponsive = useSyncExternalStore(unresponsiveDevicesStore.subscribe, unresponsiveDevicesStore.getSnapshot)
-  const revoked = useSyncExternalStore(revokedDevicesStore.subscribe, revokedDevicesStore.getSnapshot)
+  const { status } = useDeviceConnection()
+  const { getPresenceAvailability } = useDeviceLinkOperations()
+  const away = useDeviceLinkState(() =>
+    home.deviceFilters.flatMap(({ deviceId }) =>
+      deviceId && getPresenceAvailability(deviceId) === false ? [deviceId] : [],
+    ),
+  )
+  const unresponsive = useUnresponsiveDevices()
+  const revoked = useRevokedDevices()
   const last = useRef<HomeProjectMachines>(undefined)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: who is away stands for what the link answers
   return useMemo(() => {
     const link = { status, getPresenceAvailability, unresponsive, revoked }
     last.current = buildHomeProjectMachineIdentities(home, link, last.current)
     return last.current
-  }, [home, status, getPresenceAvailability, unresponsive, revoked])
+  }, [home, status, getPresenceAvailability, away, unresponsive, revoked])
 }
 
 function NothingHere({ home, placeholder, onRefresh, onResetFilters }: HomeListProps) {

@@ -1,6 +1,10 @@
 import { useCallback, useEffect, useSyncExternalStore } from 'react'
 import { useAuth } from '@/auth/auth-context'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import {
+  useDeviceConnection,
+  useDeviceLinkOperations,
+  useIsDeviceWithinReach,
+} from '@/device-link/provider/device-link-context'
 import { appState } from '@/platform/device/app-state'
 import { PR_STATUS_REFRESH_INTERVAL_MS } from '@/sessions/presentation/pull-requests/pr-status'
 import { useRemoteSessionStoreVisibility } from '@/sessions/store/subscription-gate'
@@ -24,10 +28,11 @@ export function useHomeSessionPr(
 ): HomeSessionPrInfo | null {
   const { accountGeneration: scope, user } = useAuth()
   const userId = user?.id ?? ''
-  const { invoke, status, connectionEpoch, getPresenceAvailability } = useDeviceLink()
+  const { invoke } = useDeviceLinkOperations()
+  const { connectionEpoch } = useDeviceConnection(deviceId)
+  const isOnline = useIsDeviceWithinReach(deviceId ?? '')
   const visibility = useRemoteSessionStoreVisibility()
   const key = enabled && deviceId ? homeSessionPrCacheKey(scope, deviceId, sessionId, related) : null
-  const isOnline = status === 'online' && Boolean(deviceId) && getPresenceAvailability(deviceId ?? '') !== false
 
   useEffect(() => {
     if (key) void hydrateHomeSessionPr(scope, userId)

@@ -1,7 +1,7 @@
 import { Folder, FolderUp, House, MessagesSquare } from 'lucide-react-native'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { isMobileAuthOwnerCurrent, type MobileAuthOwner } from '@/auth/auth-owner'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { sleep } from '@/lib/clock'
 import { asRecord, readText } from '@/lib/read-record'
@@ -112,7 +112,7 @@ interface MoveInput extends Omit<MoveSheetProps, 'onClosed'> {
 
 function useProjectMove({ session, preferredDeviceId, owner, onMoved }: MoveInput) {
   const { t } = useTranslation()
-  const { invoke } = useDeviceLink()
+  const { invoke } = useDeviceLinkOperations()
   const [listing, setListing] = useState<FolderListing | null>(null)
   const [isReading, setReading] = useState(false)
   const [isMoving, setMoving] = useState(false)

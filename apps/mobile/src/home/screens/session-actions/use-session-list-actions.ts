@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useRef, useState } from 'react'
 import type { SessionPatch } from 'tamber-shared/records'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText } from '@/lib/read-record'
 import { showAlert } from '@/platform/device/alerts'
@@ -29,7 +29,7 @@ interface Options {
 /** What a list offers for each of its tasks: by a swipe, in a sheet, and in the dialogs behind it. */
 export function useSessionListActions({ animateListChange, preferredRpcDeviceId }: Options = {}) {
   const { t } = useTranslation()
-  const { invoke } = useDeviceLink()
+  const { invoke } = useDeviceLinkOperations()
   const [actionSheetSession, setActionSheetSession] = useState<RemoteSession | null>(null)
   const [renameSessionTarget, setRenameSessionTarget] = useState<RemoteSession | null>(null)
   const [renameSessionDraft, setRenameSessionDraft] = useState('')

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { describeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
@@ -24,7 +24,8 @@ interface SheetProps {
 /** Takes over conversations that other agents keep on a computer. */
 export function SessionImportSheet({ deviceId, deviceName, visible, onClose, onOpenSession }: SheetProps) {
   const { t, language } = useTranslation()
-  const { invoke, status } = useDeviceLink(deviceId)
+  const { invoke } = useDeviceLinkOperations()
+  const { status } = useDeviceConnection(deviceId)
   const [model] = useState(() => new SessionImport(invoke, { deviceId, deviceName }, language))
   const { groups, selected, asksAgain, isBusy, error, job, leftOut } = useStore(model.state)
   useEffect(() => {

@@ -1,5 +1,5 @@
 import { List, Search } from 'lucide-react-native'
-import { memo, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import type { SwipeRowRegistry } from '@/sessions/store/lists/session-row-actions'
 import { useTheme } from '@/theme/theme-provider'
@@ -17,7 +17,7 @@ interface HeaderProps {
 const COUNTS = { leading: 2, trailing: 0 }
 
 /** A project's header; dragged to the right, it offers all of its tasks and a search among them. */
-export const SwipeableProjectHeader = memo(function SwipeableProjectHeader(props: HeaderProps) {
+export function SwipeableProjectHeader(props: HeaderProps) {
   const { projectKey, registry, onOpenTasks, onSearch } = props
   const { colors } = useTheme()
   const { t } = useTranslation()
@@ -43,4 +43,4 @@ export const SwipeableProjectHeader = memo(function SwipeableProjectHeader(props
       {props.children}
     </SwipeableRow>
   )
-})
+}

@@ -1,5 +1,5 @@
 import { Archive, ArchiveRestore, Check, Ellipsis, Pin, PinOff } from 'lucide-react-native'
-import { memo, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { pinToggleAction, type SwipeRowRegistry, statusToggleAction } from '@/sessions/store/lists/session-row-actions'
 import type { RemoteSession } from '@/sessions/store/remote-session'
@@ -24,7 +24,7 @@ interface RowProps extends SessionSwipeControls {
 const COUNTS = { leading: 2, trailing: 2 }
 
 /** A task that can be dragged to the right to read or pin it, and to the left to archive it or see more. */
-export const SwipeableSessionRow = memo(function SwipeableSessionRow(props: RowProps) {
+export function SwipeableSessionRow(props: RowProps) {
   const { session, registry, onTogglePin, onMarkRead, onArchive, onShowOptions, testID } = props
   const { colors } = useTheme()
   const { t } = useTranslation()
@@ -86,4 +86,4 @@ export const SwipeableSessionRow = memo(function SwipeableSessionRow(props: RowP
       {props.children}
     </SwipeableRow>
   )
-})
+}

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceConnection, useLatestDeviceLink } from '@/device-link/provider/device-link-context'
 import { subscribeRemoteTaskTagsChanged } from '@/device-link/provider/push-listeners'
 import { readTaskTagCatalog } from '@/device-link/provider/task-tag-catalog'
 import { CodedError } from '@/lib/coded-error'
@@ -13,21 +13,22 @@ const CHANNEL = 'local-db:task-tags:execute'
 
 /** The tags of one task, kept in step with its computer as long as they show. */
 export function useTaskTagsEditor(session: RemoteSession, deviceId: string, isReadOnly: boolean): TaskTagsEditor {
-  const link = useDeviceLink(deviceId)
-  const { status, connectionEpoch } = link
-  const latest = useRef({ link, isReadOnly })
-  latest.current = { link, isReadOnly }
+  const link = useLatestDeviceLink()
+  const { status, connectionEpoch } = useDeviceConnection(deviceId)
+  const readOnly = useRef(isReadOnly)
+  readOnly.current = isReadOnly
   const [editor] = useState(() => {
     const ownerId = getMobileAuthOwner().accountId
     const preSend = () => {
-      const { status: now, getPresenceAvailability } = latest.current.link
-      if (now !== 'online' || getPresenceAvailability(deviceId) !== true) throw new CodedError('OFFLINE')
+      const { getConnectionState, getPresenceAvailability } = link()
+      const isOnline = getConnectionState(deviceId).status === 'online' && getPresenceAvailability(deviceId) === true
+      if (!isOnline) throw new CodedError('OFFLINE')
     }
     return new TaskTagsEditor(
       {
         ...{ sessionId: session.id, deviceId, ownerId },
-        execute: async (request) => latest.current.link.invoke(deviceId, CHANNEL, [request], { preSend }),
-        isReadOnly: () => latest.current.isReadOnly,
+        execute: async (request) => link().invoke(deviceId, CHANNEL, [request], { preSend }),
+        isReadOnly: () => readOnly.current,
       },
       readTaskTagCatalog(ownerId, deviceId),
       normalizeTaskTags(session.tags),

@@ -10,24 +10,24 @@ import { spacing, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
 import { TeammateStatusDot } from './teammate-status-dot'
-import { useTeammateRowStatus } from './use-teammate-status'
+import { type HostConnection, useHostConnection, useTeammateRowStatus } from './use-teammate-status'
 
 /** How a teammate looks whose computer is away. */
 export const OFFLINE_AVATAR_OPACITY = 0.45
 
 interface CellProps {
   row: RemoteCollectionRow
-  /** Null while nobody knows. */
-  connected: boolean | null
+  connectionState: HostConnection
   onPress(): void
 }
 
 /** One teammate: its picture, and whether it works, waits or failed. */
-export function BotStripCell({ row, connected, onPress }: CellProps) {
+export function BotStripCell({ row, connectionState, onPress }: CellProps) {
   const styles = useThemedStyles(createStyles)
   const { t, language } = useTranslation()
   const { display, ref } = row.item
   const title = resolveRemoteText(display.title, language)
+  const connected = useHostConnection(row, connectionState)
   const status = useTeammateRowStatus(row, connected)
   const isAway = connected === false
   const label = [

@@ -31,7 +31,7 @@ interface SectionProps extends Pick<ReturnType<typeof useHomeTeammates>, 'rows' 
 }
 
 /** The teammates in one line, with a way to all of them; no room at all where there are none. */
-export function HomeTeammatesSection({ rows, connectionState = () => null, shown, disabled }: SectionProps) {
+export function HomeTeammatesSection({ rows, connectionState = unknown, shown, disabled }: SectionProps) {
   const { t } = useTranslation()
   const { sidebar, runNavigation } = useTaskListPlace()
   const navigate = useTaskListNavigation({ sidebar, runNavigation })
@@ -56,7 +56,7 @@ export function HomeTeammatesSection({ rows, connectionState = () => null, shown
             contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.xs, paddingVertical: spacing.sm }}
           >
             {rows.map((row) => (
-              <BotStripCell key={row.key} row={row} connected={connectionState(row.host)} onPress={() => open(row)} />
+              <BotStripCell key={row.key} row={row} connectionState={connectionState} onPress={() => open(row)} />
             ))}
           </ScrollView>
           <Touchable
@@ -82,6 +82,8 @@ export function HomeTeammatesSection({ rows, connectionState = () => null, shown
     </>
   )
 }
+
+const unknown = () => null
 
 /** Without a conversation there is nothing that could be opened. */
 const newestFirst = (rows: readonly RemoteCollectionRow[]): RemoteCollectionRow[] =>

@@ -16,24 +16,24 @@ import { plainPreview } from '../list/plain-preview'
 import { OFFLINE_AVATAR_OPACITY } from './bot-strip-cell'
 import { TeammateStatusDot } from './teammate-status-dot'
 import { useCompanionGenerationCopy } from './use-companion-generation-copy'
-import { useTeammateRowStatus } from './use-teammate-status'
+import { type HostConnection, useHostConnection, useTeammateRowStatus } from './use-teammate-status'
 import { WorkingStatusText } from './working-status-text'
 
 interface RowProps {
   row: RemoteCollectionRow
-  /** Null while nobody knows. */
-  connected: boolean | null
+  connectionState: HostConnection
   /** Told where two teammates have the same name. */
   device?: string
   onPress(): void
 }
 
 /** One teammate with its last words, or with what it does now. */
-export function TeammateRow({ row, connected, device, onPress }: RowProps) {
+export function TeammateRow({ row, connectionState, device, onPress }: RowProps) {
   const styles = useThemedStyles(createStyles)
   const { t, language } = useTranslation()
   const { display, ref } = row.item
   const title = resolveRemoteText(display.title, language)
+  const connected = useHostConnection(row, connectionState)
   const status = useTeammateRowStatus(row, connected)
   const isFailed = display.status?.tone === 'warning' || display.status?.tone === 'critical'
   const attention = isFailed ? resolveRemoteText(display.status?.label, language) : ''

@@ -1,16 +1,17 @@
 import { useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { groupBy } from '@/lib/group-by'
-import type { RemoteCollectionRow, RemoteResourceTarget } from '@/resources/remote-collection-rows'
+import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
 import { ContextSheetGroup } from '@/ui/context-sheet/context-sheet-rows'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
 import { deviceDisplayName } from '../../data/devices/device-display-name'
 import { TeammateRow } from './teammate-row'
+import type { HostConnection } from './use-teammate-status'
 
 interface SheetProps {
   rows: readonly RemoteCollectionRow[]
-  connectionState(host: RemoteResourceTarget): boolean | null
+  connectionState: HostConnection
   visible: boolean
   onClose(): void
   onOpen(row: RemoteCollectionRow): void
@@ -44,7 +45,7 @@ export function TeammatesSheet({ rows, connectionState, visible, onClose, onOpen
             <TeammateRow
               key={row.key}
               row={row}
-              connected={connectionState(row.host)}
+              connectionState={connectionState}
               device={isAmbiguous ? deviceDisplayName(deviceId, deviceName, hosts) : undefined}
               onPress={() => {
                 chosen.current = row

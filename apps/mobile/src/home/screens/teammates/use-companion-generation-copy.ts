@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, readName } from '@/lib/read-record'
 import { REMOTE_RESOURCE_GET_CHANNEL } from '@/resources/remote-resource-client'
@@ -23,7 +23,8 @@ interface Generation {
 /** What a teammate is doing: as its computer puts it, else in the app's own words. */
 export function useCompanionGenerationCopy({ deviceId, botId, phase, turnId }: Generation): string {
   const { t, language } = useTranslation()
-  const { invoke, connectionEpoch } = useDeviceLink(deviceId)
+  const { invoke } = useDeviceLinkOperations()
+  const { connectionEpoch } = useDeviceConnection(deviceId)
   const [copy, setCopy] = useState({ scope: '', text: '' })
   const scope = JSON.stringify([deviceId, botId, turnId, phase, language])
   const isKnown = copy.scope === scope

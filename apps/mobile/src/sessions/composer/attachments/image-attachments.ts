@@ -13,15 +13,15 @@ interface ConversionOptions {
   convertToJpeg?: ConvertToJpeg
 }
 
-const fileNameOf = (uri: string) => (uri.split(/[?#]/, 1)[0] as string).split('/').at(-1) ?? ''
+export const fileNameOfUri = (uri: string) => (uri.split(/[?#]/, 1)[0] as string).split('/').at(-1) ?? ''
 const extensionOf = (name: string) => extractRemoteFileExt(name).slice(1)
 const withJpegName = (name: string) => `${name.replace(/(.)\.[^.]*$/, '$1')}.jpg`
 
 export const isComposerPastedImageUri = (uri: string): boolean =>
-  fileNameOf(uri).startsWith(COMPOSER_PASTED_IMAGE_FILE_PREFIX)
+  fileNameOfUri(uri).startsWith(COMPOSER_PASTED_IMAGE_FILE_PREFIX)
 
 export function classifyPastedImageUri(uri: string): { ext: string; needsJpegConversion: boolean } {
-  const ext = extensionOf(fileNameOf(uri))
+  const ext = extensionOf(fileNameOfUri(uri))
   return KEPT.includes(ext) ? { ext, needsJpegConversion: false } : { ext: 'jpg', needsJpegConversion: true }
 }
 
@@ -67,7 +67,7 @@ export function buildMobileImageAttachmentCandidate(
   const uri = image.uri.trim()
   if (!uri) throw new Error(i18n.t('composer.upload.noImageRead'))
   const stated = image.mimeType?.trim().toLowerCase() ?? ''
-  const ownName = fileNameOf(uri)
+  const ownName = fileNameOfUri(uri)
   const mimeType = stated.startsWith('image/') ? stated : mimeTypeForPastedImageExt(extensionOf(ownName))
   const given = [image.fileName?.trim() ?? '', ownName].find((name) => extensionOf(name) !== '')
   const plainType = ['image/png', 'image/gif', 'image/webp'].includes(mimeType) ? mimeType.slice(6) : 'jpg'

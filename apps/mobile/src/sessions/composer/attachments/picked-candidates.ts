@@ -5,6 +5,7 @@ import {
   buildMobileImageAttachmentCandidate,
   buildPastedImageFileName,
   classifyPastedImageUri,
+  fileNameOfUri,
   mimeTypeForPastedImageExt,
   resolvePastedImageAsset,
 } from './image-attachments'
@@ -14,9 +15,8 @@ import type { AttachmentUploadCandidate } from './uploads/upload-candidate'
 const isImage = ({ mimeType, name, uri }: PickedFile) =>
   (mimeType || imageMimeForUriFallback(name ?? uri)).startsWith('image/') && mimeType !== 'image/svg+xml'
 
-function lastSegment(uri: string): string {
-  return uri.startsWith('blob:') ? '' : ((uri.split(/[?#]/, 1)[0] as string).split('/').at(-1) ?? '')
-}
+/** A blob's address ends in a number, not in a name. */
+const ownNameOf = (uri: string) => (uri.startsWith('blob:') ? '' : fileNameOfUri(uri))
 
 /** `index` counts from 0 within its pick and names what has no name of its own. */
 export function pickedFileCandidate(file: PickedFile, index: number): AttachmentUploadCandidate {
@@ -28,7 +28,7 @@ export function pickedFileCandidate(file: PickedFile, index: number): Attachment
   }
   const uri = file.uri.trim()
   const fallback = mimeType?.startsWith('video/') ? `video-${index + 1}` : ''
-  const name = file.name || lastSegment(uri) || fallback
+  const name = file.name || ownNameOf(uri) || fallback
   if (!uri || !name) throw new Error(i18n.t('composer.upload.noFileRead'))
   const size = Number.isFinite(file.size) ? Math.max(0, file.size as number) : 0
   return { kind: 'file', uri, name, size, ...(mimeType && { mimeType }), cleanupLocalUris }

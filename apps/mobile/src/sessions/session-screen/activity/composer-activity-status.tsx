@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { View } from 'react-native'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceConnection } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -38,7 +38,7 @@ export function ComposerActivityStatus(props: StatusProps) {
   const isAsking = useSessionPendingInteractions(sessionId).length > 0
   const visible = run.isRunning && !isAsking
   // Nobody knows what it does then; the row only keeps its place.
-  const isAway = useDeviceLink(deviceId).status !== 'online'
+  const isAway = useDeviceConnection(deviceId).status !== 'online'
   const elapsed = formatLocalizedSeconds(useElapsedSeconds(visible ? startedAt : null), { alwaysShowSeconds: true })
   const tokenSpeed = readTokenSpeedSnapshot(run.tokenSpeed)
   const isSuppressed = sideTaskRunning || reconnectAttempt !== null

@@ -1,7 +1,7 @@
 import { useIsFocused, usePathname } from 'expo-router'
 import { useEffect, useRef } from 'react'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
 import { lastUserAuthoredClientId, taskAutoArchive } from '@/plugins/platform/task-auto-archive'
 import { autoArchiveLeftTask } from '../../session-actions/archive-left-task'
@@ -23,7 +23,7 @@ export function isOtherTaskPath(path: string, sessionId: string): boolean {
 export function useTaskAutoArchive(): void {
   const { place, session, sync, conversation } = useSessionScreen()
   const { deviceId, sessionId } = place
-  const { invoke } = useDeviceLink(deviceId)
+  const { invoke } = useDeviceLinkOperations()
   const patch = useSessionMeta()
   const focused = useIsFocused()
   const path = usePathname()

@@ -1,6 +1,6 @@
 import { agentKindForSession } from 'tamber-shared/agent-kind'
 import type { FastMode } from 'tamber-shared/channels'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { withDeadline } from '@/lib/abort'
 import { errorMessage } from '@/lib/coded-error'
@@ -45,7 +45,7 @@ const SIDE_CHAT = 'session.sideChat.commandDescription'
 export function useSessionCommands(screen: SessionScreenState, draft: SessionDraft) {
   const { place, session, transport, sheet, errorLine } = screen
   const { deviceId, sessionId } = place
-  const { openLink } = useDeviceLink(deviceId)
+  const { openLink } = useDeviceLinkOperations()
   const { t } = useTranslation()
   const openSideChat = useOpenSideChat(screen)
 

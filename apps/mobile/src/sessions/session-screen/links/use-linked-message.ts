@@ -1,6 +1,6 @@
 import { useCallback } from 'react'
 import type { MessageRow } from 'tamber-shared/records'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { createMobileTamberTransport } from '@/device-link/provider/host-transport'
 import { withDeadline } from '@/lib/abort'
 import type { LoadedReference } from '../../composer/document/document-editing'
@@ -20,7 +20,7 @@ const READ_LIMIT_MS = 1_000
 /** Reads what the message behind a link says, from the phone or from its computer; null when neither can tell. */
 export function useLinkedMessage({ place }: Pick<SessionScreenState, 'place'>) {
   const { deviceId: current } = place
-  const { invoke, openLink } = useDeviceLink(current)
+  const { invoke, openLink } = useDeviceLinkOperations()
   return useCallback(
     async (url: string): Promise<LoadedReference | null> => {
       const link = parseSessionDeepLinkUrl(url)

@@ -1,7 +1,7 @@
 import { useNavigation, useRouter } from 'expo-router'
 import { useCallback } from 'react'
 import type { SessionPatch } from 'tamber-shared/records'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText } from '@/lib/read-record'
 import { showAlert } from '@/platform/device/alerts'
@@ -17,7 +17,7 @@ import { isSideChat } from '../side-chats/main-task'
 export function useSessionMeta() {
   const { place, session } = useSessionScreen()
   const { deviceId, sessionId } = place
-  const { invoke } = useDeviceLink(deviceId)
+  const { invoke } = useDeviceLinkOperations()
   const { t } = useTranslation()
   const router = useRouter()
   const navigation = useNavigation()

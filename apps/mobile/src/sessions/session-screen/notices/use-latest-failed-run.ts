@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceConnection } from '@/device-link/provider/device-link-context'
 import { loadSharedSessionScheduleIndex, sessionMayHaveScheduleRuns } from '@/device-link/provider/schedule-index-cache'
 import { readText } from '@/lib/read-record'
 import type { FailedScheduleRunRef } from '@/resources/session-schedule-index'
@@ -9,7 +9,7 @@ import { useSessionScreen } from '../session-screen-context'
 export function useLatestFailedRun(): FailedScheduleRunRef | null {
   const { place, session, transport } = useSessionScreen()
   const { deviceId, sessionId } = place
-  const { status, connectionEpoch } = useDeviceLink(deviceId)
+  const { status, connectionEpoch } = useDeviceConnection(deviceId)
   const source = readText(session?.source)
   const turnEndedAt = session?.lastTurnEndedAt
   const [run, setRun] = useState<FailedScheduleRunRef | null>(null)

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { type AgentKind, agentKindForSession } from 'tamber-shared/agent-kind'
-import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { useTranslation } from '@/i18n/use-translation'
 import { type MobileAgentCapabilities, normalizeMobileAgentCapabilities } from '@/models/catalog/agent-capabilities'
@@ -32,7 +32,7 @@ export function useSessionCapabilities(): SessionCapabilities {
 export function useAgentCapabilities(kind: AgentKind | null): SessionCapabilities {
   const { place, transport } = useSessionScreen()
   const { deviceId } = place
-  const { openLink } = useDeviceLink(deviceId)
+  const { openLink } = useDeviceLinkOperations()
   const { t } = useTranslation()
   const [state, setState] = useState(NOTHING)
 
