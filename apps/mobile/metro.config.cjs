@@ -13,11 +13,14 @@ config.transformer.getTransformOptions = async () => ({
   transform: { experimentalImportSupport: true, inlineRequires: { blockList } },
 })
 
-// The library brings its messages in fifty languages; the app shows none of them.
+const stableLocale = { type: 'sourceFile', filePath: join(__dirname, 'plugins/stable-locale.js') }
 const resolve = config.resolver.resolveRequest
-config.resolver.resolveRequest = (context, name, platform) =>
-  name.endsWith('/locales/index.js') && context.originModulePath.includes('/node_modules/zod/')
-    ? { type: 'empty' }
-    : (resolve ?? context.resolveRequest)(context, name, platform)
+config.resolver.resolveRequest = (context, name, platform) => {
+  const asksFrom = (library) => context.originModulePath.includes(`/node_modules/${library}/`)
+  // The library brings its messages in fifty languages; the app shows none of them.
+  if (name.endsWith('/locales/index.js') && asksFrom('zod')) return { type: 'empty' }
+  if (name.endsWith('/modules/useLocale') && asksFrom('react-native-web')) return stableLocale
+  return (resolve ?? context.resolveRequest)(context, name, platform)
+}
 
 module.exports = config

@@ -6,13 +6,13 @@ import { deviceInfo } from '@/platform/device/device-info'
 import { MeasuredRow, ScrollArea } from '@/platform/touch/scroll-area'
 import { spacing } from '@/theme/tokens'
 import type { MessageRenderItem } from '../conversation/items/render-items'
-import { RichContentContext } from '../rich-text/rich-answers/rich-content-context'
+import { RichContentContext } from '../rich-text/pages/rich-content-context'
 import type { ReadingPosition } from '../store/messages/reading-positions'
 import { mobileHistoryPrependUsesAppOwnedAnchor } from './list/history-anchor'
 import { findLastUserInputClientId, findMobileRenderItemKeyByClientId } from './list/item-client-ids'
 import { MessageScrollToBottomButton } from './list/list-action-button'
 import { MessageList, type MessageListFacts } from './list/message-list'
-import { drawnRows } from './list/row-window'
+import { drawnRows, isSameWindow, type RowWindow } from './list/row-window'
 import { MessageListRevealContext, MessageListVisibilityContext } from './list/use-message-visibility'
 import { RemoteMediaContext } from './media/use-shown-picture'
 import { ProcessDisclosureContext } from './process/process-context'
@@ -66,7 +66,7 @@ function Conversation(props: MessageRendererProps) {
         ownsAnchor: mobileHistoryPrependUsesAppOwnedAnchor(deviceInfo.platform),
       }),
   )
-  const window = useStore(list.window)
+  const window = useStore(list.window, asItIs, isSameWindow)
   const jump = useStore(list.jump)
   const revealed = useStore(list.revealed)
   const overflows = useStore(list.overflows)
@@ -112,14 +112,14 @@ function Conversation(props: MessageRendererProps) {
                     onScroll={(metrics) => list.scrolled(metrics)}
                     testID="session.messages"
                   >
-                    <View style={{ height: above, flexShrink: 0 }} />
+                    <Space height={above} />
                     {rows.map((item) => (
                       <ListRow
                         key={list.drawnKey(item.key)}
                         {...{ list, item, actions: rowActions, focused: item.key === focusKey }}
                       />
                     ))}
-                    <View style={{ height: Math.max(TOUCH_BEYOND_ROW, below + footerHeight), flexShrink: 0 }} />
+                    <Space height={Math.max(TOUCH_BEYOND_ROW, below + footerHeight)} />
                   </ScrollArea>
                   {jump.visible && revealed && overflows ? (
                     <MessageScrollToBottomButton
@@ -139,6 +139,13 @@ function Conversation(props: MessageRendererProps) {
     </RowView>
   )
 }
+
+const asItIs = (window: RowWindow) => window
+
+/** Stands for the rows that are not drawn. */
+const Space = memo(function Space({ height }: { height: number }) {
+  return <View style={{ height, flexShrink: 0 }} />
+})
 
 /** While an answer streams in, its row is the only one that is drawn again. */
 const ListRow = memo(function ListRow({ list, ...row }: RowProps & { list: MessageList }) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { buildMobileMarkdownTableColumnWidths } from '../markdown-table-widths'
 import { buildMessageContentLayout, nextSettledContentWidth } from '../message-content-layout'
+import { buildMobileMarkdownTableColumnWidths } from './markdown/markdown-table-widths'
 import {
   buildMessageHierarchyLayout,
   buildMobileReadableViewportLayout,

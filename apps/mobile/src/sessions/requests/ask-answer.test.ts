@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type AskQuestion, normalizeAskQuestions } from '../conversation/requests/ask-questions'
-import type { AskUserDraft } from '../presentation/requests/interaction-drafts'
+import type { AskUserDraft } from '../conversation/requests/interaction-drafts'
 import { answerError, answerOf, canSendAnswer, toggleOption, toggleOwnAnswer } from './ask-answer'
 
 const draft = (part: Partial<AskUserDraft> = {}): AskUserDraft => ({

@@ -1,7 +1,7 @@
 import { type AskAnswerError, askAnswerError, askQuestionOptions } from '../conversation/requests/ask-answers'
 import { type AskQuestion, answerKey } from '../conversation/requests/ask-questions'
-import { encodeMultiSelectAnswer } from '../presentation/requests/interaction-decisions'
-import type { AskUserDraft } from '../presentation/requests/interaction-drafts'
+import { encodeMultiSelectAnswer } from '../conversation/requests/interaction-decisions'
+import type { AskUserDraft } from '../conversation/requests/interaction-drafts'
 
 export type AskOption = NonNullable<AskQuestion['options']>[number]
 

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { PendingInteraction } from 'tamber-shared/records'
 import { normalizeAskQuestions } from '../conversation/requests/ask-questions'
-import { askQuestionsIdentity } from '../presentation/requests/interaction-drafts'
+import { askQuestionsIdentity } from '../conversation/requests/interaction-drafts'
 import { AskUserQuestionForm } from './ask-user-question-form'
 import type { InteractionTouchLayout } from './touch-layout'
 

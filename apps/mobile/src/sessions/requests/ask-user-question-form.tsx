@@ -7,10 +7,10 @@ import { TextInput } from '@/ui/text/text-input'
 import { type AskAnswerError, selectionFromAnswer } from '../conversation/requests/ask-answers'
 import { type AskQuestion, answerKey } from '../conversation/requests/ask-questions'
 import { buildAskQuestionReviewPresentation } from '../conversation/requests/ask-review-presentation'
+import { buildAskUserQuestionDecision } from '../conversation/requests/interaction-decisions'
+import { type AskUserDraft, readAskUserDraftFor, saveAskUserDraft } from '../conversation/requests/interaction-drafts'
 import { readRequestId } from '../conversation/requests/pending-interaction'
 import { QuestionReferenceText } from '../conversation-view/markdown/question-reference-text'
-import { buildAskUserQuestionDecision } from '../presentation/requests/interaction-decisions'
-import { type AskUserDraft, readAskUserDraftFor, saveAskUserDraft } from '../presentation/requests/interaction-drafts'
 import {
   allowsOwnAnswer,
   answerError,

@@ -4,7 +4,7 @@ import { useStore } from '@/lib/use-store'
 import {
   prunePendingInteractionCollapsed,
   togglePendingInteractionCollapsed,
-} from '../presentation/requests/pending-cards'
+} from '../conversation/requests/pending-cards'
 
 const MAX_KEYS = 32
 const NONE: readonly string[] = []

@@ -14,8 +14,8 @@ import { ErrorNotice } from '@/ui/notices/error-notice'
 import { Text } from '@/ui/text/text'
 import { selectActivePendingInteraction } from '../conversation/requests/interaction-handling'
 import { interactionDisplayTitle } from '../conversation/requests/interaction-queue'
+import { buildCollapsedPendingInteractionPresentation } from '../conversation/requests/pending-cards'
 import { interactionKind, readRequestId } from '../conversation/requests/pending-interaction'
-import { buildCollapsedPendingInteractionPresentation } from '../presentation/requests/pending-cards'
 import { useRemoteSessionDetail, useSessionPendingInteractions } from '../store/use-session-store'
 import {
   prunePendingInteractionCollapse,

@@ -6,13 +6,13 @@ import { asRecord, readText } from '@/lib/read-record'
 import { openUrl } from '@/platform/device/links'
 import { useTheme } from '@/theme/theme-provider'
 import { Text } from '@/ui/text/text'
-import { readRequestId } from '../conversation/requests/pending-interaction'
-import { buildPermissionReviewPresentation } from '../conversation/requests/permission-presentation'
 import {
   buildPermissionDecision,
   sessionScopedPermissionSuggestions,
-} from '../presentation/requests/interaction-decisions'
-import { buildMobilePermissionCardState } from '../presentation/requests/pending-cards'
+} from '../conversation/requests/interaction-decisions'
+import { buildMobilePermissionCardState } from '../conversation/requests/pending-cards'
+import { readRequestId } from '../conversation/requests/pending-interaction'
+import { buildPermissionReviewPresentation } from '../conversation/requests/permission-presentation'
 import { CardHeading } from './card-heading'
 import { CompanionLookContext } from './companion-look'
 import { InteractionActions } from './interaction-actions'

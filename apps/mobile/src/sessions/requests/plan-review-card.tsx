@@ -9,6 +9,11 @@ import { ActionPill } from '@/ui/buttons/choice-buttons'
 import { touchSlop } from '@/ui/buttons/interaction-styles'
 import { Text } from '@/ui/text/text'
 import { TextInput } from '@/ui/text/text-input'
+import {
+  type PlanReviewDraft,
+  readPlanReviewDraft,
+  savePlanReviewDraft,
+} from '../conversation/requests/interaction-drafts'
 import { planReviewFilePath, planReviewPlan, readRequestId } from '../conversation/requests/pending-interaction'
 import {
   buildPlanReviewEvidencePresentation,
@@ -16,11 +21,6 @@ import {
   type PlanOutlineItem,
 } from '../conversation/requests/plan-review-presentation'
 import { QuestionReferenceText } from '../conversation-view/markdown/question-reference-text'
-import {
-  type PlanReviewDraft,
-  readPlanReviewDraft,
-  savePlanReviewDraft,
-} from '../presentation/requests/interaction-drafts'
 import { CardHeading } from './card-heading'
 import { InteractionActions } from './interaction-actions'
 import { InteractionTouchButton } from './interaction-touch-button'

@@ -1,16 +1,16 @@
-import { useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { PendingInteraction } from 'tamber-shared/records'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { i18n } from '@/i18n/i18n'
-import { interactionKind, readRequestId } from '../conversation/requests/pending-interaction'
-import { formatRemoteError } from '../presentation/errors/remote-error'
-import { remoteErrorInWords } from '../presentation/errors/remote-error-copy'
-import { canStartInteractionResolve, resolveInteractionResilient } from '../presentation/requests/interaction-decisions'
+import { canStartInteractionResolve, resolveInteractionResilient } from '../conversation/requests/interaction-decisions'
 import {
   clearAskUserDraft,
   clearIssueConfirmDraft,
   clearPlanReviewDraft,
-} from '../presentation/requests/interaction-drafts'
+} from '../conversation/requests/interaction-drafts'
+import { interactionKind, readRequestId } from '../conversation/requests/pending-interaction'
+import { formatRemoteError } from '../presentation/errors/remote-error'
+import { remoteErrorInWords } from '../presentation/errors/remote-error-copy'
 import { remoteSessionStore as store } from '../store/remote-session-store'
 import { useSessionInputProjection, useSessionRunStatus } from '../store/use-session-store'
 import { answerWithdrawnQuestion } from './withdrawn-question'
@@ -45,6 +45,9 @@ export function useSubmitDecision({ deviceId, sessionId, item, onError }: Submis
   const submittingId = useRef<string | null>(null)
   const [busy, setBusy] = useState(false)
   const isRetained = item.retainedDraft === true
+  // What went wrong with one request says nothing of the next.
+  const forgetError = useEffectEvent(() => onError(null))
+  useEffect(() => () => forgetError(), [])
 
   const isCurrent = () =>
     !isRetained ||

@@ -18,7 +18,7 @@ export type SessionSheet =
   | { kind: 'search' | 'tags' | 'move' | 'side-chats' | 'goal' | 'permission' }
 
 export interface ShownConversation extends SessionRenderWindow {
-  /** Its rows, from the folded history and from what came since. */
+  /** Its rows, from the folded history and from what came since; of an answer being written perhaps only the beginning. */
   messages: readonly MessageRow[]
   /** Nothing of what was read so far can be seen, and earlier messages are on their way. */
   isIncomplete: boolean

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import { useDeviceConnection } from '@/device-link/provider/device-link-context'
 import { useRemoteHistoryView } from '@/device-link/provider/use-remote-history-view'
 import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
+import { growLastAnswer } from '../conversation/items/growing-answer'
 import type { ForkOrigin } from '../conversation/items/mobile-render-items'
 import { HistoryViewHandoff } from '../history-view/history-handoff'
 import type { HistoryView } from '../history-view/history-view-controller'
@@ -10,6 +11,7 @@ import { isStreamingRow } from '../history-view/rows/history-render-items'
 import { buildMobileSessionRenderWindow, type SessionRenderWindow } from '../history-view/window/session-render-window'
 import { localSendStartedAt } from '../outbox/pending/local-sends'
 import { pendingSendItemKey } from '../outbox/pending/pending-send-items'
+import type { RemoteMessage } from '../store/messages/message-identity'
 import { oldestMessageCursor } from '../store/messages/message-window-paging'
 import { useSessionMessages } from '../store/messages/use-session-messages'
 import type { RemoteSession } from '../store/remote-session'
@@ -48,34 +50,41 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
 
   const sessionSource = typeof session?.source === 'string' ? session.source : undefined
   const forkOrigin = useForkOrigin(session)
-  const shown = useMemo(() => {
-    const { messages: rows, pending, tail } = handoff.reconcile(snapshot, messages)
-    const common = {
-      ...{ sessionId, sessionSource },
-      pendingQuestionIds: new Set(interactions.map(({ request }) => request.requestId)),
-    }
-    const isLocal = (clientId: string) => localSendStartedAt(pendingSendItemKey(clientId)) !== null
-    const window = buildMobileSessionRenderWindow({
-      history: {
-        ...{ view, snapshot, messages, taskUpdates, ...common },
-        ...{ pendingHandoff: pending, staleTail: tail, streaming: isRunning },
-        localUserClientIds: new Set(
-          messages.flatMap(({ role, clientId }) =>
-            role === 'user' && clientId && isLocal(clientId) ? [clientId] : [],
+  const build = useMemo(() => {
+    const buildWhole = (messages: readonly RemoteMessage[]) => {
+      const { messages: rows, pending, tail } = handoff.reconcile(snapshot, messages)
+      const common = {
+        ...{ sessionId, sessionSource },
+        pendingQuestionIds: new Set(interactions.map(({ request }) => request.requestId)),
+      }
+      const isLocal = (clientId: string) => localSendStartedAt(pendingSendItemKey(clientId)) !== null
+      const window = buildMobileSessionRenderWindow({
+        history: {
+          ...{ view, snapshot, messages, taskUpdates, ...common },
+          ...{ pendingHandoff: pending, staleTail: tail, streaming: isRunning },
+          localUserClientIds: new Set(
+            messages.flatMap(({ role, clientId }) =>
+              role === 'user' && clientId && isLocal(clientId) ? [clientId] : [],
+            ),
           ),
-        ),
-      },
-      raw: { messages, taskUpdates, options: { ...common, isSessionStreaming: isRunning, autoResumePending } },
-      previous: previous.current,
-      forkOrigin,
-      errorTailClientId: isFollowed ? null : findErrorTailClientId(rows),
-    })
-    return { window, rows }
+        },
+        raw: { messages, taskUpdates, options: { ...common, isSessionStreaming: isRunning, autoResumePending } },
+        previous: previous.current,
+        forkOrigin,
+        errorTailClientId: isFollowed ? null : findErrorTailClientId(rows),
+      })
+      return { messages, rows, window }
+    }
+    let last: ReturnType<typeof buildWhole> | null = null
+    return (messages: readonly RemoteMessage[]) => {
+      const items = last && growLastAnswer(last.window.items, last.messages, messages, sessionSource)
+      last = last && items ? { ...last, messages, window: { ...last.window, items } } : buildWhole(messages)
+      return last
+    }
   }, [
     handoff,
     view,
     snapshot,
-    messages,
     taskUpdates,
     interactions,
     isRunning,
@@ -85,6 +94,7 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
     forkOrigin,
     isFollowed,
   ])
+  const shown = useMemo(() => build(messages), [build, messages])
   previous.current = shown.window
   const { items } = shown.window
   const hasOlder = snapshot.ready ? snapshot.hasMore : sync.hasOlderMessages

@@ -1,5 +1,5 @@
 import { readComposerDocumentDraftSync, readComposerDraftSync } from '../composer/drafts/mobile-composer-drafts'
-import { clearAllInteractionDrafts } from '../presentation/requests/interaction-drafts'
+import { clearAllInteractionDrafts } from '../conversation/requests/interaction-drafts'
 import type { RemoteMessage } from './messages/message-identity'
 import { replaceCachedSessionMessages } from './messages/session-message-cache'
 

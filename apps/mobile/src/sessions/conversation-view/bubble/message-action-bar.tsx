@@ -22,13 +22,17 @@ interface MessageActionBarProps {
 }
 
 /** Small and quiet below the message; finished answers and the user's own messages have it. */
-export function MessageActionBar({ message, actions }: MessageActionBarProps) {
+export function MessageActionBar(props: MessageActionBarProps) {
+  const { kind, isTurnFinalAssistant } = props.message
+  return kind === 'user' || isTurnFinalAssistant ? <ActionBar {...props} /> : null
+}
+
+function ActionBar({ message, actions }: MessageActionBarProps) {
   const styles = useThemedStyles(createStyles)
   const { language } = useTranslation()
   const [copyState, copy] = useCopyText(message.quotesEncoded ? stripChatQuoteMarkerLines(message.body) : message.body)
   const { menu, run, fork } = useMessageActions(message, actions)
   const time = new Date(message.createdAt)
-  if (message.kind !== 'user' && !message.isTurnFinalAssistant) return null
   const cost = message.turnMoney && formatRemoteMoney(message.turnMoney)
   const { onEnterShareSelection, messageActionsLocked: isLocked = false } = actions
   const bar = buildMessageActionBarPresentation({

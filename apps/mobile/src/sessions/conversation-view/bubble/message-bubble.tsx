@@ -1,5 +1,5 @@
 import { TriangleAlert } from 'lucide-react-native'
-import { useMemo } from 'react'
+import { memo, useMemo } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
@@ -32,7 +32,8 @@ export function MessageBubble({ item, actions }: RowProps<'message'>) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
-  const { isUserAligned } = summarizeMessageBubblePresentation(message)
+  // A card of the system may come in a row of the user's, such as that of a turn taken up again.
+  const isUserAligned = !message.systemCardType && summarizeMessageBubblePresentation(message).isUserAligned
   const align = isUserAligned ? 'user' : 'agent'
   const { screenWidth } = actions
   const layout = useMemo(() => buildMessageContentLayout({ screenWidth }), [screenWidth])
@@ -41,7 +42,9 @@ export function MessageBubble({ item, actions }: RowProps<'message'>) {
   const hasBubble = Boolean(message.systemCardType || message.body || message.secondaryBody || message.hookSource)
   return (
     <View style={[styles.row, isUserAligned && styles.userRow]}>
-      {message.systemCardType || isError || actions.intermediateProcess ? null : <Author message={message} />}
+      {message.systemCardType || isError || actions.intermediateProcess ? null : (
+        <Author isUser={message.kind === 'user'} name={message.sharedAuthorName} />
+      )}
       <MessageSourceLabels message={message} align={align} actions={actions} />
       {attachments.length > 0 ? (
         <AttachmentStrip
@@ -80,15 +83,13 @@ export function MessageBubble({ item, actions }: RowProps<'message'>) {
   )
 }
 
-function Author({ message: { kind, sharedAuthorName } }: { message: NormalizedMessage }) {
+const Author = memo(function Author({ isUser, name }: { isUser: boolean; name?: string }) {
   const { t } = useTranslation()
-  if (kind !== 'user') return <SpokenHeading>{t('message.renderer.agentSaid')}</SpokenHeading>
+  if (!isUser) return <SpokenHeading>{t('message.renderer.agentSaid')}</SpokenHeading>
   return (
-    <SpokenHeading>
-      {sharedAuthorName ? t('message.renderer.authorSaid', { name: sharedAuthorName }) : t('message.renderer.youSaid')}
-    </SpokenHeading>
+    <SpokenHeading>{name ? t('message.renderer.authorSaid', { name }) : t('message.renderer.youSaid')}</SpokenHeading>
   )
-}
+})
 
 function ErrorMessage({ message, actions }: { message: NormalizedMessage; actions: MessageRowActions }) {
   const { body, rawError } = message

@@ -12,7 +12,7 @@ export function useCopyText(text: string): [CopyState, () => void] {
   latest.current = { text, state }
   // biome-ignore lint/correctness/useExhaustiveDependencies: an answer for an earlier text means nothing
   useEffect(() => {
-    setState('idle')
+    if (latest.current.state !== 'idle') setState('idle')
     return () => {
       request.current++
     }

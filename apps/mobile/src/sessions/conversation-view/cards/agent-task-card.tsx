@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord } from '@/lib/read-record'
+import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, textStyles } from '@/theme/tokens'
@@ -76,9 +77,9 @@ export function AgentTaskCard({ item, actions }: RowProps<'agent_task'>) {
       testID="message.agentTaskToggle"
     >
       <View style={{ gap: layout.stackSmallGap }}>
-        {(details.length > 0 ? details : [t('message.renderer.noMoreDetail')]).map((detail) => (
-          <Text key={detail} selectable style={styles.detail}>
-            {detail}
+        {withKeys(details.length > 0 ? details : [t('message.renderer.noMoreDetail')], String).map(({ key, item }) => (
+          <Text key={key} selectable style={styles.detail}>
+            {item}
           </Text>
         ))}
       </View>

@@ -8,7 +8,7 @@ import { Chevron } from '@/ui/buttons/chevron'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
 import type { MessageHierarchyLayout } from '../view-layouts'
-import { useFoldableExpandedState } from './expanded-blocks'
+import { useFoldableExpandedState } from './use-foldable-expanded'
 
 interface FoldablePanelProps {
   /** Remembers the panel as open or closed beyond its row. */

@@ -4,7 +4,7 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, monoFont } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
-import { tokenizeThinkingText } from '../../rich-text/streamed/thinking-text'
+import { tokenizeThinkingText } from '../../rich-text/markdown/thinking-text'
 
 /** What an agent thought, with its emphasis and code set apart. */
 export function ThinkingInlineText({ content }: { content: string }) {

@@ -13,7 +13,7 @@ import { loaderOf, useVisibleDetails } from '../process/work-details'
 import { type RowProps, useRowView } from '../row-actions'
 import { agentTaskStatusKey } from './agent-task-card'
 import { CollabCardShell } from './collab-card-shell'
-import { useFoldableExpandedState } from './expanded-blocks'
+import { useFoldableExpandedState } from './use-foldable-expanded'
 
 /** What another agent did for this one, with its own conversation inside. */
 export function SubagentCard({ item, actions }: RowProps<'subagent_group'>) {
@@ -34,7 +34,7 @@ export function SubagentCard({ item, actions }: RowProps<'subagent_group'>) {
     status === 'completed' && durationMs !== undefined
       ? t('message.renderer.workedDuration', { duration: formatLocalizedDuration(durationMs) })
       : statusKey && t(statusKey)
-  const retry = t('message.renderer.retryPreview')
+  const retry = t('message.renderer.retryToolInput')
   return (
     <CollabCardShell
       controlledExpanded={expanded}

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText, type UnknownRecord } from '@/lib/read-record'
+import { withKeys } from '@/lib/with-keys'
 import { mobileAgentLabel } from '@/models/agents/agent-names'
 import { InputHandoffRecordRow } from '@/plugins/input-handoff/input-handoff-record-row'
 import type { Palette } from '@/theme/palettes'
@@ -216,8 +217,8 @@ function GenericCard({ type, data }: { type: string; data: UnknownRecord }) {
           </Text>
         ) : null,
       )}
-      {card.rows.map((row) => (
-        <View key={row.label} style={styles.cardRow}>
+      {withKeys(card.rows, ({ label }) => label).map(({ key, item: row }) => (
+        <View key={key} style={styles.cardRow}>
           <Text numberOfLines={1} style={styles.cardLabel}>
             {row.label}
           </Text>

@@ -8,7 +8,7 @@ import { fontWeight, iconSize, iconStroke, textStyles } from '@/theme/tokens'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
 import type { MessageRenderItem, PlanTodo } from '../../conversation/items/render-items'
-import { summarizeTodoCardPresentation, todoStatusPresentation } from '../../presentation/requests/panel-headers'
+import { summarizeTodoCardPresentation, todoStatusPresentation } from '../../presentation/work/panel-headers'
 import { buildMessageHierarchyLayout, type MessageHierarchyLayout } from '../view-layouts'
 import { FoldablePanel } from './foldable-panel'
 

@@ -16,9 +16,9 @@ import { MessageContentOpenButton } from '../payload/content-open-button'
 import { DiffPreview } from '../payload/diff-preview'
 import { ToolResultPreview } from '../payload/tool-result-preview'
 import type { MessageRowActions } from '../row-actions'
-import { useFoldableExpandedState } from './expanded-blocks'
 import { ProjectedToolInputButton } from './projected-tool-input-button'
 import { ToolRowStatusIcon } from './tool-row-status-icon'
+import { useFoldableExpandedState } from './use-foldable-expanded'
 
 interface ToolActionRowProps {
   actions: MessageRowActions

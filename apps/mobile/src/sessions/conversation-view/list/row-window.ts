@@ -19,6 +19,9 @@ export interface RowWindow {
   first: string | null
   last: string | null
 }
+/** A row longer than any window gets one made anew with every scroll, and always the same. */
+export const isSameWindow = (a: RowWindow, b: RowWindow): boolean => a.first === b.first && a.last === b.last
+
 export interface DrawnRows<Row> {
   rows: readonly Row[]
   /** The space that stands for the rows above and below. */

@@ -1,8 +1,10 @@
-import { useContext, useMemo, useRef } from 'react'
+import { memo, useContext, useMemo, useRef } from 'react'
 import { View } from 'react-native'
-import { parseMobileMarkdownIncremental } from '../../rich-text/markdown/markdown-document'
-import type { MobileMarkdownBlock, MobileMarkdownDocument } from '../../rich-text/markdown/markdown-model'
-import { groupMobileMarkdownSelectableBlocks } from '../../rich-text/markdown/text-runs'
+import { withKeys } from '@/lib/with-keys'
+import type { MessageContentLayout } from '../../message-content-layout'
+import { endsInOpenBlock, parseMobileMarkdownIncremental } from '../../rich-text/markdown/markdown-document'
+import type { MobileMarkdownDocument } from '../../rich-text/markdown/markdown-model'
+import { groupMobileMarkdownSelectableBlocks, type SelectableBlocks } from '../../rich-text/markdown/text-runs'
 import { MarkdownContext } from './markdown-context'
 import { MarkdownSingleBlock } from './markdown-single-block'
 import { MarkdownTextRun } from './markdown-text-run'
@@ -14,7 +16,8 @@ const RUN_LIMITS = { maxTextRunBlocks: 24, maxTextRunUtf16Length: 4_000, maxText
 /** Markdown alone, drawn as the message around it says. */
 export function MarkdownBodyBase({ text }: { text: string }) {
   const facts = useContext(MarkdownContext)
-  const blocks = useMarkdownBlocks(text)
+  const document = useGrowingDocument(text)
+  const { blocks } = document
   const addressOf = usePictureAddress()
   const groups = useMemo(
     () =>
@@ -25,31 +28,56 @@ export function MarkdownBodyBase({ text }: { text: string }) {
     [blocks, addressOf],
   )
   if (!facts) return null
-  const { layout, selectable } = facts
+  const { layout, selectable, streaming } = facts
+  const openAt = streaming && endsInOpenBlock(document) ? groups.length - 1 : -1
   return (
     <View>
-      {groups.map((group, index) => {
-        const isRun = group.type === 'text_run'
-        const marginTop = index === 0 || (isRun && group.textRunContinuation) ? 0 : layout.markdownBodyGap
-        return (
-          <View key={group.key} style={{ marginTop }}>
-            {isRun ? (
-              <MarkdownTextRun blocks={group.blocks} layout={layout} selectable={selectable} />
-            ) : (
-              <MarkdownSingleBlock block={group.block} layout={layout} selectable={selectable} />
-            )}
-          </View>
-        )
-      })}
+      {withKeys(groups, nameOfGroup).map(({ key, item }, index) => (
+        <BlockGroup
+          key={key}
+          group={item}
+          isFirst={index === 0}
+          isOpen={index === openAt}
+          layout={layout}
+          selectable={selectable}
+        />
+      ))}
     </View>
   )
 }
 
+/** The key of a paragraph tells where it ends, and changes as it is written; its place among the texts does not. */
+const nameOfGroup = (group: SelectableBlocks) => (group.type === 'text_run' ? 'text' : group.key)
+
+interface BlockGroupProps {
+  group: SelectableBlocks
+  isFirst: boolean
+  /** Still being written, and no diagram or formula yet. */
+  isOpen: boolean
+  layout: MessageContentLayout
+  selectable: boolean
+}
+
+/** While a text grows, only its last group is another one. */
+const BlockGroup = memo(function BlockGroup({ group, isFirst, isOpen, layout, selectable }: BlockGroupProps) {
+  const isRun = group.type === 'text_run'
+  const marginTop = isFirst || (isRun && group.textRunContinuation) ? 0 : layout.markdownBodyGap
+  return (
+    <View style={{ marginTop }}>
+      {isRun ? (
+        <MarkdownTextRun blocks={group.blocks} layout={layout} selectable={selectable} />
+      ) : (
+        <MarkdownSingleBlock block={group.block} isOpen={isOpen} layout={layout} selectable={selectable} />
+      )}
+    </View>
+  )
+})
+
 /** Parses on from where the text stood: an answer grows at its end. */
-function useMarkdownBlocks(text: string): readonly MobileMarkdownBlock[] {
+function useGrowingDocument(text: string): MobileMarkdownDocument {
   const last = useRef<{ text: string; document: MobileMarkdownDocument } | null>(null)
   if (last.current?.text !== text) {
     last.current = { text, document: parseMobileMarkdownIncremental(text, last.current?.document) }
   }
-  return last.current.document.blocks
+  return last.current.document
 }

@@ -4,8 +4,6 @@ import { splitRichAnswer } from 'tamber-shared/conversation/rich-answer-segments
 import { spacing } from '@/theme/tokens'
 import type { MessageContentLayout } from '../../message-content-layout'
 import { ChatFilePathContext } from '../../rich-text/links/chat-file-path-context'
-import { extractSessionLinkIds } from '../../rich-text/links/session-links'
-import { useRemoteSessionTitles } from '../../store/use-session-store'
 import { RichAnswer } from '../rich-answer/rich-answer'
 import { MarkdownBodyBase } from './markdown-body-base'
 import { MarkdownContext, type MarkdownFacts } from './markdown-context'
@@ -35,10 +33,9 @@ export function MarkdownBody(props: MarkdownBodyProps) {
   const ownId = useId()
   const files = useContext(ChatFilePathContext)
   const segments = useMemo(() => (renderRichAnswers ? splitRichAnswer(text) : []), [renderRichAnswers, text])
-  const sessionLinkTitles = useMarkdownSessionLinkTitles(text)
   const facts = useMemo<MarkdownFacts>(
     () => ({
-      ...{ layout, streaming, selectable, publicMediaOnly, imageCacheKey, sessionLinkTitles },
+      ...{ layout, streaming, selectable, publicMediaOnly, imageCacheKey },
       ...{ onOpenPayload, onOpenSessionLink, renderPlainText, opensLinks },
     }),
     [
@@ -47,7 +44,6 @@ export function MarkdownBody(props: MarkdownBodyProps) {
       selectable,
       publicMediaOnly,
       imageCacheKey,
-      sessionLinkTitles,
       onOpenPayload,
       onOpenSessionLink,
       renderPlainText,
@@ -77,10 +73,4 @@ export function MarkdownBody(props: MarkdownBodyProps) {
       )}
     </MarkdownContext>
   )
-}
-
-/** The present titles of the tasks that a text links to. */
-function useMarkdownSessionLinkTitles(text: string) {
-  const ids = JSON.stringify(extractSessionLinkIds(text))
-  return useRemoteSessionTitles(useMemo<string[]>(() => JSON.parse(ids), [ids]))
 }

@@ -10,7 +10,6 @@ export interface MarkdownFacts {
   /** Only pictures and films from the web are shown. */
   publicMediaOnly: boolean
   imageCacheKey?: string
-  sessionLinkTitles: Readonly<Record<string, string>> | null
   /** Draws running text in another way, such as with mentions that can be pressed. */
   renderPlainText?(text: string): ReactNode
   /** False where links to the web are only words. */

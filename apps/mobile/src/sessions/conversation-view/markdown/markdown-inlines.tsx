@@ -11,13 +11,13 @@ import {
   classifyInlineCodePathCandidate,
 } from '../../rich-text/links/chat-path-links'
 import { parseSessionDeepLinkUrl } from '../../rich-text/links/session-links'
+import { latexToUnicodeApproximation } from '../../rich-text/markdown/latex-approximation'
 import { mobileMarkdownImageAltChipText, mobileMarkdownImageTitle } from '../../rich-text/markdown/markdown-images'
 import {
   type MobileMarkdownInline,
   type MobileMarkdownLink,
   mobileMarkdownInlineHasMark,
 } from '../../rich-text/markdown/markdown-model'
-import { latexToUnicodeApproximation } from '../../rich-text/pages/latex-approximation'
 import { ChatPathChipSpan } from './chat-path-chip-span'
 import { MarkdownContext } from './markdown-context'
 import { MarkdownSessionLinkSpan } from './session-link-span'

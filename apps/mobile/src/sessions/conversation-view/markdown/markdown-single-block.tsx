@@ -1,4 +1,4 @@
-import { lazy, memo, Suspense, useContext } from 'react'
+import { lazy, Suspense, useContext } from 'react'
 import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -7,6 +7,7 @@ import type { MessageContentLayout } from '../../message-content-layout'
 import type { MobileMarkdownBlock } from '../../rich-text/markdown/markdown-model'
 import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibility'
 import { CodeBlock } from './code-block'
+import { DiagramFrame, FormulaFrame } from './drawing-frames'
 import { MarkdownFlow } from './markdown-flow'
 import { MarkdownTable } from './markdown-table'
 
@@ -16,13 +17,14 @@ const MathFormula = lazy(async () => ({ default: (await import('./math-formula')
 
 interface MarkdownSingleBlockProps {
   block: MobileMarkdownBlock
+  /** Of a diagram or formula that is still being written, the source is shown: each piece of it would be drawn anew. */
+  isOpen: boolean
   layout: MessageContentLayout
   selectable: boolean
 }
 
 /** A block that stands for itself: code, a table, a quote, a picture. */
-export const MarkdownSingleBlock = memo(function MarkdownSingleBlock(props: MarkdownSingleBlockProps) {
-  const { block, layout, selectable } = props
+export function MarkdownSingleBlock({ block, isOpen, layout, selectable }: MarkdownSingleBlockProps) {
   const styles = useThemedStyles(createStyles)
   const isNear = useContext(MessageHeavyContentVisibilityContext)
   switch (block.type) {
@@ -34,18 +36,26 @@ export const MarkdownSingleBlock = memo(function MarkdownSingleBlock(props: Mark
           padding={{ horizontal: layout.codePaddingHorizontal, vertical: layout.codePaddingVertical }}
         />
       )
-    case 'mermaid':
-      return (
-        <Suspense fallback={<View style={{ height: 200 }} />}>
+    case 'mermaid': {
+      const undrawn = <DiagramFrame source={block.text} />
+      return isOpen ? (
+        undrawn
+      ) : (
+        <Suspense fallback={undrawn}>
           <Diagram source={block.text} />
         </Suspense>
       )
-    case 'math':
-      return (
-        <Suspense fallback={<View style={{ height: 60 }} />}>
+    }
+    case 'math': {
+      const undrawn = <FormulaFrame source={block.text} />
+      return isOpen ? (
+        undrawn
+      ) : (
+        <Suspense fallback={undrawn}>
           <MathFormula source={block.text} active={isNear} testID="message.math" />
         </Suspense>
       )
+    }
     case 'table':
       return <MarkdownTable block={block} layout={layout} />
     case 'blockquote':
@@ -62,7 +72,7 @@ export const MarkdownSingleBlock = memo(function MarkdownSingleBlock(props: Mark
     default:
       return <MarkdownFlow block={block} layout={layout} selectable={selectable} />
   }
-})
+}
 
 const createStyles = (colors: Palette) =>
   ({

@@ -1,13 +1,15 @@
+import { memo } from 'react'
 import { ScrollView, StyleSheet, View } from 'react-native'
 import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
-import { buildMobileMarkdownTableColumnWidths } from '../../markdown-table-widths'
 import type { MessageContentLayout } from '../../message-content-layout'
 import type { MobileMarkdownCell, MobileMarkdownTable } from '../../rich-text/markdown/markdown-model'
+import { sameElementRefs } from '../../store/record-equality'
 import { MarkdownInlines } from './markdown-inlines'
+import { buildMobileMarkdownTableColumnWidths } from './markdown-table-widths'
 
 interface MarkdownTableProps {
   block: MobileMarkdownTable
@@ -23,27 +25,42 @@ export function MarkdownTable({ block, layout }: MarkdownTableProps) {
     availableWidth: layout.markdownTableAvailableWidth,
     minWidth: layout.markdownTableCellMinWidth,
   })
-  const line = (cells: readonly MobileMarkdownCell[], isHeader: boolean) =>
-    withKeys(widths, () => 'column').map(({ key, item: width }, column) => (
-      <View key={key} style={[styles.cell, { width }]}>
-        <Text selectable style={[styles.text, isHeader && styles.heading]}>
-          <MarkdownInlines inlines={cells[column] ?? []} />
-        </Text>
-      </View>
-    ))
   return (
     <ScrollView horizontal contentContainerStyle={{ flexGrow: 1 }} style={styles.frame}>
       <View style={{ flexGrow: 1 }}>
-        <View style={[styles.row, styles.header]}>{line(block.header, true)}</View>
+        <TableLine isHeader cells={block.header} widths={widths} />
         {withKeys(rows, () => 'row').map(({ key, item }) => (
-          <View key={key} style={styles.row}>
-            {line(item, false)}
-          </View>
+          <TableLine key={key} cells={item} widths={widths} />
         ))}
       </View>
     </ScrollView>
   )
 }
+
+interface TableLineProps {
+  isHeader?: boolean
+  cells: readonly MobileMarkdownCell[]
+  widths: readonly number[]
+}
+
+/** While a table is written, the lines above keep their cells and mostly their widths. */
+const TableLine = memo(
+  function TableLine({ isHeader = false, cells, widths }: TableLineProps) {
+    const styles = useThemedStyles(createStyles)
+    return (
+      <View style={[styles.row, isHeader && styles.header]}>
+        {withKeys(widths, () => 'column').map(({ key, item: width }, column) => (
+          <View key={key} style={[styles.cell, { width }]}>
+            <Text selectable style={[styles.text, isHeader && styles.heading]}>
+              <MarkdownInlines inlines={cells[column] ?? []} />
+            </Text>
+          </View>
+        ))}
+      </View>
+    )
+  },
+  (before, after) => before.cells === after.cells && sameElementRefs(before.widths, after.widths),
+)
 
 const createStyles = (colors: Palette) =>
   ({

@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import type { StyleProp, TextStyle } from 'react-native'
+import { withKeys } from '@/lib/with-keys'
 import { TextParagraph } from '@/platform/views/text-paragraph'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -19,14 +20,13 @@ interface MarkdownTextRunProps {
 const HEADINGS = ['large', 'large', 'medium', 'small'] as const
 
 /** Paragraphs, headings and lists in one text, so that a selection can go across them. */
-export const MarkdownTextRun = memo(function MarkdownTextRun(props: MarkdownTextRunProps) {
-  const { blocks, layout, selectable, textStyle } = props
+export function MarkdownTextRun({ blocks, layout, selectable, textStyle }: MarkdownTextRunProps) {
   const styles = useThemedStyles(createStyles)
   return (
     <SelectionMenuText selectable={selectable} style={[styles.text, textStyle]} testID="message.markdownTextRun">
-      {blocks.map((block, index) => (
+      {withKeys(blocks, ({ type }) => type).map(({ key, item: block }, index) => (
         <Paragraph
-          key={block.key}
+          key={key}
           block={block}
           layout={layout}
           first={index === 0}
@@ -35,7 +35,7 @@ export const MarkdownTextRun = memo(function MarkdownTextRun(props: MarkdownText
       ))}
     </SelectionMenuText>
   )
-}, isSameRun)
+}
 
 interface ParagraphProps {
   block: TextRunBlock
@@ -62,17 +62,6 @@ const Paragraph = memo(function Paragraph({ block, layout, first, followsItem }:
     </TextParagraph>
   )
 })
-
-/** Finished blocks keep their identity while an answer streams, but the list around them is always a new one. */
-function isSameRun(before: MarkdownTextRunProps, after: MarkdownTextRunProps): boolean {
-  return (
-    before.layout === after.layout &&
-    before.selectable === after.selectable &&
-    before.textStyle === after.textStyle &&
-    before.blocks.length === after.blocks.length &&
-    before.blocks.every((block, index) => block === after.blocks[index])
-  )
-}
 
 const createStyles = (colors: Palette) =>
   ({

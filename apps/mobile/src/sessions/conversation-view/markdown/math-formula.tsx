@@ -1,14 +1,14 @@
 import { useContext, useEffect, useRef, useState } from 'react'
-import { View } from 'react-native'
+import { StyleSheet } from 'react-native'
+import { LruCache } from '@/lib/lru-cache'
 import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
 import { EmbeddedPage } from '@/platform/views/embedded-page'
 import { useTheme } from '@/theme/theme-provider'
-import { radius } from '@/theme/tokens'
 import { buildMathWebViewHtml } from '../../rich-text/pages/math-page'
-import { RichContentContext } from '../../rich-text/rich-answers/rich-content-context'
+import { RichContentContext } from '../../rich-text/pages/rich-content-context'
+import { FIRST_FORMULA_HEIGHT, FormulaFrame } from './drawing-frames'
 import { useDeferredRichContent } from './use-deferred-rich-content'
 
-const FIRST_HEIGHT = 60
 const MIN_HEIGHT = 44
 const MAX_HEIGHT = 320
 const WORTH_MOVING = 3
@@ -16,12 +16,7 @@ const MAX_REMEMBERED = 200
 const MAX_MARKUP_LENGTH = 200_000
 
 /** Final heights by formula and width: one seen again opens at its size. */
-const heights = new Map<string, number>()
-function rememberHeight(key: string, height: number): void {
-  const [oldest] = heights.keys()
-  if (!heights.has(key) && heights.size >= MAX_REMEMBERED && oldest !== undefined) heights.delete(oldest)
-  heights.set(key, height)
-}
+const heights = new LruCache<string, number>({ maxEntries: MAX_REMEMBERED })
 
 interface MathFormulaWebViewProps {
   source: string
@@ -38,12 +33,12 @@ export function MathFormulaWebView({ source, active = true, testID }: MathFormul
   const look = { background: colors.surface, textPrimary: colors.textPrimary, textSecondary: colors.textSecondary }
   const cacheKey = JSON.stringify(['math', source, ...Object.values(look), width])
   const granted = useDeferredRichContent(cacheKey, active && (!runtime || width > 0))
-  const [height, setHeight] = useState(() => heights.get(heightKey) ?? FIRST_HEIGHT)
+  const [height, setHeight] = useState(() => heights.get(heightKey) ?? FIRST_FORMULA_HEIGHT)
   const isFinal = useRef(false)
   useEffect(() => {
     const known = heights.get(heightKey)
     isFinal.current = known !== undefined
-    setHeight(known ?? FIRST_HEIGHT)
+    setHeight(known ?? FIRST_FORMULA_HEIGHT)
   }, [heightKey])
 
   const receive = (text: string) => {
@@ -59,26 +54,21 @@ export function MathFormulaWebView({ source, active = true, testID }: MathFormul
     const next = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, Math.ceil(reported)))
     if (message.stage === 'katex') {
       isFinal.current = true
-      rememberHeight(heightKey, next)
+      heights.set(heightKey, next)
     }
     setHeight((current) => (Math.abs(next - current) >= WORTH_MOVING ? next : current))
   }
   return (
-    <View
-      accessibilityLabel={source}
-      onLayout={({ nativeEvent }) => runtime && setWidth(Math.round(nativeEvent.layout.width))}
-      style={{ height, overflow: 'hidden', borderRadius: radius.container, backgroundColor: colors.surface }}
-      testID={testID}
-    >
+    <FormulaFrame height={height} onWidth={runtime ? setWidth : undefined} source={source} testID={testID}>
       {granted ? (
         <EmbeddedPage
           key={cacheKey}
           onMessage={receive}
           source={{ html: buildMathWebViewHtml(source, look, runtime?.get(cacheKey), runtime !== null) }}
-          style={{ width: '100%', height }}
+          style={StyleSheet.absoluteFill}
           title={source}
         />
       ) : null}
-    </View>
+    </FormulaFrame>
   )
 }

@@ -1,4 +1,4 @@
-import { useContext } from 'react'
+import { useContext, useMemo } from 'react'
 import type { StyleProp, TextStyle } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { Text } from '@/ui/text/text'
@@ -8,7 +8,7 @@ import {
 } from '../../conversation/messages/message-display-text'
 import type { SessionDeepLink } from '../../rich-text/links/session-links'
 import type { MobileMarkdownLink } from '../../rich-text/markdown/markdown-model'
-import { useRemoteSessionMessages } from '../../store/use-session-store'
+import { useRemoteSessionMessages, useRemoteSessionTitles } from '../../store/use-session-store'
 import { MarkdownContext } from './markdown-context'
 
 interface MarkdownSessionLinkSpanProps {
@@ -23,6 +23,9 @@ export function MarkdownSessionLinkSpan({ base, linked, inline, session }: Markd
   const { t } = useTranslation()
   const facts = useContext(MarkdownContext)
   const { sessionId, messageClientId } = session
+  const titles = useRemoteSessionTitles(
+    useMemo(() => (messageClientId ? [] : [sessionId]), [messageClientId, sessionId]),
+  )
   const messages = useRemoteSessionMessages(messageClientId ? sessionId : '')
   const message = messageClientId
     ? messages.find((row) => row.clientId === messageClientId || row.id === messageClientId)
@@ -33,7 +36,7 @@ export function MarkdownSessionLinkSpan({ base, linked, inline, session }: Markd
     ? said
       ? sentSessionMessageChipLabel(said)
       : t('message.renderer.messageChipFallback')
-    : (ownLabel && ownLabel !== inline.url ? ownLabel : facts?.sessionLinkTitles?.[sessionId]) ||
+    : (ownLabel && ownLabel !== inline.url ? ownLabel : titles?.[sessionId]) ||
       t('message.renderer.sessionChipFallback')
   const open = facts?.onOpenSessionLink
   return (

@@ -1,5 +1,5 @@
 import { useContext, useEffect, useState } from 'react'
-import { RichContentContext } from '../../rich-text/rich-answers/rich-content-context'
+import { RichContentContext } from '../../rich-text/pages/rich-content-context'
 
 /** Whether it is this content's turn to appear. Outside a list there is nothing to wait for. */
 export function useDeferredRichContent(key: string, wanted: boolean): boolean {

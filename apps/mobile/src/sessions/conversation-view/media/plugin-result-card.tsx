@@ -38,8 +38,8 @@ export function PluginResultCard({ callId, sessionId, excludedUrls, layout, acti
         <CardBlock key={block.id} block={block} layout={layout} onOpen={actions.onOpenPayload} />
       ))}
       {error ? (
-        <MessageContentOpenButton accessibilityLabel={t('message.renderer.retryPreview')} onPress={retry}>
-          <Text style={styles.retry}>{t('message.renderer.retryPreview')}</Text>
+        <MessageContentOpenButton accessibilityLabel={t('message.renderer.retryToolInput')} onPress={retry}>
+          <Text style={styles.retry}>{t('message.renderer.retryToolInput')}</Text>
         </MessageContentOpenButton>
       ) : blocks ? null : (
         <Text style={styles.text}>{t('message.renderer.loading')}</Text>

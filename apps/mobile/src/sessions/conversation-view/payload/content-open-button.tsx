@@ -1,7 +1,7 @@
 import { type ReactNode, useContext } from 'react'
 import { type StyleProp, View, type ViewStyle } from 'react-native'
 import { Touchable } from '@/ui/buttons/touchable'
-import { MessageContentLongPressContext } from '../../rich-text/rich-answers/rich-content-context'
+import { MessageContentLongPressContext } from '../../rich-text/pages/rich-content-context'
 
 const LONG_PRESS_MS = 350
 

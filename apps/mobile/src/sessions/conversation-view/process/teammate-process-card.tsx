@@ -64,7 +64,7 @@ function TeammateProcessContents({ item, actions }: RowProps<'work_group'>) {
       {loaders.map((loader) =>
         loader.failed ? (
           <Touchable key={loader.key} onPress={loader.retry} style={styles.retry}>
-            <Text style={styles.retryText}>{t('message.renderer.retryPreview')}</Text>
+            <Text style={styles.retryText}>{t('message.renderer.retryToolInput')}</Text>
           </Touchable>
         ) : null,
       )}

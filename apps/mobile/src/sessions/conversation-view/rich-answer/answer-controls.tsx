@@ -26,6 +26,7 @@ function useRichValue({ node }: RichNodeProps): [RichValue | undefined, (value: 
 }
 
 export function AnswerInput({ node }: RichNodeProps) {
+  const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const [value, choose] = useRichValue({ node })
   const label = richString(node, 'label')
@@ -34,11 +35,12 @@ export function AnswerInput({ node }: RichNodeProps) {
       {label ? <Text style={styles.label}>{label}</Text> : null}
       <TextInput
         accessibilityLabel={label || richString(node, 'placeholder')}
-        defaultValue={String(value ?? '')}
         multiline={node.props.multiline === true}
         onChangeText={choose}
         placeholder={richString(node, 'placeholder')}
+        placeholderTextColor={colors.textPlaceholder}
         style={styles.input}
+        value={String(value ?? '')}
       />
     </View>
   )

@@ -1,5 +1,9 @@
+import {
+  findMessageSearchHits,
+  findTextSearchHit,
+  type MessageSearchHit,
+} from '../../conversation/items/message-search'
 import type { MessageRenderItem, SubagentGroupItem } from '../../conversation/items/render-items'
-import { findMessageSearchHits, findTextSearchHit, type MessageSearchHit } from '../../rich-text/message-search'
 
 /** The rows of a conversation that hold the query, subagents' work included; at most one hit for each. */
 export function findMobileMessageSearchHits(items: readonly MessageRenderItem[], query: string): MessageSearchHit[] {

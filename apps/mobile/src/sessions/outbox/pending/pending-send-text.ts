@@ -7,6 +7,7 @@ import type { SentPastedTextRange, SentTextRange } from '../../composer/document
 import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
 import { stripChatQuoteMarkerLines } from '../../composer/quotes/chat-quote-format'
 import { parseChatQuoteSegments } from '../../composer/quotes/chat-quotes'
+import { forwardedRequestDisplayText } from '../../presentation/messages/forwarded-request'
 import {
   brumeAutoBridgeBatchCount,
   isHookSchedulerOrigin,
@@ -20,7 +21,6 @@ import {
   sourceIdText,
   sourcePluginLabel,
 } from '../../presentation/messages/message-source-labels'
-import { forwardedRequestDisplayText } from '../../presentation/requests/forwarded-request'
 import { parseBrumePersistedMessage, readBrumePersistedSource } from '../../presentation/work/brume-cards'
 import { queueItemVisibleText } from '../queue/queue-presentation'
 import type { PendingSendSource } from './pending-send-item'

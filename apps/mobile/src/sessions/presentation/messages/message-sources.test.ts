@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { forwardedRequestDisplayText } from '../requests/forwarded-request'
 import { buildBrumeDispatchCard, classifyBrumeDispatchTool, parseBrumePersistedMessage } from '../work/brume-cards'
+import { forwardedRequestDisplayText } from './forwarded-request'
 import {
   messageSourceIdEntries,
   messageSourceSenderFromMeta,

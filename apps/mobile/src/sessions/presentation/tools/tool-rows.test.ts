@@ -1,7 +1,7 @@
 import { describeToolUse } from 'tamber-shared/tool-calls/tool-descriptor'
 import { isToolResultFailureLike } from 'tamber-shared/tool-calls/tool-failure'
 import { expect, test } from 'vitest'
-import { summarizeTodoCardPresentation, summarizeToolGroupPresentation } from '../requests/panel-headers'
+import { summarizeTodoCardPresentation, summarizeToolGroupPresentation } from '../work/panel-headers'
 import { summarizeToolRowPresentation } from './tool-row'
 import { formatToolRowText } from './tool-row-text'
 import type { ToolRowWording } from './tool-row-wording'

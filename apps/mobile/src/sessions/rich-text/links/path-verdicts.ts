@@ -1,5 +1,6 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { Listeners } from '@/lib/listeners'
+import { LruCache } from '@/lib/lru-cache'
 
 /** What a path on the computer is. "unknown": the computer could not be asked. */
 export type RemotePathVerdict = 'file' | 'directory' | 'nonfile' | 'unknown'
@@ -10,17 +11,10 @@ const MAX_KEPT = 1000
 const MAX_RUNNING = 3
 const UNKNOWN_MS = 30_000
 
-/** Sets the newest entry; the oldest goes when there is no room. */
-function remember<Value>(entries: Map<string, Value>, key: string, value: Value): void {
-  const [oldest] = entries.keys()
-  if (!entries.has(key) && entries.size >= MAX_KEPT && oldest !== undefined) entries.delete(oldest)
-  entries.set(key, value)
-}
-
 /** Asks the computer about each path once, a few at a time, and leaves it alone for a while after a failure. */
 export class PathVerdicts {
-  private readonly verdicts = new Map<string, FinalVerdict>()
-  private readonly unknownUntil = new Map<string, number>()
+  private readonly verdicts = new LruCache<string, FinalVerdict>({ maxEntries: MAX_KEPT })
+  private readonly unknownUntil = new LruCache<string, number>({ maxEntries: MAX_KEPT })
   private readonly inFlight = new Map<string, Promise<RemotePathVerdict>>()
   private readonly waiting: (() => void)[] = []
   private readonly listeners = new Listeners<[key: string]>()
@@ -66,7 +60,7 @@ export class PathVerdicts {
   }
 
   private isUnknown(key: string): boolean {
-    return (this.unknownUntil.get(key) ?? 0) > this.clock.now()
+    return (this.unknownUntil.peek(key) ?? 0) > this.clock.now()
   }
 
   private async ask(key: string, path: string, stat: StatPath): Promise<RemotePathVerdict> {
@@ -80,9 +74,9 @@ export class PathVerdicts {
     if (next) next()
     else this.running--
     if (verdict === 'unknown') {
-      remember(this.unknownUntil, key, this.clock.now() + UNKNOWN_MS)
+      this.unknownUntil.set(key, this.clock.now() + UNKNOWN_MS)
       this.sweep ??= this.clock.setTimeout(() => this.forgetFailures(), UNKNOWN_MS)
-    } else remember(this.verdicts, key, verdict)
+    } else this.verdicts.set(key, verdict)
     this.inFlight.delete(key)
     this.listeners.emit(key)
     return verdict
@@ -92,9 +86,9 @@ export class PathVerdicts {
   private forgetFailures(): void {
     this.sweep = null
     const now = this.clock.now()
-    const over = [...this.unknownUntil].filter(([, until]) => until <= now).map(([key]) => key)
+    const over = [...this.unknownUntil.keys()].filter((key) => !this.isUnknown(key))
     for (const key of over) this.unknownUntil.delete(key)
-    const next = Math.min(...this.unknownUntil.values())
+    const next = Math.min(...[...this.unknownUntil.keys()].map((key) => this.unknownUntil.peek(key) ?? now))
     if (Number.isFinite(next)) {
       this.sweep = this.clock.setTimeout(() => this.forgetFailures(), Math.max(1, next - now))
     }

@@ -8,10 +8,11 @@ export interface SessionDeepLink {
   deviceId?: string
 }
 
-const linkStart = () => `(?:${allDeepLinkSchemes().join('|')})://session/`
+const LINK = `(?:${allDeepLinkSchemes().join('|')})://session/`
+const LINK_START = new RegExp(`^${LINK}`, 'i')
 
 /** Finds session links in a text one after the other. */
-export const createSessionLinkPattern = (): RegExp => new RegExp(`${linkStart()}[^\\s<>"'\`\\])}]+`, 'gi')
+export const createSessionLinkPattern = (): RegExp => new RegExp(`${LINK}[^\\s<>"'\`\\])}]+`, 'gi')
 
 /** Without the punctuation that ends the sentence around the link. */
 export const trimSessionLinkMatch = (match: string): string =>
@@ -26,7 +27,7 @@ function decoded(part: string | undefined): string | undefined {
 }
 
 export function parseSessionDeepLinkUrl(url: string): SessionDeepLink | null {
-  const start = new RegExp(`^${linkStart()}`, 'i').exec(url)
+  const start = LINK_START.exec(url)
   if (!start) return null
   const [path = '', query = ''] = (url.slice(start[0].length).split('#', 1)[0] as string).split('?')
   const sessionId = decoded(path.replace(/(?<!\/)\/+$/, ''))
@@ -50,10 +51,4 @@ export function buildSessionDeepLinkUrl({ sessionId, messageClientId, deviceId }
   ].filter(Boolean)
   const link = `${allDeepLinkSchemes()[0]}://session/${encoded(sessionId)}`
   return query.length > 0 ? `${link}?${query.join('&')}` : link
-}
-
-/** The tasks that a text links to, each once. */
-export function extractSessionLinkIds(text: string): string[] {
-  const links = text.match(createSessionLinkPattern()) ?? []
-  return [...new Set(links.flatMap((link) => parseSessionDeepLinkUrl(trimSessionLinkMatch(link))?.sessionId ?? []))]
 }

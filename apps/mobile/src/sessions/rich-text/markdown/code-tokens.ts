@@ -81,8 +81,26 @@ const PATTERNS: Record<CodeFamily, RegExp> = {
   generic: patternOf(String.raw`(?<![^\s])(?:\/\/|#).*`, `${DOUBLE}|(?<![\\p{L}\\p{N}])${SINGLE}`),
 }
 
-/** Cuts code into the pieces that are coloured. */
-export function tokenizeCode(text: string, language?: string | null): CodeToken[] {
+/** Code that was cut before, and may have grown since. */
+export interface TokenizedCode {
+  text: string
+  tokens: readonly CodeToken[]
+}
+
+/** So far at most does a token look ahead to tell what it is. */
+const LOOK_AHEAD = 20
+
+/** The tokens at the start that stay as they are, whatever follows the code, and where they end. */
+function settledTokens({ text, tokens }: TokenizedCode): { tokens: CodeToken[]; end: number } {
+  let count = tokens.length
+  let end = text.length
+  while (count > 0 && (end >= text.length - LOOK_AHEAD || tokens[count - 1]?.kind === 'plain'))
+    end -= (tokens[--count] as CodeToken).text.length
+  return { tokens: tokens.slice(0, count), end }
+}
+
+/** Cuts code into the pieces that are coloured. Those of the same code when it was shorter stay the same objects. */
+export function tokenizeCode(text: string, language?: string | null, shorter?: TokenizedCode | null): CodeToken[] {
   if (!text) return []
   if (text.length > CODE_HIGHLIGHT_LIMITS.maxSource) return [{ kind: 'plain', text }]
   const name =
@@ -91,9 +109,12 @@ export function tokenizeCode(text: string, language?: string | null): CodeToken[
       .toLowerCase()
       .split(/[\s,{]/, 1)[0] ?? ''
   const spec = CODE_LANGUAGE_SPECS.get(name) ?? GENERIC
-  const tokens: CodeToken[] = []
-  let plainFrom = 0
-  for (const match of text.matchAll(PATTERNS[spec.family])) {
+  const isGrown = shorter && text.slice(0, shorter.text.length) === shorter.text
+  const { tokens, end } = isGrown ? settledTokens(shorter) : { tokens: [], end: 0 }
+  let plainFrom = end
+  const pattern = PATTERNS[spec.family]
+  pattern.lastIndex = end
+  for (const match of text.matchAll(pattern)) {
     const [found] = match
     const kind = kindOf(match, text, spec)
     if (kind === 'plain') continue
@@ -110,7 +131,7 @@ export function tokenizeCode(text: string, language?: string | null): CodeToken[
 function kindOf(match: RegExpExecArray, text: string, spec: CodeLanguageSpec): CodeTokenKind {
   const { groups = {}, index } = match
   const [found] = match
-  const next = /\S/.exec(text.slice(index + found.length, index + found.length + 20))?.[0]
+  const next = /\S/.exec(text.slice(index + found.length, index + found.length + LOOK_AHEAD))?.[0]
   if (groups.comment) return 'comment'
   if (groups.string) return spec.family === 'json' && next === ':' ? 'property' : 'string'
   if (groups.number) return 'number'

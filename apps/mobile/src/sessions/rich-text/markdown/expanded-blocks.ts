@@ -1,3 +1,4 @@
+import { Listeners } from '@/lib/listeners'
 import { log } from '@/lib/log'
 
 const MAX_ENTRIES = 500
@@ -20,7 +21,7 @@ export function createExpandedBlockStore({
   onSubscriberError?: (error: unknown) => void
 } = {}): ExpandedBlockStore {
   const expanded = new Set<string>()
-  const subscribers = new Set<{ call: () => void }>()
+  const subscribers = new Listeners()
   return {
     isExpanded: (key) => expanded.has(key),
     setExpanded(key, isExpanded) {
@@ -29,9 +30,9 @@ export function createExpandedBlockStore({
       else expanded.delete(key)
       const [oldest] = expanded
       if (expanded.size > maxEntries && oldest !== undefined) expanded.delete(oldest)
-      for (const subscriber of [...subscribers]) {
+      for (const tell of subscribers.calls()) {
         try {
-          subscriber.call()
+          tell()
         } catch (error) {
           onSubscriberError?.(error)
         }
@@ -43,11 +44,7 @@ export function createExpandedBlockStore({
         if (key === from || key.startsWith(`${from}:`)) expanded.add(to + key.slice(from.length))
       }
     },
-    subscribe(call) {
-      const subscriber = { call }
-      subscribers.add(subscriber)
-      return () => void subscribers.delete(subscriber)
-    },
+    subscribe: (listener) => subscribers.add(listener),
     reset() {
       expanded.clear()
       subscribers.clear()

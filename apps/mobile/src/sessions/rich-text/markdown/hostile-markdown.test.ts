@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { latexToUnicodeApproximation } from '../pages/latex-approximation'
 import { repairMermaidSource } from '../pages/mermaid-repair'
-import { tokenizeThinkingText } from '../streamed/thinking-text'
 import { tokenizeCode } from './code-tokens'
+import { latexToUnicodeApproximation } from './latex-approximation'
 import { parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
 import { mobileMarkdownPreviewText } from './markdown-plain-text'
 import { STRAY_BEGINNINGS } from './markdown-samples'
+import { tokenizeThinkingText } from './thinking-text'
 
 test('no text of stray beginnings takes long', () => {
   const slow: string[] = []

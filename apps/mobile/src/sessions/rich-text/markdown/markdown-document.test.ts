@@ -1,6 +1,11 @@
 import { seededRandom } from 'tamber-shared/seeded-random'
 import { expect, it } from 'vitest'
-import { appendMobileMarkdown, parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
+import {
+  appendMobileMarkdown,
+  endsInOpenBlock,
+  parseMobileMarkdownDocument,
+  parseMobileMarkdownIncremental,
+} from './markdown-document'
 import type { MobileMarkdownDocument } from './markdown-model'
 import { MARKDOWN_SAMPLE } from './markdown-samples'
 
@@ -99,4 +104,15 @@ it('keeps finished blocks as they are while the text grows', () => {
     expect(next.blocks.slice(0, finished).every((block, index) => block === document.blocks[index])).toBe(true)
     document = next
   }
+})
+
+it.each([
+  ['```mermaid\nA --> B', true],
+  ['```mermaid\nA --> B\n```\n', false],
+  ['$$\nx^2', true],
+  ['$$\nx^2\n$$\nSo', false],
+  ['So', false],
+])('%j has a block that still waits for its end: %s', (text, isOpen) => {
+  const grown = parseMobileMarkdownIncremental(text, parseMobileMarkdownIncremental(text.slice(0, -1)))
+  expect(endsInOpenBlock(grown)).toBe(isOpen)
 })

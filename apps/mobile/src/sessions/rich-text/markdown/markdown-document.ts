@@ -1,4 +1,3 @@
-import { normalizeMathDelimiters, normalizeMathFrom } from '../pages/math-delimiters'
 import { BlockScanner, type ResumePoint, type ScannedBlocks } from './markdown-blocks'
 import type {
   MobileMarkdownBlock,
@@ -7,6 +6,7 @@ import type {
   MobileMarkdownParseOptions,
   MobileMarkdownRange,
 } from './markdown-model'
+import { normalizeMathDelimiters, normalizeMathFrom } from './math-delimiters'
 
 const withUnixLines = (text: string) => (text.includes('\r') ? text.replaceAll('\r\n', '\n') : text)
 
@@ -85,6 +85,9 @@ export function parseMobileMarkdownIncremental(
   if (!previous || given === undefined || text.slice(0, given.length) !== given) return parseGrowing(text)
   return appendMobileMarkdown(previous, text.slice(given.length), text)
 }
+
+/** Whether the end of the last code block, diagram or formula has not come yet. */
+export const endsInOpenBlock = (document: MobileMarkdownDocument): boolean => !!growing.get(document)?.resume.fence
 
 function parseGrowing(text: string): MobileMarkdownDocument {
   const unix = withUnixLines(text)

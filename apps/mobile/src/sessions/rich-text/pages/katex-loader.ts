@@ -1,5 +1,5 @@
 import { KATEX_SCRIPT, KATEX_STYLES, KATEX_VERSION } from '../libraries/katex.generated'
-import { scriptString } from '../markdown/escape-html'
+import { scriptString } from './escape-html'
 import { addElementJs, loaderJs } from './library-loader'
 
 export const MOBILE_KATEX_VERSION = KATEX_VERSION

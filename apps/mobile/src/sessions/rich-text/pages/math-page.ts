@@ -1,5 +1,5 @@
 import { lightColors } from '@/theme/palettes'
-import { scriptString } from '../markdown/escape-html'
+import { scriptString } from './escape-html'
 import { buildKatexLoaderJs, katexStylesJs } from './katex-loader'
 import { CLOSED_PAGE_POLICY, pageColor } from './page-colors'
 

@@ -1,5 +1,5 @@
 import { MERMAID_SCRIPT, MERMAID_VERSION } from '../libraries/mermaid.generated'
-import { scriptString } from '../markdown/escape-html'
+import { scriptString } from './escape-html'
 import { addElementJs, loaderJs } from './library-loader'
 
 export const MOBILE_MERMAID_VERSION = MERMAID_VERSION

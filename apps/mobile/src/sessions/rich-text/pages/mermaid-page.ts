@@ -1,5 +1,5 @@
 import { lightColors } from '@/theme/palettes'
-import { escapeHtml, scriptString } from '../markdown/escape-html'
+import { escapeHtml, scriptString } from './escape-html'
 import { buildMermaidLoaderJs } from './mermaid-loader'
 import { repairMermaidSource } from './mermaid-repair'
 import { CLOSED_PAGE_POLICY, pageColor } from './page-colors'

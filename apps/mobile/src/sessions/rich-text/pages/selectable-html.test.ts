@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { i18n } from '@/i18n/i18n'
-import { CODE_HIGHLIGHT_LIMITS, tokenizeCode } from '../markdown/code-tokens'
 import { buildSelectableMarkdownFragmentHtml as html } from './selectable-html'
 
 test.each([
@@ -51,26 +50,4 @@ test('only pictures that were read beforehand are shown', () => {
   expect(html('![b](a/b.png)![c](a/c.png)![d](https://x.y/d.png)', { imageSources })).toBe(
     '<p><img src="data:image/png;base64,AA" alt="b"><span class="zqt-image-chip">c</span><span class="zqt-image-chip">d</span></p>',
   )
-})
-
-test.each([
-  ['ts', 'const a = b.c(0x1F) // d', 'keyword:const function:c number:0x1F comment:// d'],
-  ['PY', "def f(x): # n\n  return 'a\\'b'", "keyword:def function:f comment:# n keyword:return string:'a\\'b'"],
-  ['json', '{"a": [1, true, "b"]}', 'property:"a" number:1 keyword:true string:"b"'],
-  ['sql', 'SELECT a -- b', 'keyword:SELECT comment:-- b'],
-  ['css', '.a { color: red }', 'property:color'],
-  ['html', '<a href="b">c</a>', 'keyword:a property:href string:"b" keyword:a'],
-  ['constructor', 'x "y"', 'string:"y"'],
-])('%s code has its colours', (language, code, tokens) => {
-  const all = tokenizeCode(code, language)
-  expect(all.flatMap(({ kind, text }) => (kind === 'plain' ? [] : [`${kind}:${text}`])).join(' ')).toBe(tokens)
-  expect(all.map(({ text }) => text).join('')).toBe(code)
-})
-
-test('long code stays whole', () => {
-  for (const code of ['"a" '.repeat(2_000), '"a" '.repeat(6_000)]) {
-    const tokens = tokenizeCode(code, 'ts')
-    expect(tokens.length).toBeLessThanOrEqual(CODE_HIGHLIGHT_LIMITS.maxTokens)
-    expect(tokens.map(({ text }) => text).join('')).toBe(code)
-  }
 })

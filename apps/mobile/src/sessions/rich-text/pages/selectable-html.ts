@@ -1,7 +1,6 @@
 import { i18n } from '@/i18n/i18n'
 import { parseSessionDeepLinkUrl } from '../links/session-links'
 import { tokenizeCode } from '../markdown/code-tokens'
-import { escapeHtml, escapeHtmlAttribute } from '../markdown/escape-html'
 import { parseMobileMarkdown } from '../markdown/markdown-document'
 import { isMobileMarkdownImageDirectUrl } from '../markdown/markdown-images'
 import type {
@@ -12,6 +11,7 @@ import type {
   MobileMarkdownListItem,
   MobileMarkdownMark,
 } from '../markdown/markdown-model'
+import { escapeHtml, escapeHtmlAttribute } from './escape-html'
 import { repairMermaidSource } from './mermaid-repair'
 
 export interface SelectableFragmentOptions {

@@ -1,4 +1,5 @@
 import { Listeners } from '@/lib/listeners'
+import { LruCache } from '@/lib/lru-cache'
 import type { RichInteractionMemory } from './rich-interaction-memory'
 
 export type RichSubmissionStatus = 'idle' | 'sending' | 'sent' | 'failed'
@@ -10,7 +11,7 @@ export class RichSubmissionController {
   private readonly memory: RichInteractionMemory
   private readonly listeners = new Listeners()
   private readonly sending = new Set<string>()
-  private readonly failed = new Set<string>()
+  private readonly failed = new LruCache<string, true>({ maxEntries: MAX_FAILED_KEYS })
 
   constructor(memory: RichInteractionMemory) {
     this.memory = memory
@@ -46,16 +47,10 @@ export class RichSubmissionController {
         this.memory.set(sendKey, [['text', text]])
         this.memory.flushSync()
         await this.memory.flush()
-      } else this.noteFailure(sendKey)
+      } else this.failed.set(sendKey, true)
     } finally {
       this.sending.delete(sendKey)
       this.listeners.emit()
     }
-  }
-
-  private noteFailure(sendKey: string): void {
-    this.failed.add(sendKey)
-    const [oldest] = this.failed
-    if (this.failed.size > MAX_FAILED_KEYS && oldest !== undefined) this.failed.delete(oldest)
   }
 }

@@ -18,7 +18,7 @@ test('a task that cannot be restored because it is gone is left, one that can be
   const session = { id: 's', title: 'Beds', status: 'archived', updatedAt: now, createdAt: now }
   const invoke = vi.fn(async (): Promise<unknown> => ({ status: 'active', updatedAt: now }))
   const wrapper = ({ children }: { children: ReactNode }) => (
-    <DeviceLinkContext.Provider value={{ invoke } as never}>
+    <DeviceLinkContext.Provider value={{ operations: { invoke } } as never}>
       <SessionScreenContext value={{ place: { deviceId: 'desk', sessionId: 's', deviceName: '' }, session } as never}>
         {children}
       </SessionScreenContext>

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import type { MessageRenderItem } from '../conversation/items/render-items'
-import type { NormalizedMessage } from '../conversation/messages/normalized-message'
+import type { NormalizedMessage } from '../messages/normalized-message'
 import {
   findMessageSearchHits,
   findTextSearchHit,
   nextMessageSearchIndex,
   normalizeMessageSearchIndex,
 } from './message-search'
+import type { MessageRenderItem } from './render-items'
 
 const message = (key: string, body: string, more = {}) =>
   ({ key, kind: 'assistant', label: '', body, source: { id: key }, ...more }) as unknown as NormalizedMessage

@@ -1,5 +1,5 @@
 import type { UnknownRecord } from '@/lib/read-record'
-import type { AskQuestion } from '../../conversation/requests/ask-questions'
+import type { AskQuestion } from './ask-questions'
 
 /** Half-given answers, kept while their card leaves the screen and comes back. */
 export interface AskUserDraft {

@@ -1,15 +1,15 @@
 import { ellipsize } from 'tamber-shared/cut-text'
 import type { PendingInteraction } from 'tamber-shared/records'
 import { i18n } from '@/i18n/i18n'
-import { normalizeAskQuestions } from '../../conversation/requests/ask-questions'
+import { normalizeAskQuestions } from './ask-questions'
+import { askQuestionsIdentity, readAskUserDraftFor } from './interaction-drafts'
 import {
   interactionKind,
   permissionToolName,
   planReviewFilePath,
   planReviewPlan,
   readRequestId,
-} from '../../conversation/requests/pending-interaction'
-import { askQuestionsIdentity, readAskUserDraftFor } from './interaction-drafts'
+} from './pending-interaction'
 
 const MAX_SUMMARY_LENGTH = 80
 

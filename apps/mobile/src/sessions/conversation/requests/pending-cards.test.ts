@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { normalizeAskQuestions } from '../../conversation/requests/ask-questions'
+import { normalizeAskQuestions } from './ask-questions'
 import { resolveInteractionResilient } from './interaction-decisions'
 import {
   askQuestionsIdentity,

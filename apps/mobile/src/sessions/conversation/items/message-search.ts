@@ -1,6 +1,6 @@
 import { asRecord } from '@/lib/read-record'
-import type { MessageRenderItem } from '../conversation/items/render-items'
-import type { NormalizedMessage } from '../conversation/messages/normalized-message'
+import type { NormalizedMessage } from '../messages/normalized-message'
+import type { MessageRenderItem } from './render-items'
 
 export interface MessageSearchHit {
   /** The row of the list to scroll to. */

@@ -5,7 +5,7 @@ import { isTransientRemoteError } from '@/device-link/provider/transient-retry'
 import { i18n } from '@/i18n/i18n'
 import { sleep as wait } from '@/lib/clock'
 import { asRecord, readFitting } from '@/lib/read-record'
-import { readRequestId } from '../../conversation/requests/pending-interaction'
+import { readRequestId } from './pending-interaction'
 
 /** One decision at a time for each request. */
 export function canStartInteractionResolve(attempt: {
