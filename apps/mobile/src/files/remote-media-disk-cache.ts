@@ -1,4 +1,5 @@
 import { decodeBase64 } from 'tamber-shared/base64'
+import { fnv1a } from 'tamber-shared/fnv1a'
 import { asRecord, parseJson, readInteger, readName, readNumber } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
 import { randomUuid } from '@/platform/device/crypto'
@@ -20,17 +21,11 @@ interface Entry {
 }
 export type RemoteMediaDiskCache = ReturnType<typeof createRemoteMediaDiskCache>
 
-const hash = (text: string, start: number) => {
-  let value = start
-  for (let at = 0; at < text.length; at++) value = Math.imul(value ^ text.charCodeAt(at), 16_777_619) >>> 0
-  return value
-}
 /** Names a medium by an address that stays the same, whatever its download address is. */
 export function cacheKeyOf(text: string): string {
-  const basis = 2_166_136_261
-  const first = hash(text, basis)
+  const first = fnv1a(text)
   const hex = (value: number, digits: number) => value.toString(16).padStart(digits, '0')
-  return hex(first, 8) + hex(hash(text, first || basis), 8) + hex(text.length % 255, 2)
+  return hex(first, 8) + hex(fnv1a(text, first || undefined), 8) + hex(text.length % 255, 2)
 }
 
 function readEntry(value: unknown): Entry | null {

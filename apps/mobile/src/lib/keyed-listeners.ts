@@ -18,6 +18,11 @@ export class KeyedListeners<Args extends unknown[] = []> {
     this.sets.get(key)?.emit(...args)
   }
 
+  /** Those of one key, for whoever must know them; see `Listeners`. */
+  calls(key: string): ((...args: Args) => void)[] {
+    return this.sets.get(key)?.calls() ?? []
+  }
+
   keys(): IterableIterator<string> {
     return this.sets.keys()
   }

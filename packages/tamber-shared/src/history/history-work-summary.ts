@@ -1,3 +1,4 @@
+import { fnv1a } from '../fnv1a.ts'
 import { asRecord, readFitting, readNumber } from '../read-record.ts'
 import type { HistoryRow, HistoryWorkSummary } from '../records.ts'
 import { HISTORY_LIVE_PREFIX } from './history-items.ts'
@@ -15,15 +16,8 @@ export const artifactsOf = (rows: readonly HistoryRow[]): Record<string, unknown
 
 const isLive = ({ id }: HistoryRow) => id.startsWith(HISTORY_LIVE_PREFIX)
 
-/** FNV-1a over the 16-bit units of the rows' JSON. */
-export function historyRowsHash(rows: readonly HistoryRow[]): number {
-  let hash = 2_166_136_261
-  for (const row of rows) {
-    const text = JSON.stringify(row)
-    for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16_777_619)
-  }
-  return hash >>> 0
-}
+export const historyRowsHash = (rows: readonly HistoryRow[]): number =>
+  rows.reduce((hash, row) => fnv1a(JSON.stringify(row), hash), fnv1a(''))
 
 export const historyRevision = (rows: readonly HistoryRow[]): string =>
   `${rows.at(-1)?.id}:${rows.length}:${historyRowsHash(rows)}`

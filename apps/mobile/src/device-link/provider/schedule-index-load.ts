@@ -7,7 +7,7 @@ import {
   type ScheduleRunRecord,
 } from '@/resources/schedule-records'
 import { buildSessionScheduleIndex, type SessionScheduleIndex } from '@/resources/session-schedule-index'
-import { isHistoryViewUnavailable } from '@/sessions/store/history-view-availability'
+import { isHistoryViewUnavailable } from '@/sessions/history-view/history-view-availability'
 import type { DeviceInvoke } from './device-link-types'
 import { isTransientRemoteError } from './transient-retry'
 

@@ -53,6 +53,8 @@ export function ConversationPaneLayout(props: LayoutProps) {
     () => ({ x: detail.x, y: detail.y, width: detail.width, height: window.height }),
     [detail.x, detail.y, detail.width, window.height],
   )
+  // The navigator draws the screen again for every new record of options.
+  const options = useMemo(() => ({ gestureEnabled: !floating && !mounted }), [floating, mounted])
   const margins = persistent && {
     marginLeft: detail.x,
     marginRight: Math.max(0, window.width - detail.x - detail.width),
@@ -68,7 +70,7 @@ export function ConversationPaneLayout(props: LayoutProps) {
   }
   return (
     <View style={styles.fill}>
-      {drawerAllowed ? <Stack.Screen options={{ gestureEnabled: !floating && !mounted }} /> : null}
+      {drawerAllowed ? <Stack.Screen options={options} /> : null}
       <DrawerPullArea pull={drawer.sessionListDrawerPullGesture}>
         <View style={[styles.fill, margins]}>
           <PaneViewportProvider viewport={viewport}>

@@ -4,6 +4,7 @@ import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useAuth } from '@/auth/auth-context'
 import { useStore } from '@/lib/use-store'
+import { restoreRemoteHistoryAhead } from '@/sessions/history-view/reads/remote-history-views'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -174,6 +175,7 @@ function useHandlers(input: HandlerInput): HomeListHandlers {
     ({ item }: HomeTaskEntry) => {
       const target = taskListSessionTarget(item, (id) => remoteSessionStore.getSessionDeviceId(id))
       if (!target) return
+      restoreRemoteHistoryAhead(target.deviceId, target.sessionId)
       // The same message can be looked for again.
       const request = target.focusClientId && { focusRequestKey: String(Date.now()) }
       navigate({ pathname: '/sessions/[sessionId]', params: { ...target, ...request } })

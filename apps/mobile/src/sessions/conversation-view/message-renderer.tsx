@@ -1,5 +1,5 @@
 import { memo, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useState } from 'react'
-import { View } from 'react-native'
+import { useWindowDimensions, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { deviceInfo } from '@/platform/device/device-info'
@@ -12,7 +12,7 @@ import { mobileHistoryPrependUsesAppOwnedAnchor } from './list/history-anchor'
 import { findLastUserInputClientId, findMobileRenderItemKeyByClientId } from './list/item-client-ids'
 import { MessageScrollToBottomButton } from './list/list-action-button'
 import { MessageList, type MessageListFacts } from './list/message-list'
-import { drawnRows, isSameWindow, type RowWindow } from './list/row-window'
+import { isSameWindow, type RowWindow } from './list/row-window'
 import { MessageListRevealContext, MessageListVisibilityContext } from './list/use-message-visibility'
 import { RemoteMediaContext } from './media/use-shown-picture'
 import { ProcessDisclosureContext } from './process/process-context'
@@ -59,10 +59,11 @@ export function MessageRenderer(props: MessageRendererProps) {
 function Conversation(props: MessageRendererProps) {
   const { items, actions, scrollResetKey, position, focusClientId, shownItemKey, topOverlayHeight = 0, ref } = props
   const { t } = useTranslation()
+  const { height: screenHeight } = useWindowDimensions()
   const [list] = useState(
     () =>
       new MessageList(scrollResetKey, {
-        position,
+        ...{ position, screenHeight },
         ownsAnchor: mobileHistoryPrependUsesAppOwnedAnchor(deviceInfo.platform),
       }),
   )
@@ -76,7 +77,7 @@ function Conversation(props: MessageRendererProps) {
 
   list.prepare(items)
   const places = useMemo(() => list.placesOf(items, TOP_GAP + topOverlayHeight), [list, items, topOverlayHeight])
-  const { rows, above, below } = drawnRows(places, window)
+  const { rows, above, below } = list.drawnRows(places, window)
   useLayoutEffect(() => {
     const { onLoadEarlier, progressKey, remoteDeviceId, bottomOverlayHeight, hasOlderMessages, loadingOlder } = props
     list.tell({

@@ -1,4 +1,5 @@
-import { historyViewLeaves, historyWorkSummaries, workReference } from 'tamber-shared/history/history-items'
+import { historyWorkSummaries, workReference } from 'tamber-shared/history/history-items'
+import { asRecord } from 'tamber-shared/read-record'
 import type {
   HistoryDetailPage,
   HistoryRow,
@@ -9,9 +10,10 @@ import type {
   HistoryWorkSummary,
 } from 'tamber-shared/records'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
+import { createDeferred } from '@/lib/deferred'
 import { Listeners } from '@/lib/listeners'
-import { asRecord } from '@/lib/read-record'
-import { isHistoryViewUnavailable } from '../store/history-view-availability'
+import { isHistoryViewUnavailable } from './history-view-availability'
+import { describeHistoryView, type HistoryViewChange, type HistoryViewDiagnostic } from './history-view-diagnostic'
 import type { HistoryViewSnapshot, HistoryWorkDetail } from './history-view-types'
 import { appendDetailRows, keepUnchangedItems, trimCollapsedDetails } from './reads/history-details'
 import {
@@ -21,17 +23,7 @@ import {
   retainHistoryViewPrefix,
 } from './reads/history-page-reads'
 import { nextHistoryCacheReceipt } from './reads/history-receipts'
-
-export type HistoryViewChange = 'cache' | 'latest' | 'older' | 'fallback' | 'details' | 'reset'
-export interface HistoryViewDiagnostic {
-  source: HistoryViewChange
-  previousItemCount: number
-  itemCount: number
-  messageCount: number
-  detailMessageCount: number
-  ready: boolean
-  stale: boolean
-}
+import { locateHistoryRow } from './reads/locate-history-row'
 
 /** The computer's history channels, for one session. */
 export interface HistoryViewTransport {
@@ -55,13 +47,6 @@ interface DetailRead {
 }
 
 const REFRESH_DELAY_MS = 500
-function deferred(): { promise: Promise<void>; resolve: () => void } {
-  let resolve = () => {}
-  const promise = new Promise<void>((settle) => {
-    resolve = settle
-  })
-  return { promise, resolve }
-}
 const NOTHING_READ = {
   items: [],
   details: new Map<string, HistoryWorkDetail>(),
@@ -84,6 +69,8 @@ export class HistoryViewController {
   private snapshot: HistoryViewSnapshot = { ...NOTHING_READ, error: null }
   private generation = 0
   private cacheGeneration = 0
+  /** For which generation the copy on the device is being read. */
+  private restoring: number | null = null
   private readonly detailReads = new Map<string, DetailRead>()
   private readonly holds = new Map<string, number>()
   private active = true
@@ -127,7 +114,7 @@ export class HistoryViewController {
         return isWanted ? this.refresh(older) : undefined
       })
     }
-    const { promise, resolve } = deferred()
+    const { promise, resolve } = createDeferred<void>()
     this.pageRead = { older, generation, promise }
     this.readPage(older).finally(() => {
       this.pageRead = null
@@ -295,7 +282,7 @@ export class HistoryViewController {
     if (running) return running.promise
     const held = this.snapshot.details.get(key)
     if (held?.complete && held.revision === revision) return Promise.resolve()
-    const { promise, resolve } = deferred()
+    const { promise, resolve } = createDeferred<void>()
     const read: DetailRead = { promise }
     this.detailReads.set(key, read)
     void this.readDetails(summary, read, held, allowCollapsed).finally(resolve)
@@ -323,10 +310,7 @@ export class HistoryViewController {
       const showsNew = rows.length > 0 && (change.complete || !held?.messages.length)
       const messages = showsNew ? rows : (held?.messages ?? [])
       const detail = { messages, revision, lastMessageId, loading: true, complete: false, error: null, ...change }
-      this.publish(
-        { details: new Map(this.snapshot.details).set(key, detail) },
-        change.complete ? 'details' : undefined,
-      )
+      this.keepDetail(key, detail, change.complete ? 'details' : undefined)
     }
     update({})
     try {
@@ -349,6 +333,9 @@ export class HistoryViewController {
     if (wasCurrent && now && now.revision !== revision) await this.loadDetails(now, { allowCollapsed })
   }
 
+  private keepDetail = (key: string, detail: HistoryWorkDetail, source?: HistoryViewChange): void =>
+    this.publish({ details: new Map(this.snapshot.details).set(key, detail) }, source)
+
   private trimmedDetails(expanded: ReadonlySet<string>, items: readonly HistoryViewItem[]) {
     const { details } = this.snapshot
     // Without a network nothing that is let go can be read again.
@@ -356,66 +343,18 @@ export class HistoryViewController {
     return trimCollapsedDetails(details, expanded, items, (key) => this.detailReads.has(key))
   }
 
-  // One row
-
-  /** Finds a row by what it is and when it was, also inside closed work and on older pages. */
-  locate = async (clientId: string, createdAt: string): Promise<HistoryRow | null> => {
-    const time = Date.parse(createdAt)
+  /** See `locateHistoryRow`. */
+  locate = (clientId: string, createdAt: string): Promise<HistoryRow | null> => {
     const { generation } = this
-    const isCurrent = () => this.active && generation === this.generation
-    const tried = new Set<string>()
-    while (isCurrent()) {
-      for (const leaf of historyViewLeaves(this.snapshot.items)) {
-        const row = leaf.type === 'messages' && leaf.messages.find((message) => message.clientId === clientId)
-        if (row) return row
-        const summary = leaf.type === 'work' ? leaf.summary : leaf.deferred
-        if (!summary || tried.has(summary.key) || !(summary.startedAtMs <= time && time <= summary.endedAtMs)) continue
-        tried.add(summary.key)
-        const rows = await this.allRowsOf(summary, isCurrent)
-        if (!rows) return null
-        const found = rows.find((message) => message.clientId === clientId)
-        if (found) return found
-      }
-      const { hasMore, nextCursor } = this.snapshot
-      if (!this.networkAvailable || !hasMore) return null
-      await this.refresh(true)
-      if (this.snapshot.error) throw this.snapshot.error
-      if (this.snapshot.hasMore && this.snapshot.nextCursor === nextCursor) return null
+    const history = {
+      getSnapshot: this.getSnapshot,
+      isCurrent: () => this.active && generation === this.generation,
+      canRead: () => this.networkAvailable,
+      readOlder: () => this.refresh(true),
+      readDetails: (work: HistoryWorkReference, cursor?: string) => this.transport.details(work, cursor),
+      keepDetail: this.keepDetail,
     }
-    return null
-  }
-
-  /** Null when the work is no longer what it was. */
-  private async allRowsOf(summary: HistoryWorkSummary, isWanted: () => boolean): Promise<HistoryRow[] | null> {
-    const { key, revision, firstMessageId, lastMessageId } = summary
-    const held = this.snapshot.details.get(key)
-    if (held?.complete && held.revision === revision && held.messages.length > 0) return held.messages
-    if (!this.networkAvailable) return []
-    const isCurrent = () =>
-      isWanted() &&
-      historyWorkSummaries(this.snapshot.items).some(
-        (other) =>
-          other.key === key &&
-          other.revision === revision &&
-          other.firstMessageId === firstMessageId &&
-          other.lastMessageId === lastMessageId,
-      )
-    let messages: HistoryRow[] = []
-    try {
-      await readHistoryWorkDetails({
-        readPage: (cursor) => this.transport.details(workReference(summary), cursor ?? undefined),
-        isCurrent,
-        onPage: (page) => {
-          messages = appendDetailRows(messages, page)
-        },
-      })
-    } catch (error) {
-      if (isCurrent()) throw error
-    }
-    if (!isCurrent()) return null
-    const detail = { messages, revision, lastMessageId, loading: false, complete: true, error: null }
-    this.publish({ details: new Map(this.snapshot.details).set(key, detail) })
-    return messages
+    return locateHistoryRow(history, clientId, createdAt)
   }
 
   // Coming and going
@@ -427,10 +366,13 @@ export class HistoryViewController {
   }
   private async readCache(read: () => Promise<HistoryViewSnapshot | null>): Promise<void> {
     const isNeeded = () => !this.snapshot.ready && !isHistoryViewUnavailable(this.snapshot.error)
-    if (!isNeeded()) return
     const { cacheGeneration } = this
+    if (!isNeeded() || this.restoring === cacheGeneration) return
+    this.restoring = cacheGeneration
     const cached = await read().catch(() => null)
-    if (!cached || !isNeeded() || cacheGeneration !== this.cacheGeneration) return
+    if (cacheGeneration !== this.cacheGeneration) return
+    this.restoring = null
+    if (!cached || !isNeeded()) return
     const { loading, error } = this.snapshot
     this.publish({ ...cached, loading, error, stale: true }, 'cache')
   }
@@ -488,22 +430,12 @@ export class HistoryViewController {
   private publish(change: Partial<HistoryViewSnapshot>, source?: HistoryViewChange): void {
     const before = this.snapshot
     this.snapshot = { ...before, ...change }
-    if (source && this.transport.diagnostic) this.report(source, before.items.length)
-    this.listeners.emit()
-  }
-  private report(source: HistoryViewChange, previousItemCount: number): void {
-    const { details, items, ready, stale } = this.snapshot
-    const leaves = historyViewLeaves(items)
-    const rowCount = (lists: { messages: unknown[] }[]) => lists.reduce((sum, { messages }) => sum + messages.length, 0)
     try {
-      this.transport.diagnostic?.({
-        ...{ source, previousItemCount, itemCount: items.length, ready, stale: stale === true },
-        messageCount: rowCount(leaves.filter((leaf) => leaf.type === 'messages')),
-        detailMessageCount: rowCount([...details.values()]),
-      })
+      if (source) this.transport.diagnostic?.(describeHistoryView(source, this.snapshot, before.items.length))
     } catch {
       // The view does not depend on who watches it.
     }
+    this.listeners.emit()
   }
 }
 

@@ -3,6 +3,7 @@ import { useCallback, useMemo, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import { useStore } from '@/lib/use-store'
 import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
+import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { MessageRenderer } from '../conversation-view/message-renderer'
 import { MessagePayloadModal } from '../conversation-view/payload/message-payload-modal'
 import type { MessageRowActions } from '../conversation-view/row-actions'
@@ -58,10 +59,9 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
   const [chipTarget, setChipTarget] = useState<ChatPathTarget | null>(null)
   const [payload, setPayload] = useState<MessagePayload | null>(null)
   const closePayload = useCallback(() => setPayload(null), [])
-  const [width, setWidth] = useState(0)
+  const [width, setWidth] = useState(usePaneViewport().width)
   const window = useWindowDimensions()
-  const screenWidth = width || window.width
-  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth, screenHeight: window.height })
+  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth: width, screenHeight: window.height })
   const items = useMemo(() => appendPendingSendItems(said, pending), [said, pending])
   const workdir = typeof session?.workingDir === 'string' ? session.workingDir : ''
   const { paths, readFile, share, onLoadToolInput, onResolveRemoteMedia } = useConversationFiles(

@@ -1,5 +1,5 @@
-import { useFocusEffect, useLocalSearchParams } from 'expo-router'
-import { useCallback, useMemo, useState } from 'react'
+import { useLocalSearchParams } from 'expo-router'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { StyleSheet, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useAuth } from '@/auth/auth-context'
@@ -13,7 +13,9 @@ import { drawerConversationTarget, switchDrawerSessionInPlace } from '@/ui/navig
 import type { ScreenNavigation } from '@/ui/navigation/front-screen'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 import type { Destination } from '@/ui/navigation/task-list-destinations'
+import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
 import { RecentMessageHistories } from '@/ui/panes/recent-message-histories'
+import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { buildComposerTouchLayout } from '../composer/composer-layout'
 import { ComposerKeyboardAvoidingView } from '../composer/dock/composer-frame'
 import { EmptyMessages } from '../conversation-view/list/empty-messages'
@@ -30,7 +32,7 @@ import { SessionPromptRecommendation } from './recommendation/session-prompt-rec
 import { SessionHeader } from './session-header'
 import { SessionMessages } from './session-messages'
 import type { SessionPlace } from './session-place'
-import { SessionScreenContext, useSessionScreenState } from './session-screen-context'
+import { SessionScreenContext, type SessionScreenState, useSessionScreenState } from './session-screen-context'
 import { SessionSheets } from './session-sheets'
 import { SideChatTaskBoundary } from './side-chats/side-chat-task-boundary'
 import { SessionConnectionBanner } from './sync/session-connection-banner'
@@ -72,21 +74,16 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   const styles = useThemedStyles(createStyles)
   const insets = useSafeAreaInsets()
   const window = useWindowDimensions()
-  const [width, setWidth] = useState(0)
-  const screenWidth = width || window.width
-  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth, screenHeight: window.height })
-  const { composerPaddingHorizontal } = buildComposerTouchLayout({ screenWidth })
+  const [width, setWidth] = useState(usePaneViewport().width)
+  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth: width, screenHeight: window.height })
+  const { composerPaddingHorizontal } = buildComposerTouchLayout({ screenWidth: width })
   const column = readableColumn(contentWidth)
   const place = useMemo(() => ({ sessionId, deviceId, deviceName }), [sessionId, deviceId, deviceName])
   const screen = useSessionScreenState(place)
-  const { sync, conversation } = screen
   const composer = useSessionComposer(screen)
   const { queueEdit } = composer
   const editingClientId = queueEdit.edit?.message.clientId ?? null
   const sends = useSessionSends({ ...screen, beginQueueEdit: queueEdit.begin, editingClientId })
-  const hasItems = useStore(conversation, (shown) => !!shown?.items.length)
-  const isIncomplete = useStore(conversation, (shown) => shown?.isIncomplete === true)
-  const isShown = !isIncomplete && (hasItems || sends.items.length > 0)
   return (
     <SessionScreenContext value={screen}>
       <ComposerKeyboardAvoidingView
@@ -100,18 +97,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
           {/* Mounted at once: what the phone has kept of a conversation is read there. */}
           <RecentMessageHistories activeKey={recentTaskKey(place)}>
             <SessionMessages screen={screen} pending={sends.items} pendingActions={sends.actions} composer={composer} />
-            {isShown ? null : (
-              <View pointerEvents="box-none" style={[StyleSheet.absoluteFill, styles.waiting]}>
-                {sync.isHistoryLoaded && !isIncomplete ? (
-                  <EmptyMessages />
-                ) : (
-                  <SessionSyncPlaceholder
-                    loading={sync.isSyncing || isIncomplete}
-                    onSync={() => void sync.request({ reason: 'manual' })}
-                  />
-                )}
-              </View>
-            )}
+            <NothingToShow screen={screen} hasPending={sends.items.length > 0} />
             <EdgeFade />
             <SessionScreenContext value={screen}>
               <SessionTransientNotice />
@@ -146,9 +132,40 @@ function TaskAutoArchive(): null {
   return null
 }
 
+/** What the phone has kept of a conversation is there sooner: nothing flashes up before it. */
+const KEPT_COPY_MS = 500
+
+/** Stands in the conversation's place while that is empty. It looks for itself: the screen is not drawn again for it. */
+function NothingToShow({ screen, hasPending }: { screen: SessionScreenState; hasPending: boolean }) {
+  const { sync, conversation } = screen
+  const hasItems = useStore(conversation, (shown) => !!shown?.items.length)
+  const isIncomplete = useStore(conversation, (shown) => shown?.isIncomplete === true)
+  const [isLate, setLate] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(true), KEPT_COPY_MS)
+    return () => clearTimeout(timer)
+  }, [])
+  const isEmpty = sync.isHistoryLoaded && !isIncomplete
+  if ((!isIncomplete && (hasItems || hasPending)) || !(isEmpty || isLate)) return null
+  return (
+    <View
+      pointerEvents="box-none"
+      style={[StyleSheet.absoluteFill, { alignItems: 'center', justifyContent: 'center' }]}
+    >
+      {isEmpty ? (
+        <EmptyMessages />
+      ) : (
+        <SessionSyncPlaceholder
+          loading={sync.isSyncing || isIncomplete}
+          onSync={() => void sync.request({ reason: 'manual' })}
+        />
+      )}
+    </View>
+  )
+}
+
 const createStyles = (colors: Palette) =>
   ({
     screen: { flex: 1, backgroundColor: colors.surface },
     conversation: { flex: 1 },
-    waiting: { alignItems: 'center', justifyContent: 'center' },
   }) as const

@@ -6,6 +6,7 @@ export function deepValueEqual(a: unknown, b: unknown): boolean {
   return shallowRecordEqual(a, b)
 }
 
+/** The same names with the same content; spares two records of one object the walk through them. */
 export function shallowRecordEqual(a: object, b: object): boolean {
   if (a === b) return true
   const keys = Object.keys(a)

@@ -1,7 +1,7 @@
 import { readComposerDocumentDraftSync, readComposerDraftSync } from '../composer/drafts/mobile-composer-drafts'
 import { clearAllInteractionDrafts } from '../conversation/requests/interaction-drafts'
+import { replaceCachedSessionMessages } from '../history-view/disk/session-message-cache'
 import type { RemoteMessage } from './messages/message-identity'
-import { replaceCachedSessionMessages } from './messages/session-message-cache'
 
 /**
  * What other features keep of a session: copies on disk, history views, drafts. They stand above the store or beside it,

@@ -1,3 +1,4 @@
+import { KeyedListeners } from '@/lib/keyed-listeners'
 import { Listeners } from '@/lib/listeners'
 
 /**
@@ -7,7 +8,7 @@ import { Listeners } from '@/lib/listeners'
 export class StoreCore {
   private readonly store = new Listeners()
   private readonly homeStatus = new Listeners()
-  private readonly previews = new Map<string, Set<{ call: () => void }>>()
+  private readonly previews = new KeyedListeners()
   private changedPreviews = new Set<string>()
   private allPreviewsChanged = false
   private homeStatusChanged = false
@@ -25,16 +26,8 @@ export class StoreCore {
   subscribeHomeStatus = (listener: () => void): (() => void) => this.homeStatus.add(listener)
 
   /** Told when what the lists show of this session's messages may have changed. */
-  subscribeSessionMessagePreview = (sessionId: string, call: () => void): (() => void) => {
-    const entries = this.previews.get(sessionId) ?? new Set()
-    this.previews.set(sessionId, entries)
-    const entry = { call }
-    entries.add(entry)
-    return () => {
-      entries.delete(entry)
-      if (entries.size === 0 && this.previews.get(sessionId) === entries) this.previews.delete(sessionId)
-    }
-  }
+  subscribeSessionMessagePreview = (sessionId: string, listener: () => void): (() => void) =>
+    this.previews.add(sessionId, listener)
 
   /** Runs the changes with one notice at their end. */
   batch = <Result>(change: () => Result): Result => {
@@ -80,11 +73,10 @@ export class StoreCore {
     this.storeVersion++
     this.store.emit()
     if (homeStatusChanged) this.homeStatus.emit()
-    const touched = allPreviewsChanged ? [...this.previews.keys()] : changedPreviews
-    const told = new Set<() => void>()
-    for (const sessionId of touched) for (const { call } of this.previews.get(sessionId) ?? []) told.add(call)
+    const touched = [...(allPreviewsChanged ? this.previews.keys() : changedPreviews)]
+    // Whoever follows several sessions hears of them once.
     const once = new Listeners()
-    for (const call of told) once.add(call)
+    for (const call of new Set(touched.flatMap((sessionId) => this.previews.calls(sessionId)))) once.add(call)
     once.emit()
   }
 }

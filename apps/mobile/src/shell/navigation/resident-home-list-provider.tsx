@@ -88,10 +88,9 @@ function ResidentLayer({ entry, panes, place }: LayerProps) {
       }
     : entry.frame
   const style = useMovingFrame(frame, layout.persistent || !visible)
-  const listPlace = useMemo(
-    () => ({ sidebar: beside, currentSessionId: beside && typeof sessionId === 'string' ? sessionId : '' }),
-    [beside, sessionId],
-  )
+  // Every row reads this: while the list lies hidden it must not change with the conversation.
+  const currentSessionId = beside && typeof sessionId === 'string' ? sessionId : ''
+  const listPlace = useMemo(() => ({ sidebar: beside, currentSessionId }), [beside, currentSessionId])
   return (
     <Animated.View
       aria-hidden={!visible}

@@ -1,5 +1,5 @@
 import { initMobileOxbow } from '@/auth/oxbow'
-import { migrateLegacySessionMessageCache } from '@/sessions/store/messages/session-message-cache'
+import { migrateLegacySessionMessageCache } from '@/sessions/history-view/disk/session-message-cache'
 import { removeLegacyClipboardInvitationHistory } from './clipboard-history'
 import { noteRootCommitted } from './script-error-guard'
 

@@ -1,9 +1,10 @@
-import { useFocusEffect, useNavigation } from 'expo-router'
+import { useNavigation } from 'expo-router'
 import { useCallback, useContext, useRef } from 'react'
 import { createStore } from '@/lib/store'
 import type { existingDrawerConversationState } from './drawer-conversation'
 import type { Destination } from './task-list-destinations'
 import { TaskListTransitionContext } from './task-list-transition'
+import { useFocusEffect } from './use-focus-effect'
 
 type StackState = Parameters<typeof existingDrawerConversationState>[0]
 

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import type { ReactNode } from 'react'
 import { type Insets, type StyleProp, View, type ViewStyle } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
@@ -56,25 +56,17 @@ interface ScreenHeaderProps {
 export function ScreenHeader(props: ScreenHeaderProps) {
   const styles = useThemedStyles(createStyles)
   const compact = props.density === 'compact'
-  const [width, setWidth] = useState(0)
-  const [slot, setSlot] = useState({ start: 0, end: 0 })
-  const { onContentLayout, reportSlot, shift } = useBalancedTitle()
+  const { header, slot, title, measure, shift } = useBalancedTitle()
   const showsSyncing = useDelayedConnectionNotice(props.syncing ?? false)
-  useEffect(() => reportSlot({ ...slot, center: width / 2 }), [reportSlot, slot, width])
   return (
-    <View
-      style={[styles.header, compact && styles.compactHeader]}
-      onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
-    >
+    <View ref={header} onLayout={measure} style={[styles.header, compact && styles.compactHeader]}>
       {props.onBack ? (
         <ScreenBackButton compact={compact} onPress={props.onBack} testID={props.backTestID ?? 'screen.backButton'} />
       ) : null}
-      <View
-        style={styles.slot}
-        onLayout={({ nativeEvent: { layout } }) => setSlot({ start: layout.x, end: layout.x + layout.width })}
-      >
+      <View ref={slot} onLayout={measure} style={styles.slot}>
         <View
-          onLayout={onContentLayout}
+          ref={title}
+          onLayout={measure}
           style={[styles.texts, shift === null ? styles.unmeasured : { transform: [{ translateX: shift }] }]}
         >
           {props.eyebrow ? (

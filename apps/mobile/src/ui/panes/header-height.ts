@@ -1,7 +1,8 @@
-import { useFocusEffect, useNavigation } from 'expo-router'
+import { useNavigation } from 'expo-router'
 import { HeaderHeightContext } from 'expo-router/react-navigation'
 import { useCallback, useContext, useEffect, useRef, useState } from 'react'
 import { LruCache } from '@/lib/lru-cache'
+import { useFocusEffect } from '../navigation/use-focus-effect'
 
 /** Less than this is no header but one on its way in or out. */
 const MIN_HEADER = 32

@@ -7,17 +7,12 @@ export interface PaneFrame {
   height: number
 }
 
-const inWindow = (view: ViewRef) =>
-  new Promise<PaneFrame>((resolve) =>
-    view.measureInWindow((left, top, width, height) => resolve({ left, top, width, height })),
-  )
-
 /** Where a view stands in another one; null while it has no size, as on a covered screen. */
-export async function measureWithin(view: ViewRef, host: ViewRef): Promise<PaneFrame | null> {
-  const frame = await inWindow(view)
-  const origin = await inWindow(host)
-  if (!(frame.width > 0 && frame.height > 0)) return null
-  return { ...frame, left: frame.left - origin.left, top: frame.top - origin.top }
+export function measureWithin(view: ViewRef | null, host: ViewRef | null): PaneFrame | null {
+  if (!view || !host) return null
+  const { left, top, width, height } = view.getBoundingClientRect()
+  const origin = host.getBoundingClientRect()
+  return width > 0 && height > 0 ? { left: left - origin.left, top: top - origin.top, width, height } : null
 }
 
 export const isSameFrame = (a: PaneFrame | null, b: PaneFrame | null): boolean =>

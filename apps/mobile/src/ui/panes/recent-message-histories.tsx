@@ -73,24 +73,14 @@ export function RecentMessageHistories(props: HistoriesProps) {
   const pull = useDrawerPull()
   const dividerDrag = useDividerDrag()
   const place = useRef<ViewRef>(null)
-  const request = useRef(0)
   const [frame, setFrame] = useState<PaneFrame | null>(null)
 
-  const measure = useCallback(async () => {
-    request.current += 1
-    const mine = request.current
-    if (!place.current || !host.current) return
-    const measured = await measureWithin(place.current, host.current)
-    if (measured && mine === request.current)
-      setFrame((current) => (isSameFrame(current, measured) ? current : measured))
+  const measure = useCallback(() => {
+    const measured = measureWithin(place.current, host.current)
+    if (measured) setFrame((current) => (isSameFrame(current, measured) ? current : measured))
   }, [host])
   // biome-ignore lint/correctness/useExhaustiveDependencies: coming to the front or another pane may have moved it
-  useLayoutEffect(() => {
-    void measure()
-    return () => {
-      request.current += 1
-    }
-  }, [measure, focused, viewport.width, viewport.height])
+  useLayoutEffect(measure, [measure, focused, viewport.width, viewport.height])
 
   const content = useMemo(
     () =>
@@ -115,7 +105,7 @@ export function RecentMessageHistories(props: HistoriesProps) {
     log('debug', 'recovery', 'message history surface', { hostRef, sessionRef, ...state })
   }, [activeKey, owner, focused, ready, interactive, topInset, bottomInset, frame])
 
-  return <View ref={place} onLayout={() => void measure()} pointerEvents="none" style={styles.fill} />
+  return <View ref={place} onLayout={measure} pointerEvents="none" style={styles.fill} />
 }
 
 /** Draws what belongs above the messages, which themselves lie above the screen. */

@@ -21,28 +21,19 @@ interface SlotProps {
 export function ResidentHomeList({ children, focused, top = 0, left = 0, right = 0 }: SlotProps) {
   const resident = useContext(PanesContext)?.resident
   const slot = useRef<ViewRef>(null)
-  const request = useRef(0)
 
-  const measure = useCallback(async () => {
-    request.current += 1
-    const mine = request.current
-    if (!resident?.host.current || !focused || !slot.current) return
-    const frame = await measureWithin(slot.current, resident.host.current)
-    if (frame && mine === request.current) resident.publish({ frame, children })
+  const measure = useCallback(() => {
+    const frame = focused && resident ? measureWithin(slot.current, resident.host.current) : null
+    if (frame) resident?.publish({ frame, children })
   }, [resident, focused, children])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the margins move the slot
-  useLayoutEffect(() => {
-    void measure()
-    return () => {
-      request.current += 1
-    }
-  }, [measure, top, left, right])
+  useLayoutEffect(measure, [measure, top, left, right])
 
   return (
     <View
       ref={slot}
-      onLayout={() => void measure()}
+      onLayout={measure}
       pointerEvents="none"
       style={{ flex: 1, marginTop: top, marginLeft: -left, marginRight: -right }}
     />

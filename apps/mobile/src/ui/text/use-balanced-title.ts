@@ -1,29 +1,26 @@
-import { useCallback, useState } from 'react'
-import type { LayoutChangeEvent } from 'react-native'
+import { useCallback, useLayoutEffect, useRef, useState } from 'react'
+import type { ViewRef } from '../view-ref'
 import { balancedTitleShift } from './title-sizing'
 
-interface TitleSlot {
-  start: number
-  end: number
-  /** The line on which the title should stand centred. */
-  center: number
-}
-
-/** Measures a header's title and the slot it has; `shift` is null until both are known. */
+/**
+ * Centres a title over its header. The three refs belong to the header, to the slot that its buttons leave, and to the
+ * title at the end of that; each tells by `measure` that it has another size. `shift` is null until they have one.
+ */
 export function useBalancedTitle() {
-  const [slot, setSlot] = useState<TitleSlot | null>(null)
-  const [contentWidth, setContentWidth] = useState<number | null>(null)
-  const reportSlot = useCallback((next: TitleSlot) => {
-    setSlot((held) =>
-      held && held.start === next.start && held.end === next.end && held.center === next.center ? held : next,
-    )
+  const header = useRef<ViewRef>(null)
+  const slot = useRef<ViewRef>(null)
+  const title = useRef<ViewRef>(null)
+  const [shift, setShift] = useState<number | null>(null)
+  const measure = useCallback(() => {
+    if (!header.current || !slot.current || !title.current) return
+    const whole = header.current.getBoundingClientRect()
+    const { left, right } = slot.current.getBoundingClientRect()
+    if (right <= left) return
+    const contentWidth = title.current.getBoundingClientRect().width
+    const [slotStart, slotEnd] = [left - whole.left, right - whole.left]
+    setShift(balancedTitleShift({ center: whole.width / 2, contentWidth, slotStart, slotEnd }))
   }, [])
-  const onContentLayout = useCallback((event: LayoutChangeEvent) => {
-    setContentWidth(event.nativeEvent.layout.width)
-  }, [])
-  const known = slot !== null && contentWidth !== null && slot.end > slot.start
-  const shift = known
-    ? balancedTitleShift({ center: slot.center, contentWidth, slotStart: slot.start, slotEnd: slot.end })
-    : null
-  return { onContentLayout, reportSlot, shift }
+  // Before anything is seen: the title stands in the header's first picture.
+  useLayoutEffect(measure, [measure])
+  return { header, slot, title, measure, shift }
 }

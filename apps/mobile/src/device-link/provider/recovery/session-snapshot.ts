@@ -1,7 +1,7 @@
 import { MESSAGE_PAGE_SIZES } from 'tamber-shared/channels'
 import type { GoalStatus, InputProjection, MessageRow, PendingInteraction } from 'tamber-shared/records'
 import { CodedError } from '@/lib/coded-error'
-import { isHistoryViewUnavailable } from '@/sessions/store/history-view-availability'
+import { isHistoryViewUnavailable } from '@/sessions/history-view/history-view-availability'
 import {
   bridgeLatestMessagePage,
   listMessagesWithPayloadRetry,

@@ -1,3 +1,5 @@
+import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
+
 type TopicCall = (owner: string, deviceId: string, topics: string[]) => Promise<unknown>
 
 interface FocusedTopic {
@@ -19,7 +21,9 @@ export function startFocusedTopicSubscription({ deviceId, owner, subscribe, topi
   let released = false
   let ended = false
   const end = () => void unsubscribe(key, deviceId, topics).catch(() => undefined)
-  subscribe(key, deviceId, topics)
+  withTransientRemoteRetry(async () => {
+    if (!released) await subscribe(key, deviceId, topics)
+  })
     .then(
       () => {
         subscribed = true

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
+import { startFocusedTopicSubscription } from './focused-topic'
 import { createRemoteReadRecovery } from './read-recovery'
 import { startBoundedStartupRead } from './startup-read'
 import { createRemoteSyncCoordinator, type RemoteSyncRun } from './sync-coordinator'
@@ -94,4 +95,28 @@ test('slow storage does not hold the screen back, and still arrives', async () =
   expect(await read.initial).toEqual({ timedOut: true, value: 'empty' })
   answer('kept')
   expect(await read.completion).toEqual({ ok: true, value: 'kept' })
+})
+
+test('a topic is asked for again after a failure that heals, until nobody wants it any more', async () => {
+  vi.useFakeTimers()
+  const asked: string[] = []
+  const subscribe = async (owner: string) => {
+    asked.push(owner)
+    throw new Error('[REQUEST_TIMEOUT] no answer')
+  }
+  const unsubscribe = async () => undefined
+  const release = startFocusedTopicSubscription({
+    deviceId: 'd',
+    owner: 'o',
+    topic: 'sessions',
+    subscribe,
+    unsubscribe,
+  })
+  await vi.advanceTimersByTimeAsync(600)
+  expect(asked).toHaveLength(2)
+  release()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(new Set(asked).size).toBe(1)
+  expect(asked).toHaveLength(2)
+  vi.useRealTimers()
 })

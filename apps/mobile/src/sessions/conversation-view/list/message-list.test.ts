@@ -75,6 +75,24 @@ test('the reader comes back to the same row, however long a busy phone takes to 
   expect(rowOnTop()).toBe('m31')
 })
 
+test('the first picture needs only the rows that fill the screen; the others come once it is seen', () => {
+  const frames = new ManualFrames()
+  const list = new MessageList('c', { clock: new ManualClock(), frames, screenHeight: 500 })
+  const rows = rowsFrom(0)
+  const places = list.placesOf(rows)
+  const drawn = () => list.drawnRows(places, list.window.get()).rows.length
+  expect(drawn()).toBeLessThan(8)
+  list.attach({ metrics: () => metrics, measure: async () => null, scrollTo() {} })
+  const metrics = { contentHeight: 5_000, offsetY: 4_500, viewportHeight: 500 }
+  list.itemsChanged(places)
+  list.resized(metrics)
+  expect(drawn()).toBeLessThan(8)
+  frames.draw(2)
+  expect([list.revealed.get(), drawn() < 8]).toEqual([true, true])
+  frames.draw(2)
+  expect(drawn()).toBeGreaterThan(12)
+})
+
 test('a list in somebody’s hand is left to them when history comes in', () => {
   const { list, scroll, show, draw } = listOnScreen()
   scroll(900, 'drag')

@@ -20,7 +20,15 @@ import { OlderHistory, type OlderHistorySource } from './older-history'
 import { PlaceRestoring } from './place-restoring'
 import { ProcessDisclosureViewport } from './process-disclosure'
 import { findReadingPlace, type SavedReadingPosition } from './reading-positions'
-import { hasSameKeys, nextWindow, RowPlaces, type RowWindow, windowAround } from './row-window'
+import {
+  type DrawnRows,
+  drawnRows,
+  hasSameKeys,
+  nextWindow,
+  RowPlaces,
+  type RowWindow,
+  windowAround,
+} from './row-window'
 import { createScrollLog } from './scroll-debug-sampler'
 import {
   MOBILE_ANCHOR_VERIFY_TOLERANCE,
@@ -63,6 +71,7 @@ export class MessageList {
   private readonly logScroll = createScrollLog()
   private readonly conversation: string
   private readonly position: ReadingPosition | undefined
+  private readonly screenHeight: number
   private readonly clock: Clock
   private readonly frames: Frames
   private places = new RowPlaces<MessageRenderItem>([], this.heights)
@@ -80,9 +89,17 @@ export class MessageList {
 
   constructor(
     conversation: string,
-    options: { clock?: Clock; frames?: Frames; ownsAnchor?: boolean; position?: ReadingPosition } = {},
+    options: {
+      clock?: Clock
+      frames?: Frames
+      ownsAnchor?: boolean
+      position?: ReadingPosition
+      /** What the list can take at most. */
+      screenHeight?: number
+    } = {},
   ) {
-    const { clock = systemClock, frames = screenFrames, ownsAnchor = false } = options
+    const { clock = systemClock, frames = screenFrames, ownsAnchor = false, screenHeight = 1_000 } = options
+    this.screenHeight = screenHeight
     this.conversation = conversation
     this.position = options.position
     this.clock = clock
@@ -158,6 +175,17 @@ export class MessageList {
    */
   drawnKey(key: string): string {
     return this.drawnKeys.get(key) ?? key
+  }
+
+  /** What is drawn now. Until the list stands, that is what its first picture shows: the rest comes behind it. */
+  drawnRows(places: RowPlaces<MessageRenderItem>, window: RowWindow): DrawnRows<MessageRenderItem> {
+    return drawnRows(places, this.placed ? window : this.openingWindow(places))
+  }
+
+  private openingWindow(places: RowPlaces<MessageRenderItem>): RowWindow {
+    const stopped = findReadingPlace(this.position, places.rows)
+    const top = stopped ? places.top(places.indexOf(stopped.key)) : places.end - this.screenHeight
+    return windowAround(places, top, this.screenHeight, true)
   }
 
   /** Before the rows are drawn. */
@@ -290,7 +318,8 @@ export class MessageList {
     if (index < 0) return
     this.setNearBottom(false)
     this.reopening.begin(anchor)
-    this.window.set(windowAround(this.places, this.places.top(index), this.metrics.viewportHeight))
+    const { viewportHeight } = this.metrics
+    this.window.set(windowAround(this.places, this.places.top(index), viewportHeight, !this.revealed.get()))
     this.reopening.requestCorrection()
   }
 
@@ -365,6 +394,7 @@ export class MessageList {
     this.placed = true
     const { focusKey } = this.facts ?? {}
     const stopped = findReadingPlace(this.position, this.places.rows)
+    this.window.set(this.openingWindow(this.places))
     if (focusKey) this.showRow(focusKey)
     else if (stopped) this.showRow(stopped.key, stopped.anchor)
     else {
@@ -372,7 +402,11 @@ export class MessageList {
       this.updateWindow()
       this.follower.requestEnd({ animated: false }, true)
     }
-    this.frames.request(() => this.frames.request(() => this.revealed.set(true)))
+    const afterFrames = (work: () => void) => this.frames.request(() => this.frames.request(work))
+    afterFrames(() => {
+      this.revealed.set(true)
+      afterFrames(() => this.updateWindow())
+    })
   }
 
   private updateWindow(): void {
@@ -382,7 +416,9 @@ export class MessageList {
     // A list that follows its end draws that end, also before it has scrolled there.
     const top = this.nearBottom ? Math.max(offsetY, places.end - viewportHeight) : offsetY
     if (!this.reopening.isActive)
-      this.window.set((window) => nextWindow(places, window, top, viewportHeight, !this.older.reading))
+      this.window.set((window) =>
+        nextWindow(places, window, top, viewportHeight, !this.older.reading, !this.revealed.get()),
+      )
     const first = places.indexAt(offsetY)
     const last = places.indexAt(offsetY + viewportHeight)
     this.visibility.update(places.rows.slice(first, last + 1).map(({ key }) => ({ key, isViewable: true })))

@@ -1,6 +1,5 @@
 import type { Clock, Timer } from '@/lib/clock'
 import type { MessageRenderItem } from '../../conversation/items/render-items'
-import { historyPrefetchThreshold } from '../../store/messages/message-list-edges'
 import type { Frames } from './frames'
 import {
   captureMobileHistoryAnchor,
@@ -13,6 +12,7 @@ import {
   resolveMobileHistoryAnchorOffset,
 } from './history-anchor'
 import { distanceFromEnd, type MessageListMetrics } from './list-metrics'
+import { historyPrefetchThreshold } from './message-list-edges'
 import { MOBILE_ANCHOR_VERIFY_TOLERANCE, shouldAutoLoadEarlier } from './scroll-decisions'
 
 const THROTTLE_MS = 120

@@ -105,9 +105,9 @@ export function drawnRows<Row extends Keyed>(places: RowPlaces<Row>, window: Row
   }
 }
 
-/** The window around a stretch of the list, in points from its start. */
-export function windowAround(places: RowPlaces, top: number, viewport: number): RowWindow {
-  const ahead = DRAWN_AHEAD * viewport
+/** The window around a stretch of the list, in points from its start; `onlySeen` leaves out what lies beyond it. */
+export function windowAround(places: RowPlaces, top: number, viewport: number, onlySeen = false): RowWindow {
+  const ahead = onlySeen ? 0 : DRAWN_AHEAD * viewport
   const from = places.indexAt(top - ahead)
   const to = places.indexAt(top + viewport + ahead)
   return {
@@ -123,13 +123,15 @@ export function nextWindow(
   top: number,
   viewport: number,
   mayShrink: boolean,
+  onlySeen = false,
 ): RowWindow {
   const [from, to] = edgesOf(places, window)
-  if (from < 0 || to < 0) return windowAround(places, top, viewport)
+  if (from < 0 || to < 0) return windowAround(places, top, viewport, onlySeen)
   const above = (top - places.top(from)) / viewport
   const below = (places.top(to + 1) - top) / viewport - 1
-  const reachesUp = from === 0 || above >= MUST_STAY_DRAWN
-  const reachesDown = to >= places.rows.length - 1 || below >= MUST_STAY_DRAWN
+  const needed = onlySeen ? 0 : MUST_STAY_DRAWN
+  const reachesUp = from === 0 || above >= needed
+  const reachesDown = to >= places.rows.length - 1 || below >= needed
   const isTooLong = mayShrink && (above > MAY_STAY_DRAWN || below > MAY_STAY_DRAWN)
-  return reachesUp && reachesDown && !isTooLong ? window : windowAround(places, top, viewport)
+  return reachesUp && reachesDown && !isTooLong ? window : windowAround(places, top, viewport, onlySeen)
 }

@@ -1,5 +1,5 @@
-import { DEFAULT_NEAR_BOTTOM_THRESHOLD, isNearMessageListBottom } from '../../store/messages/message-list-edges'
 import { distanceFromEnd, type MessageListMetrics, mobileMessageListEndOffset } from './list-metrics'
+import { DEFAULT_NEAR_BOTTOM_THRESHOLD, isNearMessageListBottom } from './message-list-edges'
 
 /** Offsets this close count as the same place. */
 export const MOBILE_ANCHOR_VERIFY_TOLERANCE = 1

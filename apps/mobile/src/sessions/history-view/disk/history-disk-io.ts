@@ -14,7 +14,14 @@ export function createHistoryDiskIO(folder = 'history-views-v1'): HistoryDiskIO 
   const root = `${files.cacheDirectory.replace(/\/?$/, '/')}${folder}/`
   return {
     files: () => files.list(root),
-    read: async (name) => ((await files.info(root + name)) ? files.readText(root + name) : null),
+    async read(name) {
+      try {
+        return await files.readText(root + name)
+      } catch (error) {
+        if (await files.info(root + name)) throw error
+        return null
+      }
+    },
     async write(name, text) {
       const beside = `${root}${name}.tmp`
       try {

@@ -42,6 +42,11 @@ export class HistoryDiskStore {
     this.budget = budget
   }
 
+  /** Reads the index, so that the first value is found without it. */
+  prepare(): Promise<void> {
+    return this.run(async () => undefined)
+  }
+
   async read(key: string, check: () => boolean): Promise<string | null> {
     const isCurrent = this.currency(check)
     try {

@@ -7,17 +7,20 @@ import type { DeviceLinkRuntime } from '@/device-link/provider/device-link-runti
 import { createMobileTamberTransport, type MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { connectSessionMirror } from '@/device-link/provider/session-mirror'
 import { startNewPhone } from '@/device-link/provider/testing/start-phone'
+import { files } from '@/platform/files/files'
 import { createSandboxControl } from '../../../../../../packages/sandbox/src/control-client.ts'
 import { createHost } from '../../../../../../packages/sandbox/src/host/create-host.ts'
 import { type Sandbox, startSandbox } from '../../../../../../packages/sandbox/src/sandbox.ts'
 import { rememberRecentTask } from '../../store/lists/recent-tasks'
 import { remoteSessionStore } from '../../store/remote-session-store'
+import { historyDisk } from '../disk/history-disk-authority'
 import { prefetchRemoteHistories } from './history-prefetch'
 import {
   findRemoteHistoryView,
   getRemoteHistoryView,
   mountRemoteHistoryView,
   remoteHistoryViews,
+  restoreRemoteHistoryAhead,
 } from './remote-history-views'
 
 let sandbox: Sandbox
@@ -97,9 +100,28 @@ test('a task that goes on keeps its view up to date, which opens again from disk
   const again = open(sessionId)
   await until(() => expect(again.view.getSnapshot()).toMatchObject({ ready: true, stale: true }))
   expect(again.view.getSnapshot().items).toEqual(items)
+  const write = vi.spyOn(files, 'writeText')
   rememberRecentTask({ params: { deviceId: computer, deviceName: '', sessionId } })
   again.close()
   expect(findRemoteHistoryView(computer, sessionId)).toBe(again.view)
+  await historyDisk().prepare()
+  expect(write).not.toHaveBeenCalled()
+  write.mockRestore()
+})
+
+test('a task that is about to be opened is read from disk before its screen stands, and only then', async () => {
+  const sessionId = idOf('Walk through all beds')
+  const read = vi.spyOn(files, 'readText')
+  restoreRemoteHistoryAhead(computer, sessionId)
+  const ahead = findRemoteHistoryView(computer, sessionId)
+  const { view, close } = open(sessionId)
+  expect(view).toBe(ahead)
+  await until(() => expect(view.getSnapshot()).toMatchObject({ ready: true, stale: true }))
+  await view.refresh()
+  expect(view.getSnapshot()).toMatchObject({ error: null, stale: false })
+  expect(read.mock.calls.filter(([path]) => path.includes('/view-'))).toHaveLength(1)
+  close()
+  read.mockRestore()
 })
 
 test('histories of recent tasks are read ahead, each state once', async () => {

@@ -2,11 +2,11 @@ import type { HistoryDetailPage, HistoryViewPage, HistoryWorkReference } from 't
 import { systemClock, type Timer } from '@/lib/clock'
 import { log } from '@/lib/log'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
-import { isHistoryViewUnavailable } from '../../store/history-view-availability'
 import { getRecentTasks, subscribeRecentTasks } from '../../store/lists/recent-tasks'
 import { clearMessageReadingPositions } from '../../store/messages/reading-positions'
-import { clearHistoryDisk, historyDiskAuthority } from '../disk/history-disk-authority'
+import { clearHistoryDisk, type HistoryDiskAuthority, historyDiskAuthority } from '../disk/history-disk-authority'
 import { readHistoryDisk, writeHistoryDisk } from '../disk/stored-history-view'
+import { isHistoryViewUnavailable } from '../history-view-availability'
 import { HistoryViewController } from '../history-view-controller'
 import type { HistoryViewSnapshot } from '../history-view-types'
 
@@ -21,9 +21,16 @@ export interface RemoteHistoryViewEntry {
   readonly deviceId: string
   readonly sessionId: string
   readonly view: HistoryViewController
-  reader: RemoteHistoryReader
+  /** Null until a screen brings it. */
+  reader: RemoteHistoryReader | null
   /** How many screens show it. */
   consumers: number
+  /** What the copy on disk says. */
+  kept: KeptHistory | null
+}
+interface KeptHistory {
+  authority: HistoryDiskAuthority
+  snapshot: HistoryViewSnapshot
 }
 
 /** While a session streams it changes all the time; it is saved when it rests. */
@@ -41,15 +48,29 @@ export function getRemoteHistoryView(
   return entries.get(keyOf(deviceId, sessionId)) ?? createEntry(deviceId, sessionId, reader)
 }
 
-function createEntry(deviceId: string, sessionId: string, reader: RemoteHistoryReader): RemoteHistoryViewEntry {
+/** For a session that is about to be opened: its copy on disk is read while the screen is still being made. */
+export function restoreRemoteHistoryAhead(deviceId: string, sessionId: string): void {
+  const key = keyOf(deviceId, sessionId)
+  if (entries.has(key)) return
+  const entry = createEntry(deviceId, sessionId, null)
+  entries.set(key, entry)
+  entry.view.setActive(false)
+  void restoreCopy(entry)
+}
+
+function createEntry(deviceId: string, sessionId: string, reader: RemoteHistoryReader | null): RemoteHistoryViewEntry {
+  const readerNow = async () => {
+    if (!entry.reader) throw new Error('No screen has shown this history yet')
+    return entry.reader
+  }
   const entry: RemoteHistoryViewEntry = {
-    ...{ deviceId, sessionId, reader, consumers: 0 },
+    ...{ deviceId, sessionId, reader, consumers: 0, kept: null },
     view: new HistoryViewController({
       refreshOnResume: false,
       // A later screen may bring another connection.
-      page: (cursor) => entry.reader.readHistoryView(sessionId, cursor),
-      details: (work, cursor) => entry.reader.readWorkDetails(sessionId, work, cursor),
-      expanded: (works) => entry.reader.setHistoryExpanded(sessionId, works),
+      page: async (cursor) => (await readerNow()).readHistoryView(sessionId, cursor),
+      details: async (work, cursor) => (await readerNow()).readWorkDetails(sessionId, work, cursor),
+      expanded: async (works) => (await readerNow()).setHistoryExpanded(sessionId, works),
       diagnostic: (record) =>
         log('debug', 'recovery', 'history view changed', {
           hostRef: deviceId.slice(0, 8),
@@ -59,6 +80,24 @@ function createEntry(deviceId: string, sessionId: string, reader: RemoteHistoryR
     }),
   }
   return entry
+}
+
+function restoreCopy(entry: RemoteHistoryViewEntry): Promise<void> {
+  const authority = historyDiskAuthority(entry.deviceId, entry.sessionId)
+  return entry.view.restoreCachedView(async () => {
+    const snapshot = await readHistoryDisk(authority)
+    entry.kept = snapshot && { authority, snapshot }
+    return snapshot
+  })
+}
+
+const KEPT_MEMBERS = ['items', 'details', 'expanded', 'nextCursor', 'hasMore', 'readReceipt'] as const
+
+/** Writing a whole history costs a moment in which nothing moves: only what the disk does not have yet is written. */
+async function keepCopy(entry: RemoteHistoryViewEntry, copy: KeptHistory): Promise<void> {
+  const { kept } = entry
+  if (kept?.authority.current() && KEPT_MEMBERS.every((name) => kept.snapshot[name] === copy.snapshot[name])) return
+  if (await writeHistoryDisk(copy.authority, copy.snapshot)) entry.kept = copy
 }
 
 /** A screen shows the view: it is restored from disk, and saved whenever it has settled. Returns the unmount. */
@@ -78,7 +117,7 @@ export function mountRemoteHistoryView(
   const save = () => {
     systemClock.clearTimeout(timer)
     timer = null
-    void writeHistoryDisk(writeAuthority, pending)
+    void keepCopy(entry, { authority: writeAuthority, snapshot: pending })
   }
   const noteChange = () => {
     systemClock.clearTimeout(timer)
@@ -98,7 +137,7 @@ export function mountRemoteHistoryView(
   noteChange()
   if (isHistoryViewUnavailable(view.getSnapshot().error)) view.reset()
   view.setActive(active)
-  void view.restoreCachedView(() => readHistoryDisk(readAuthority))
+  void restoreCopy(entry)
 
   let isMounted = true
   return () => {

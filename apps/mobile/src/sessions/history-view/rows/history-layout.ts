@@ -1,7 +1,7 @@
 import { historyViewLeaves, isRowNamed } from 'tamber-shared/history/history-items'
 import type { HistoryRow, HistoryWorkSummary, MessageRow } from 'tamber-shared/records'
-import { shownSummary } from '../history-bindings'
 import type { HistoryViewSnapshot } from '../history-view-types'
+import { shownSummary } from './history-bindings'
 import { liveContentWithHistoryOrder, rowName, rowTime } from './history-live-rows'
 
 /** The rows of a view, before the live ones join them. */

@@ -1,8 +1,8 @@
 import { historyWorkSummaries } from 'tamber-shared/history/history-items'
 import type { HistoryWorkSummary, MessageRow } from 'tamber-shared/records'
-import { bindHistoryWork } from '../history-bindings'
 import type { HistoryView } from '../history-view-controller'
 import type { HistoryViewSnapshot, HistoryWorkBinding } from '../history-view-types'
+import { bindHistoryWork } from './history-bindings'
 import { type HistoryLayout, layOutHistory } from './history-layout'
 import { rowName, rowTime } from './history-live-rows'
 

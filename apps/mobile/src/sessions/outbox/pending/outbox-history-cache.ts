@@ -1,11 +1,11 @@
 import { historyViewLeaves } from 'tamber-shared/history/history-items'
 import type { MessageRow } from 'tamber-shared/records'
 import { historyDiskAuthority } from '../../history-view/disk/history-disk-authority'
+import { getCachedSessionMessages, replaceCachedSessionMessages } from '../../history-view/disk/session-message-cache'
 import { readHistoryDisk, writeHistoryDisk } from '../../history-view/disk/stored-history-view'
+import { isHistoryViewUnavailable } from '../../history-view/history-view-availability'
 import type { HistoryViewSnapshot } from '../../history-view/history-view-types'
 import { findRemoteHistoryView } from '../../history-view/reads/remote-history-views'
-import { isHistoryViewUnavailable } from '../../store/history-view-availability'
-import { getCachedSessionMessages, replaceCachedSessionMessages } from '../../store/messages/session-message-cache'
 import { remoteSessionStore } from '../../store/remote-session-store'
 
 const isUserMessage = (clientId: string) => (row: Pick<MessageRow, 'role' | 'clientId'>) =>

@@ -2,7 +2,7 @@ import { getMobileAuthOwner, isMobileAuthOwnerCurrent, type MobileAuthOwner } fr
 import { CodedError } from '@/lib/coded-error'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 import { reconcileCommittedComposerDraft } from '../../composer/drafts/mobile-composer-drafts'
-import { migrateLegacySessionMessageCache } from '../../store/messages/session-message-cache'
+import { migrateLegacySessionMessageCache } from '../../history-view/disk/session-message-cache'
 import { discardMobileUploadedAttachment, type MediaRequest } from '../attachments/attachment-objects'
 import type { MobileAttachment } from '../attachments/attachment-record'
 import { createDurableOutbox, type DraftReconciler } from './durable-outbox'

@@ -1,6 +1,6 @@
-import { useFocusEffect } from 'expo-router'
 import { useCallback, useState } from 'react'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
+import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionScreen } from '../session-screen-context'
 import { mainTaskId } from './main-task'

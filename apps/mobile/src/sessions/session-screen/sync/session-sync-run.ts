@@ -14,6 +14,7 @@ import {
   waitForCachedSubscription,
 } from '@/home/data/remote-sync/sync-reads'
 import { log } from '@/lib/log'
+import { isHistoryViewUnavailable } from '../../history-view/history-view-availability'
 import type { HistoryView } from '../../history-view/history-view-controller'
 import { hasOlderMessagesAfterReopen } from '../../history-view/reads/older-messages'
 import {
@@ -21,7 +22,6 @@ import {
   type SessionWindowSync,
   syncSessionMessageWindow,
 } from '../../history-view/window/session-window-sync'
-import { isHistoryViewUnavailable } from '../../store/history-view-availability'
 import {
   bridgeLatestMessagePage,
   listMessagesWithPayloadRetry,

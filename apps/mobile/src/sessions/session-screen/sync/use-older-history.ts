@@ -1,9 +1,9 @@
 import { useCallback, useMemo, useRef, useState } from 'react'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import { isHistoryViewUnavailable } from '../../history-view/history-view-availability'
 import { findRemoteHistoryView } from '../../history-view/reads/remote-history-views'
 import { formatRemoteError } from '../../presentation/errors/remote-error'
-import { isHistoryViewUnavailable } from '../../store/history-view-availability'
 import {
   listMessagesWithPayloadRetry,
   oldestMessageCursor,

@@ -1,7 +1,7 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
+import type * as messageCache from '../../history-view/disk/session-message-cache'
 import type { RemoteSessionStore } from '../remote-session-store'
 import { isStreamingRow, type RemoteMessage } from './message-identity'
-import type * as messageCache from './session-message-cache'
 import type { SessionRetention } from './session-message-lifecycle'
 
 /** Long enough for a burst of rows to end. */

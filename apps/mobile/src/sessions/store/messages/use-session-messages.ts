@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import * as messageCache from '../../history-view/disk/session-message-cache'
 import { remoteSessionStore as store } from '../remote-session-store'
 import { MessageCacheUpkeep } from './message-cache-upkeep'
 import type { RemoteMessage } from './message-identity'
-import * as messageCache from './session-message-cache'
 import { sessionMessageLifecycle } from './session-message-lifecycle'
 
 /** The rows of an open conversation; their copy on disk is kept in step while the screen is there. */

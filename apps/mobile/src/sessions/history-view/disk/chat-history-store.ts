@@ -3,8 +3,8 @@ import { CodedError } from '@/lib/coded-error'
 import { asRecord, parseJson, readInteger } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
 import { sha256 } from '@/platform/device/crypto'
-import { guardCacheWrite } from './disk/cache-write-failures'
-import { createHistoryDiskIO, type HistoryDiskIO } from './disk/history-disk-io'
+import { guardCacheWrite } from './cache-write-failures'
+import { createHistoryDiskIO, type HistoryDiskIO } from './history-disk-io'
 
 /** What the chat knows of one conversation's past. The store looks only at its two marks. */
 export interface ChatHistoryState {

@@ -1,10 +1,11 @@
+import { fnv1a } from 'tamber-shared/fnv1a'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent, type MobileAuthOwner } from '@/auth/auth-owner'
 import { asRecord, parseJson } from '@/lib/read-record'
-import { normalizeCachedMessages } from '../../history-view/disk/cached-rows'
-import { messageCacheStorage as storage } from '../../history-view/disk/message-cache-storage'
-import type { HistoryCacheReceipt } from '../../history-view/history-view-types'
-import { historyCacheReceiptFollows, nextHistoryCacheReceipt } from '../../history-view/reads/history-receipts'
-import type { RemoteMessage } from './message-identity'
+import type { RemoteMessage } from '../../store/messages/message-identity'
+import type { HistoryCacheReceipt } from '../history-view-types'
+import { historyCacheReceiptFollows, nextHistoryCacheReceipt } from '../reads/history-receipts'
+import { normalizeCachedMessages } from './cached-rows'
+import { messageCacheStorage as storage } from './message-cache-storage'
 
 /** Allows one writer to store a session's messages, until the account changes, the copies are cleared or replaced. */
 export interface SessionMessageCacheWriteAuthority {
@@ -27,17 +28,13 @@ const keyEpochs = new Map<string, number>()
 const tails = new Map<string, Promise<void>>()
 const openBatches = new Map<string, { authority: Authority; rows: RemoteMessage[]; done: Promise<void> }>()
 
-/** FNV-1a over 16-bit units. */
-function hashOf(id: string): string {
-  let hash = 2_166_136_261
-  for (let at = 0; at < id.length; at++) hash = Math.imul(hash ^ id.charCodeAt(at), 16_777_619)
-  return (hash >>> 0).toString(16).padStart(8, '0')
-}
-
 export function sessionMessageCacheKey(deviceId: string, sessionId: string): string | null {
   const ids = [deviceId.trim(), sessionId.trim()]
   if (ids.includes('')) return null
-  const parts = ids.flatMap((id) => [id.replace(/[^\w.-]/g, '_').slice(0, MAX_PART_LENGTH), hashOf(id)])
+  const parts = ids.flatMap((id) => [
+    id.replace(/[^\w.-]/g, '_').slice(0, MAX_PART_LENGTH),
+    fnv1a(id).toString(16).padStart(8, '0'),
+  ])
   return [PREFIX, ...parts].join('.')
 }
 

@@ -1,6 +1,6 @@
 import type { HistoryWorkSummary } from 'tamber-shared/records'
-import type { HistoryView } from './history-view-controller'
-import type { HistoryViewSnapshot, HistoryWorkBinding } from './history-view-types'
+import type { HistoryView } from '../history-view-controller'
+import type { HistoryViewSnapshot, HistoryWorkBinding } from '../history-view-types'
 
 /** The detail that stands for the work: its preview's while only that is open. */
 export function shownSummary({ expanded }: HistoryViewSnapshot, summary: HistoryWorkSummary): HistoryWorkSummary {
