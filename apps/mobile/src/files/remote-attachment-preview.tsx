@@ -40,7 +40,7 @@ export function RemoteAttachmentPreview({ title, resolve, onClose }: RemoteAttac
         <DeviceImage
           uri={shown.url}
           contentFit="contain"
-          style={{ width: '100%', height: 320, borderRadius: radius.control }}
+          style={{ width: '100%', height: 320, marginTop: spacing.lg, borderRadius: radius.control }}
         />
       ) : (
         <ContextSheetNote text={t(isMissing ? 'message.lightbox.loadFailed' : 'composer.attachments.noPreview')} />

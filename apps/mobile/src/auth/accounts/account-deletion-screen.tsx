@@ -62,7 +62,7 @@ export function AccountDeletionScreen() {
         {availability || !deletion.error ? null : (
           <ErrorNotice
             message={deletion.error}
-            actions={<ErrorNoticeAction label={t('session.screen.retry')} onPress={deletion.askAgain} />}
+            actions={<ErrorNoticeAction primary label={t('session.screen.retry')} onPress={deletion.askAgain} />}
             testID="accountDeletion.error"
           />
         )}
@@ -206,7 +206,7 @@ const createStyles = (colors: Palette) =>
       marginTop: 1,
       alignItems: 'center',
       justifyContent: 'center',
-      borderRadius: radius.micro,
+      borderRadius: radius.pill,
       borderWidth: 1,
       borderColor: colors.borderStrong,
     },
@@ -218,7 +218,7 @@ const createStyles = (colors: Palette) =>
       textAlign: 'center',
       letterSpacing: 8,
       color: colors.textPrimary,
-      borderRadius: radius.control,
+      borderRadius: radius.pill,
       borderWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surface,

@@ -9,6 +9,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { Touchable } from '@/ui/buttons/touchable'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { Spinner } from '@/ui/notices/spinner'
 import { MobileUserAvatar } from '@/ui/pictures/user-avatar'
 import { showConfirm } from '@/ui/sheets/confirm'
@@ -113,11 +114,7 @@ export function AccountSwitcherSheet(props: AccountSwitcherProps) {
             onPress={() => void change(account)}
           />
         ))}
-        {accountsLoading && savedAccounts.length === 0 ? (
-          <View style={styles.loading}>
-            <Spinner />
-          </View>
-        ) : null}
+        {accountsLoading && savedAccounts.length === 0 ? <RemoteListSyncingPlaceholder /> : null}
         {accountsError ? <Text style={styles.error}>{t('devices.list.accounts.syncFailed')}</Text> : null}
       </SheetSurface>
     </SheetModal>
@@ -168,10 +165,16 @@ function AccountRow({ account, switching, disabled, onPress }: AccountRowProps) 
 
 const createStyles = (colors: Palette) =>
   ({
-    row: { minHeight: 64, flexDirection: 'row', alignItems: 'center', gap: spacing.md },
+    row: {
+      minHeight: 64,
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: spacing.md,
+      paddingHorizontal: spacing.sm,
+      marginHorizontal: -spacing.sm,
+    },
     texts: { flex: 1, minWidth: 0 },
     title: { ...textStyles.subtitle, fontWeight: fontWeight.medium, color: colors.textPrimary },
     subtitle: { ...textStyles.footnote, color: colors.textSecondary },
-    loading: { minHeight: 64, alignItems: 'center', justifyContent: 'center' },
     error: { ...textStyles.footnote, textAlign: 'center', color: colors.errorText, paddingVertical: spacing.md },
   }) as const

@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { activePalettes } from '@/theme/palettes'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { mobileInteractionStyles } from '@/ui/buttons/interaction-styles'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
@@ -24,9 +25,15 @@ export function LightboxHeader({ title, onClose, annotating, onAnnotate }: Light
       <RoundButton label={t('message.lightbox.close')} onPress={onClose} testID="message.imageLightboxClose">
         <X size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
       </RoundButton>
-      <Text numberOfLines={1} style={styles.title}>
-        {title}
-      </Text>
+      <View style={styles.titleArea}>
+        {title ? (
+          <View style={[styles.titleFace, styles.face]}>
+            <Text numberOfLines={1} style={styles.title}>
+              {title}
+            </Text>
+          </View>
+        ) : null}
+      </View>
       {onAnnotate ? (
         <RoundButton
           label={t('message.lightbox.annotate')}
@@ -71,13 +78,13 @@ export function AnnotationToolbar({ submitLabel, undo, redo, onSubmit, busy }: A
         accessibilityLabel={submitLabel}
         accessibilityState={{ busy }}
         disabled={busy}
-        disabledStyle={busy ? null : undefined}
+        disabledStyle={busy ? null : styles.face}
         onPress={onSubmit}
         style={styles.submit}
         testID="message.lightboxSubmit"
       >
         {busy ? <Spinner color={colors.ctaText} /> : null}
-        <Text style={styles.submitText}>{submitLabel}</Text>
+        <Text style={[styles.submitText, !onSubmit && { color: colors.textSecondary }]}>{submitLabel}</Text>
       </Touchable>
     </View>
   )
@@ -96,11 +103,13 @@ function RoundButton({ label, onPress, selected, children, testID }: RoundButton
     <Touchable
       accessibilityLabel={label}
       accessibilityState={{ selected }}
+      disabledStyle={null}
       onPress={onPress}
       style={[styles.round, styles.face, selected && styles.selected]}
       testID={testID}
     >
-      {children}
+      {/* Only the sign fades: what is behind must not show through. */}
+      <View style={!onPress && mobileInteractionStyles.disabled}>{children}</View>
     </Touchable>
   )
 }
@@ -111,13 +120,15 @@ const bar = { position: 'absolute', left: 0, right: 0, flexDirection: 'row', ali
 const styles = {
   header: { ...bar, top: 0, gap: spacing.md, paddingHorizontal: spacing.lg },
   toolbar: { ...bar, bottom: 0, gap: spacing.sm, paddingHorizontal: spacing.lg },
-  title: {
-    ...textStyles.body,
-    flex: 1,
-    textAlign: 'center',
-    fontWeight: fontWeight.semibold,
-    color: colors.textPrimary,
+  titleArea: { flex: 1, minWidth: 0, alignItems: 'center' },
+  // The picture lies behind, in any colour.
+  titleFace: {
+    maxWidth: '100%',
+    paddingVertical: spacing.xs,
+    paddingHorizontal: spacing.md,
+    borderRadius: radius.pill,
   },
+  title: { ...textStyles.footnote, fontWeight: fontWeight.semibold, color: colors.textPrimary },
   round: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center', borderRadius: radius.pill },
   face: { backgroundColor: colors.surfaceTranslucent },
   selected: { backgroundColor: colors.cta },

@@ -72,7 +72,6 @@ const createStyles = (colors: Palette) =>
       justifyContent: 'center',
       gap: spacing.sm,
       borderRadius: radius.pill,
-      backgroundColor: colors.surfaceChip,
     },
     selected: { backgroundColor: colors.cta },
     label: { ...textStyles.footnote, fontWeight: fontWeight.medium, flexShrink: 1 },

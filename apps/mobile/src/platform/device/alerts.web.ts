@@ -9,7 +9,7 @@ const STYLE = `
   dialog.zephyn-alert::backdrop { background: light-dark(rgba(32, 28, 38, 0.4), rgba(0, 0, 0, 0.52)); }
   dialog.zephyn-alert h2 { margin: 0; font-size: 16px; font-weight: 600; }
   dialog.zephyn-alert p { margin: 8px 0 0; font-size: 15px; white-space: pre-wrap; opacity: 0.75; }
-  dialog.zephyn-alert div { display: flex; flex-wrap: wrap; gap: 8px; margin-top: 20px; }
+  dialog.zephyn-alert div { display: flex; flex-wrap: wrap-reverse; gap: 8px; margin-top: 20px; }
   dialog.zephyn-alert button { flex: 1 1 auto; min-height: 44px; padding: 0 16px; border: 0; border-radius: 999px;
     background: light-dark(#f0eef0, #343137); color: inherit; font: inherit; font-size: 15px; font-weight: 500;
     cursor: pointer; }

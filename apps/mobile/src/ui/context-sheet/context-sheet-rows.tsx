@@ -186,7 +186,7 @@ export function ContextSheetNote({ text, tone = 'secondary', style, testID }: No
 }
 
 export function ContextSheetError({ text, testID }: { text: string; testID?: string }) {
-  return <ErrorNotice message={text} messageTestID={testID} />
+  return <ErrorNotice message={text} messageTestID={testID} style={{ marginTop: spacing.md }} />
 }
 
 interface FooterButtonProps {
@@ -211,7 +211,15 @@ const createStyles = (colors: Palette) =>
       marginTop: -StyleSheet.hairlineWidth,
       backgroundColor: colors.border,
     },
-    row: { minHeight: 48, flexDirection: 'row', alignItems: 'center', gap: spacing.md, paddingVertical: spacing.sm },
+    row: {
+      minHeight: 48,
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: spacing.md,
+      padding: spacing.sm,
+      // Reaches into the sheet's margin, so that the ring around a focused row clears its icon and its end.
+      marginHorizontal: -spacing.sm,
+    },
     texts: { flex: 1, minWidth: 0, gap: 2 },
     label: { ...textStyles.body, fontWeight: fontWeight.medium, color: colors.textPrimary },
     destructive: { color: colors.destructive },

@@ -1,9 +1,9 @@
 import { type ReactNode, useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { ErrorNotice } from '../notices/error-notice'
 import { SheetModal, type SheetModalProps } from '../sheets/sheet-modal'
 import { SheetSurface, type SheetSurfaceProps } from '../sheets/sheet-surface'
 import { useSheetSnap } from '../sheets/use-sheet-snap'
+import { ContextSheetError } from './context-sheet-rows'
 import { ContextSheetDismissContext } from './dismiss-context'
 
 interface ContextSheetProps {
@@ -68,7 +68,7 @@ export function ContextSheet(props: ContextSheetProps) {
         >
           {props.media}
           {props.children}
-          {props.error ? <ErrorNotice message={props.error} /> : null}
+          {props.error ? <ContextSheetError text={props.error} /> : null}
         </SheetSurface>
       </ContextSheetDismissContext>
     </SheetModal>

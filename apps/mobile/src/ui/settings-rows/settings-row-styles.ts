@@ -13,6 +13,13 @@ const createStyles = (colors: Palette) => {
     paddingHorizontal: spacing.lg,
     paddingVertical: spacing.sm,
   } as const
+  const label = { ...textStyles.body, fontWeight: fontWeight.medium, color: colors.textPrimary }
+  const value = {
+    ...textStyles.body,
+    fontWeight: fontWeight.regular,
+    textAlign: 'right',
+    color: colors.textSecondary,
+  } as const
   const small = { fontSize: typeScale.footnote, lineHeight: lineHeight.caption }
   return {
     group: { gap: spacing.sm },
@@ -32,15 +39,11 @@ const createStyles = (colors: Palette) => {
     mediaRow: row,
     switchRow: { ...row, flexDirection: 'row', justifyContent: 'flex-start', alignItems: 'center', gap: spacing.md },
     rowLine: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
-    rowLabel: { ...textStyles.body, flex: 1, minWidth: 0, fontWeight: fontWeight.medium, color: colors.textPrimary },
-    rowValue: {
-      ...textStyles.body,
-      flexShrink: 0,
-      maxWidth: '60%',
-      fontWeight: fontWeight.regular,
-      textAlign: 'right',
-      color: colors.textSecondary,
-    },
+    rowLabel: { ...label, flex: 1, minWidth: 0 },
+    rowValue: { ...value, flexShrink: 0, maxWidth: '60%' },
+    // The value gives way first: a label must not break in the middle of a word.
+    infoLabel: { ...label, flexShrink: 0, maxWidth: '65%' },
+    infoValue: { ...value, flexGrow: 1, flexShrink: 1, minWidth: 0 },
     rowDetail: { ...small, color: colors.textSecondary },
     pressed: mobileInteractionStyles.pressed,
   } as const

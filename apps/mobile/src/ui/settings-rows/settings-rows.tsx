@@ -22,12 +22,16 @@ function LabelAndValue({ label, value, destructive }: { label: string; value?: s
   )
 }
 
+/** Stands there to be read, such as a number to pass on: what does not fit beside its label goes on below. */
 export function InfoRow({ label, value, testID }: { label: string; value: string; testID?: string }) {
   const styles = useSettingsRowStyles()
   return (
     <View style={styles.row} testID={testID}>
       <View style={styles.rowLine}>
-        <LabelAndValue label={label} value={value} />
+        <Text style={styles.infoLabel}>{label}</Text>
+        <Text numberOfLines={3} style={styles.infoValue}>
+          {value}
+        </Text>
       </View>
     </View>
   )

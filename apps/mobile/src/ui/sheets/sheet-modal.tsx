@@ -4,10 +4,10 @@ import { GestureHandlerRootView } from 'react-native-gesture-handler'
 import Animated, { useAnimatedStyle } from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
 import { Modal } from '@/platform/views/modal'
-import { motionDuration } from '@/theme/tokens'
+import { motionDuration, spacing } from '@/theme/tokens'
 import { useMotionDuration } from '../motion/motion'
 import { useAdaptiveWindow } from '../window/adaptive-window'
-import { FloatingSheetContext, PaneViewportProvider } from '../window/pane-viewport'
+import { FloatingSheetContext, type PaneViewport, PaneViewportProvider, usePaneViewport } from '../window/pane-viewport'
 import { BlurBackdrop } from './blur-backdrop'
 import { useModalFadeLifecycle } from './modal-fade'
 import { modalLayout } from './modal-layout'
@@ -23,14 +23,17 @@ export interface SheetModalProps {
   keyboardAvoiding?: boolean
   keyboardAvoidingBehavior?: 'padding' | 'height'
   backdropTestID?: string
+  /** What is behind is read meanwhile: it stays bright, and the sheet at the lower end of its pane. */
+  leavesViewClear?: boolean
   children: ReactNode
 }
 
 /** Presents a sheet's content: at the bottom edge of a phone, as a card in a wide or lying window. */
 export function SheetModal(props: SheetModalProps) {
-  const { visible, keyboardAvoiding = false, keyboardAvoidingBehavior } = props
+  const { visible, keyboardAvoiding = false, keyboardAvoidingBehavior, leavesViewClear = false } = props
   const { t } = useTranslation()
   const window = useAdaptiveWindow()
+  const pane = usePaneViewport()
   const inMs = useMotionDuration(motionDuration.enter)
   const outMs = useMotionDuration(motionDuration.exit)
   const { mounted, progress, onShowStartIn } = useModalFadeLifecycle(visible, { inMs, outMs, onClosed: props.onClosed })
@@ -44,9 +47,11 @@ export function SheetModal(props: SheetModalProps) {
     window.barEdge !== 'none' ||
     window.insets.left > 0 ||
     window.insets.right > 0
-  const place = placed
-    ? { position: 'absolute' as const, left: region.x, top: region.y, width: region.width, height: region.height }
-    : StyleSheet.absoluteFill
+  const place = !placed
+    ? StyleSheet.absoluteFill
+    : floating && leavesViewClear
+      ? lowerEnd(pane, region.width, window.insets.bottom)
+      : { position: 'absolute' as const, left: region.x, top: region.y, width: region.width, height: region.height }
 
   const fade = useAnimatedStyle(() => ({ opacity: progress.value }))
   const slide = useAnimatedStyle(() => ({ transform: [{ translateY: (1 - progress.value) * window.height }] }))
@@ -74,7 +79,7 @@ export function SheetModal(props: SheetModalProps) {
         >
           <View
             pointerEvents="box-none"
-            style={[place, floating ? styles.centred : styles.docked]}
+            style={[place, floating && !leavesViewClear ? styles.centred : styles.docked]}
             onLayout={(event) => setLayerHeight(event.nativeEvent.layout.height)}
           >
             <Animated.View key={contentKey} pointerEvents="box-none" style={slide}>
@@ -86,7 +91,7 @@ export function SheetModal(props: SheetModalProps) {
         </KeyboardAvoidingView>
         {/* Below the sheet, yet after it: a keyboard or screen reader begins with the sheet. */}
         <Animated.View style={[StyleSheet.absoluteFill, fade]}>
-          <BlurBackdrop />
+          {leavesViewClear ? null : <BlurBackdrop />}
           <Pressable
             accessibilityRole="button"
             accessibilityLabel={t('shared.closePanel')}
@@ -98,6 +103,12 @@ export function SheetModal(props: SheetModalProps) {
       </GestureHandlerRootView>
     </Modal>
   )
+}
+
+function lowerEnd({ x = 0, width: paneWidth }: PaneViewport, wanted: number, bottomInset: number) {
+  const width = Math.min(wanted, paneWidth - 2 * spacing.lg)
+  const left = x + (paneWidth - width) / 2
+  return { position: 'absolute', left, width, top: 0, bottom: bottomInset + spacing.lg } as const
 }
 
 /** A sheet opened again while it closes starts afresh. */

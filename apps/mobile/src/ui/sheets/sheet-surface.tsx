@@ -8,8 +8,18 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useRef,
+  useState,
 } from 'react'
-import { type LayoutChangeEvent, ScrollView, type StyleProp, View, type ViewStyle } from 'react-native'
+import {
+  type LayoutChangeEvent,
+  type NativeScrollEvent,
+  type NativeSyntheticEvent,
+  ScrollView,
+  type StyleProp,
+  StyleSheet,
+  View,
+  type ViewStyle,
+} from 'react-native'
 import { GestureDetector } from 'react-native-gesture-handler'
 import Animated from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
@@ -28,6 +38,9 @@ type Variant = 'default' | 'tasksheet'
 interface ScrollContentProps {
   contentContainerStyle: StyleProp<ViewStyle>
   keyboardShouldPersistTaps: 'handled'
+  onContentSizeChange: (width: number, height: number) => void
+  onScroll: (event: NativeSyntheticEvent<NativeScrollEvent>) => void
+  scrollEventThrottle: number
   style: StyleProp<ViewStyle>
   testID?: string
 }
@@ -67,7 +80,10 @@ export function SheetGrabber({ style, variant = 'default' }: { style?: StyleProp
   )
 }
 
-/** The frame of every sheet: a handle, a title row, a scrolling body and what stays below it. */
+/**
+ * The frame of every sheet: a handle, a title row, a scrolling body and what stays below it. A card in the middle of a
+ * wide window opens to its full height by itself when its content needs that.
+ */
 export function SheetSurface(props: SheetSurfaceProps) {
   const { title, heights, snap, variant = 'default', testID } = props
   const styles = useThemedStyles(createStyles)
@@ -75,11 +91,16 @@ export function SheetSurface(props: SheetSurfaceProps) {
   const floating = useContext(FloatingSheetContext)
   const paddingBottom = floating ? spacing.md : props.bottomInset
   const full = Math.min(heights.full, viewport.height)
-  const room = useRoomForContent({ half: Math.min(heights.half, full), full }, paddingBottom, [
-    ...(['header', 'content'] as const),
-    ...(props.pinnedTop ? (['pinned'] as const) : []),
-    ...(props.footer ? (['footer'] as const) : []),
-  ])
+  const sheetHeights = { half: Math.min(heights.half, full), full }
+  const room = useRoomForContent(sheetHeights, {
+    shown: [
+      ...(['header', 'content'] as const),
+      ...(props.pinnedTop ? (['pinned'] as const) : []),
+      ...(props.footer ? (['footer'] as const) : []),
+    ],
+    padding: paddingBottom + StyleSheet.hairlineWidth,
+    growsFreely: floating,
+  })
   const { gesture, animatedStyle } = useContextSheetDrag({
     heights: room.heights,
     snap,
@@ -90,6 +111,7 @@ export function SheetSurface(props: SheetSurfaceProps) {
   useImperativeHandle(props.scrollRef, () => scroller.current as ComponentRef<typeof ScrollView>)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another page, which begins at its top
   useLayoutEffect(() => scroller.current?.scrollTo({ y: 0, animated: false }), [title])
+  const [isScrolled, setScrolled] = useState(false)
   const part = (name: string) => (testID ? `${testID}.${name}` : undefined)
   const noting =
     (name: 'header' | 'pinned' | 'footer') =>
@@ -98,6 +120,9 @@ export function SheetSurface(props: SheetSurfaceProps) {
   const scroll: ScrollContentProps = {
     contentContainerStyle: styles.scrollContent,
     keyboardShouldPersistTaps: 'handled',
+    onContentSizeChange: (_width, height) => room.note('content', height),
+    onScroll: ({ nativeEvent }) => setScrolled(nativeEvent.contentOffset.y > spacing.sm),
+    scrollEventThrottle: 32,
     style: styles.scroll,
     testID: part('scroll'),
   }
@@ -125,10 +150,11 @@ export function SheetSurface(props: SheetSurfaceProps) {
           {props.pinnedTop}
         </View>
       ) : null}
+      <View style={[styles.edge, isScrolled && styles.scrolledEdge]} />
       {props.renderScrollContent ? (
         props.renderScrollContent(scroll)
       ) : (
-        <ScrollView {...scroll} ref={scroller} onContentSizeChange={(_, height) => room.note('content', height)}>
+        <ScrollView {...scroll} ref={scroller}>
           {props.children}
         </ScrollView>
       )}
@@ -164,6 +190,7 @@ function BackSlot({
 }
 
 const SIDE = 20
+const TITLE_HEIGHT = 44
 
 const createStyles = (colors: Palette) =>
   ({
@@ -177,7 +204,7 @@ const createStyles = (colors: Palette) =>
     floating: { borderRadius: radius.container },
     dragZone: { paddingHorizontal: SIDE, paddingTop: spacing.sm },
     grabber: { marginBottom: 10 },
-    header: { height: 44, flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
+    header: { height: TITLE_HEIGHT, flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
     titleArea: {
       position: 'absolute',
       left: 44,
@@ -196,6 +223,9 @@ const createStyles = (colors: Palette) =>
       backgroundColor: colors.surfaceChip,
     },
     pinned: { paddingHorizontal: SIDE },
+    // What has been scrolled past ends at a line, not in the air under the title.
+    edge: { height: StyleSheet.hairlineWidth },
+    scrolledEdge: { backgroundColor: colors.border },
     scroll: { flex: 1 },
     // The header's own air counts towards the distance of the first group.
     scrollContent: { paddingHorizontal: SIDE, paddingBottom: spacing.lg, marginTop: -spacing.sm },

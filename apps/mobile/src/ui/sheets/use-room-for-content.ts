@@ -6,8 +6,15 @@ const MOST_MORE = 96
 
 type Part = 'header' | 'pinned' | 'content' | 'footer'
 
-/** The heights of a sheet whose parts tell `note` how high they are; `shown` names those that it has now. */
-export function useRoomForContent({ half, full }: ContextSheetHeights, padding: number, shown: readonly Part[]) {
+interface SheetParts {
+  /** Those that it has now. */
+  shown: readonly Part[]
+  padding: number
+  growsFreely: boolean
+}
+
+/** The heights of a sheet whose parts tell `note` how high they are. */
+export function useRoomForContent({ half, full }: ContextSheetHeights, { shown, padding, growsFreely }: SheetParts) {
   const [parts, setParts] = useState<Partial<Record<Part, number>>>({})
   const note = useCallback(
     (part: Part, height: number) =>
@@ -15,6 +22,6 @@ export function useRoomForContent({ half, full }: ContextSheetHeights, padding: 
     [],
   )
   const whole = Math.ceil(shown.reduce((sum, part) => sum + (parts[part] ?? 0), padding))
-  const isNearlySeen = parts.content !== undefined && whole > half && whole <= half + MOST_MORE
-  return { heights: { half: isNearlySeen ? Math.min(whole, full) : half, full }, note }
+  const grows = parts.content !== undefined && whole > half && (growsFreely || whole <= half + MOST_MORE)
+  return { heights: { half: grows ? Math.min(whole, full) : half, full }, note }
 }

@@ -1,4 +1,5 @@
-import { useState } from 'react'
+import { type ComponentRef, useEffect, useRef, useState } from 'react'
+import type { TextInput } from 'react-native'
 import { loginText } from '../../login-texts'
 import type { LoginStepProps } from '../login-step-props'
 import { LoginBackButton, LoginPrimaryButton } from '../widgets/login-buttons'
@@ -19,6 +20,11 @@ export function PasswordStep({
   const [username, setUsername] = useState(knownName)
   const [password, setPassword] = useState('')
   const [revealed, setRevealed] = useState(knownName !== '')
+  const passwordField = useRef<ComponentRef<typeof TextInput>>(null)
+  // A refused password is typed again at once.
+  useEffect(() => {
+    if (error && !isBusy) passwordField.current?.focus()
+  }, [error, isBusy])
   const submit = () => {
     const name = username.trim()
     if (isBusy || !name) return
@@ -49,6 +55,7 @@ export function PasswordStep({
       {revealed ? (
         <LoginSkinInput
           autoFocus
+          ref={passwordField}
           value={password}
           onChangeText={setPassword}
           onSubmitEditing={submit}

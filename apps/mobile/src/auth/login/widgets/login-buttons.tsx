@@ -1,9 +1,10 @@
-import { Building2, ChevronLeft, ChevronRight, ExternalLink, Mail, Phone, User } from 'lucide-react-native'
+import { Building2, ChevronLeft, ExternalLink, Mail, Phone, User } from 'lucide-react-native'
 import { Children, isValidElement, type ReactNode, useEffect, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { Chevron } from '@/ui/buttons/chevron'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
@@ -124,7 +125,6 @@ export function LoginMethodRow(props: MethodRowProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const Icon = METHOD_ICONS[icon]
-  const Trailing = external ? ExternalLink : ChevronRight
   return (
     <Touchable
       accessibilityLabel={title}
@@ -144,7 +144,11 @@ export function LoginMethodRow(props: MethodRowProps) {
           </Text>
         ) : null}
       </View>
-      <Trailing size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.login.secondaryText} />
+      {external ? (
+        <ExternalLink size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.login.secondaryText} />
+      ) : (
+        <Chevron direction="right" color={colors.login.secondaryText} />
+      )}
     </Touchable>
   )
 }
@@ -227,7 +231,13 @@ const createStyles = ({ login }: Palette) =>
       alignItems: 'center',
       justifyContent: 'center',
     },
-    method: { minHeight: 56, flexDirection: 'row', alignItems: 'center', gap: spacing.md },
+    method: {
+      minHeight: 56,
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: spacing.md,
+      paddingVertical: spacing.sm,
+    },
     methodList: { marginBottom: -spacing.md },
     methodLine: { borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: login.panelBorder },
     methodTexts: { flex: 1, minWidth: 0 },

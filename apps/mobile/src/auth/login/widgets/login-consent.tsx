@@ -93,7 +93,7 @@ const createStyles = ({ login }: Palette) =>
       flex: 1,
       alignItems: 'center',
       justifyContent: 'center',
-      padding: spacing.xl,
+      padding: spacing.lg,
       backgroundColor: login.consentOverlay,
     },
     panel: {

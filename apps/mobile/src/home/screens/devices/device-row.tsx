@@ -65,8 +65,10 @@ export function DeviceRow({ row, name, busy, registry, onOpen, onRename, onDelet
         style={styles.row}
       >
         <View style={styles.status}>
-          <StatusDot tone={canOpen ? 'ready' : 'muted'} />
-          <Text numberOfLines={1} style={styles.statusText}>
+          <View style={styles.dot}>
+            <StatusDot tone={canOpen ? 'ready' : 'muted'} />
+          </View>
+          <Text numberOfLines={2} style={styles.statusText}>
             {deviceManagementStatusText(row)}
           </Text>
         </View>
@@ -78,6 +80,8 @@ export function DeviceRow({ row, name, busy, registry, onOpen, onRename, onDelet
 const createStyles = (colors: Palette) =>
   ({
     row: { paddingHorizontal: spacing.lg, backgroundColor: colors.surfaceElevated },
-    status: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
+    status: { flexDirection: 'row', gap: spacing.sm },
+    // Beside the first line; what to do about a computer that can't be opened often needs two.
+    dot: { height: textStyles.footnote.lineHeight, justifyContent: 'center' },
     statusText: { ...textStyles.footnote, flexShrink: 1, color: colors.textSecondary },
   }) as const

@@ -8,8 +8,8 @@ import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { ErrorNotice, ErrorNoticeAction } from '@/ui/notices/error-notice'
-import { Spinner } from '@/ui/notices/spinner'
 import type { DeviceManager } from './use-device-management'
 
 interface FrameProps {
@@ -48,11 +48,7 @@ export function DeviceScreenFrame({ title, manager, isEmpty, testID, children }:
           }
         />
       ) : null}
-      {loading && isEmpty ? (
-        <View style={styles.waiting}>
-          <Spinner size={24} />
-        </View>
-      ) : null}
+      {loading && isEmpty ? <RemoteListSyncingPlaceholder /> : null}
       {children}
     </View>
   )
@@ -62,5 +58,4 @@ const createStyles = (colors: Palette) =>
   ({
     screen: { flex: 1, backgroundColor: colors.surface },
     notice: { marginHorizontal: spacing.lg, marginTop: spacing.lg },
-    waiting: { padding: spacing.xxl, alignItems: 'center' },
   }) as const

@@ -46,7 +46,10 @@ export function TaskTagsPanel({ session, deviceId, disabled, onPageChange, scrol
       {...scroll}
       ref={scroller}
       scrollEventThrottle={16}
-      onScroll={({ nativeEvent }) => drag.noteScroll(nativeEvent.contentOffset.y)}
+      onScroll={(event) => {
+        scroll?.onScroll?.(event)
+        drag.noteScroll(event.nativeEvent.contentOffset.y)
+      }}
     >
       {editing ? (
         <TagForm {...{ editor }} tag={editing.tag} readOnly={isReadOnly} onDone={() => setEditing(null)} />
@@ -60,7 +63,7 @@ export function TaskTagsPanel({ session, deviceId, disabled, onPageChange, scrol
           testID="taskTags.error"
           actions={
             editing ? null : (
-              <ErrorNoticeAction busy={isBusy} label={t('taskTags.retry')} onPress={() => void editor.load()} />
+              <ErrorNoticeAction primary busy={isBusy} label={t('taskTags.retry')} onPress={() => void editor.load()} />
             )
           }
         />

@@ -10,7 +10,8 @@ import { iconSize, iconStroke, spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { Touchable } from '@/ui/buttons/touchable'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
+import { ErrorNotice, ErrorNoticeAction } from '@/ui/notices/error-notice'
 import { useSessionScreen } from '../session-screen-context'
 import { useOptimisticSessionChange } from '../settings/use-optimistic-session-change'
 
@@ -30,11 +31,11 @@ export function ExtraFoldersView() {
   const ownFolder = readText(session?.workingDir) ?? ''
   const extraDirs = readFitting(session?.extraDirs, readName)
   const [path, setPath] = useState(ownFolder)
-  const { listing, hasFailed } = useListing(path)
+  const { listing, isReading, hasFailed, retry } = useListing(path)
   const set = (dirs: string[]) =>
     void change(() => transport.setExtraDirs(place.sessionId, dirs), { extraDirs: dirs }, { recover: 'refetch' })
   const icon = (Icon: typeof Folder) => (
-    <Icon size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+    <Icon size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
   )
   const here = listing?.path ?? path
   return (
@@ -82,14 +83,21 @@ export function ExtraFoldersView() {
           />
         ))}
       </ContextSheetGroup>
-      {hasFailed ? <ContextSheetNote text={t('session.menu.foldersFailed')} tone="error" /> : null}
-      {listing || hasFailed ? null : <Spinner />}
+      {hasFailed ? (
+        <ErrorNotice
+          message={t('session.menu.foldersFailed')}
+          actions={<ErrorNoticeAction primary label={t('session.screen.retry')} onPress={retry} />}
+          style={{ marginTop: spacing.md }}
+        />
+      ) : null}
+      {isReading ? <RemoteListSyncingPlaceholder /> : null}
+      {listing?.folders.length === 0 && !isReading ? <ContextSheetNote text={t('session.menu.noFolders')} /> : null}
       <View style={{ paddingTop: spacing.lg }}>
         <MainWindowActionButton
           action={{
             label: t('session.menu.addThisFolder'),
             tone: 'primary',
-            disabled: isBusy || !listing || here === ownFolder || extraDirs.includes(here),
+            disabled: isBusy || isReading || !listing || here === ownFolder || extraDirs.includes(here),
             onPress: () => set([...extraDirs, here]),
             testID: 'session.folders.add',
           }}
@@ -99,21 +107,34 @@ export function ExtraFoldersView() {
   )
 }
 
-function useListing(path: string): { listing: Listing | null; hasFailed: boolean } {
+/** The folders of the last path that could be read stay until those of the next are there. */
+function useListing(path: string) {
   const { transport } = useSessionScreen()
-  const [read, setRead] = useState<{ path: string; listing: Listing | null } | null>(null)
+  const [listing, setListing] = useState<Listing | null>(null)
+  const [answered, setAnswered] = useState<{ path: string; hasFailed: boolean } | null>(null)
+  const [attempt, setAttempt] = useState(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads again
   useEffect(() => {
     let isCurrent = true
+    const finish = (found: Listing | null) => {
+      if (!isCurrent) return
+      if (found) setListing(found)
+      setAnswered({ path, hasFailed: found === null })
+    }
     transport.fs.listDir(path).then(
-      (answer) => isCurrent && setRead({ path, listing: readListing(answer) }),
-      () => isCurrent && setRead({ path, listing: null }),
+      (answer) => finish(readListing(answer)),
+      () => finish(null),
     )
     return () => {
       isCurrent = false
     }
-  }, [transport, path])
-  const current = read?.path === path ? read : null
-  return { listing: current?.listing ?? null, hasFailed: current !== null && current.listing === null }
+  }, [transport, path, attempt])
+  const isReading = answered?.path !== path
+  const retry = () => {
+    setAnswered(null)
+    setAttempt(attempt + 1)
+  }
+  return { listing, isReading, hasFailed: !isReading && answered.hasFailed, retry }
 }
 
 function readListing(answer: unknown): Listing | null {

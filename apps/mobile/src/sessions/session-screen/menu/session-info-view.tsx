@@ -13,6 +13,8 @@ import { Text } from '@/ui/text/text'
 import { formatRemoteMoney } from '../../presentation/figures/remote-money'
 import { useRemoteSessionUsage } from '../../store/use-session-store'
 import { useSessionScreen } from '../session-screen-context'
+import { effortLabel } from '../settings/effort-label'
+import type { ModelChoice } from '../settings/use-model-choice'
 import { CodexLimitsGroup, usesOwnCodexAccount } from '../usage/codex-limits-group'
 
 const moment = (text: unknown) => {
@@ -21,19 +23,21 @@ const moment = (text: unknown) => {
 }
 
 /** What the phone knows of the task, for reading and copying. */
-export function SessionInfoView() {
+export function SessionInfoView({ choice: { active } }: { choice: ModelChoice }) {
   const { t } = useTranslation()
   const { place, session, conversation } = useSessionScreen()
   const diffCount = useStore(conversation, (shown) => shown?.diffCount ?? 0)
   const { totalMoney } = useRemoteSessionUsage(place.sessionId)
   if (!session) return null
+  const model = readName(session.model)
+  const effort = readName(session.effort)
   const rows: [key: string, value: string | null, mono?: boolean][] = [
     ['computer', session.deviceLinkDeviceName || place.deviceName],
     ['folder', readName(session.workingDir), true],
     ['worktree', sessionWorktreeInfo(session)?.path ?? null, true],
     ['agent', mobileAgentLabel(session.agentKind)],
-    ['model', readName(session.model)],
-    ['effort', readName(session.effort)],
+    ['model', active?.id === model ? active.label : model],
+    ['effort', effort && effortLabel(t, effort, active)],
     ['permission', permissionPresentation(String(session.permissionMode ?? 'ask')).label],
     ['changes', diffCount > 0 ? String(diffCount) : null],
     ['cost', totalMoney ? formatRemoteMoney(totalMoney as never) : null],

@@ -54,7 +54,7 @@ function OpenedMenu({ view }: { view: View | null }) {
     >
       {shown === 'menu' ? <MenuView model={model} /> : null}
       {shown === 'model' ? <ModelView choice={model} /> : null}
-      {shown === 'info' ? <SessionInfoView /> : null}
+      {shown === 'info' ? <SessionInfoView choice={model} /> : null}
       {shown === 'folders' ? <ExtraFoldersView /> : null}
       {shown === 'rename' ? <RenameField {...rename} /> : null}
     </ContextSheet>

@@ -27,7 +27,7 @@ export function SessionOverviewNote({ session }: { session: RemoteSession }) {
 
 const createStyles = (colors: Palette) =>
   ({
-    note: { gap: spacing.sm },
+    note: { gap: spacing.sm, paddingTop: spacing.lg },
     chips: { flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm },
     chip: {
       ...textStyles.footnote,

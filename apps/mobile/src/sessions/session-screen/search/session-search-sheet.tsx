@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, type LucideIcon, Search, X } from 'lucide-react-native'
 import { type ReactNode, useContext } from 'react'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
@@ -47,6 +47,7 @@ export function SessionSearchSheet(props: SessionSearchSheetProps) {
     <SheetModal
       visible={visible}
       keyboardAvoiding
+      leavesViewClear
       keyboardAvoidingBehavior="padding"
       onBackdropPress={onClose}
       onRequestClose={onClose}
@@ -125,7 +126,7 @@ function Surface({ maxHeight, children }: { maxHeight: number; children: ReactNo
       style={[
         styles.sheet,
         { maxHeight, paddingBottom: (floating ? 0 : bottom) + spacing.md },
-        floating && { borderRadius: radius.container },
+        floating ? { borderRadius: radius.container } : { borderBottomWidth: 0 },
       ]}
       testID="search.sheet"
     >
@@ -158,6 +159,8 @@ const createStyles = (colors: Palette) =>
       gap: spacing.sm,
       paddingTop: spacing.sm,
       paddingHorizontal: 20,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
       backgroundColor: colors.sheetSurface,
       borderTopLeftRadius: radius.container,
       borderTopRightRadius: radius.container,

@@ -7,8 +7,8 @@ import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
 import { ContextSheetNote } from '@/ui/context-sheet/context-sheet-rows'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { ErrorNotice, ErrorNoticeAction } from '@/ui/notices/error-notice'
-import { Spinner } from '@/ui/notices/spinner'
 import { useSessionScreen } from '../session-screen-context'
 import { isSideChat, mainTaskId } from './main-task'
 import { useCreateSideChat } from './use-create-side-chat'
@@ -67,10 +67,10 @@ function SideChats() {
       {failed ? (
         <ErrorNotice
           message={t(`session.sideChat.${failed}`)}
-          actions={<ErrorNoticeAction label={t('session.screen.retry')} onPress={retry} />}
+          actions={<ErrorNoticeAction primary label={t('session.screen.retry')} onPress={retry} />}
         />
       ) : null}
-      {(!family && !failed) || creating ? <Spinner /> : null}
+      {family || failed ? null : <RemoteListSyncingPlaceholder />}
       {isSideChat(session) && main ? (
         <MainWindowActionButton
           numberOfLines={0}
@@ -85,7 +85,7 @@ function SideChats() {
         numberOfLines={0}
         action={{
           ...{ label: t('session.sideChat.create'), tone: 'primary', testID: 'session.sideChat.create' },
-          ...{ disabled: creating || !main, onPress: () => void createOne() },
+          ...{ busy: creating, disabled: !main, onPress: () => void createOne() },
         }}
       />
       {family?.sideChats.map((sideChat, at) => {
