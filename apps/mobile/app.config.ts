@@ -25,6 +25,8 @@ const config: ExpoConfig = {
   android: {
     package: 'com.zq.zirarivo',
     versionCode: 1,
+    // The template and the picker ask for them; nothing here uses them.
+    blockedPermissions: ['android.permission.RECORD_AUDIO', 'android.permission.SYSTEM_ALERT_WINDOW'],
     adaptiveIcon: {
       foregroundImage: './assets/icon-foreground.png',
       monochromeImage: './assets/icon-monochrome.png',

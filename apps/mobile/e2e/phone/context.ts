@@ -35,6 +35,27 @@ export interface PhoneContext {
   toAppBytes(bytes: Uint8Array): Uint8Array<ArrayBuffer>
   /** Where the phone's folders lie on this machine. */
   folder: string
+  /** The system has ended the app. Its storage takes nothing more from it. */
+  hasEnded(): boolean
   /** The address on this machine of what the app asks for. */
   reach(url: string): string
+}
+
+/** Work of an ended app that was under way when it ended, such as a promise that is kept later, finds nothing here. */
+export function closeWhenEnded<Module extends object>(module: Module, hasEnded: () => boolean): Module {
+  for (const name of Object.getOwnPropertyNames(module)) {
+    const { value } = Object.getOwnPropertyDescriptor(module, name) ?? {}
+    if (typeof value !== 'function' || name === 'constructor') continue
+    if (value.prototype instanceof EventEmitter) {
+      for (let type = value.prototype; type !== SharedObject.prototype; type = Object.getPrototypeOf(type))
+        closeWhenEnded(type, hasEnded)
+    } else
+      Object.assign(module, {
+        [name](this: unknown, ...args: unknown[]) {
+          if (hasEnded()) throw new Error('The app has ended')
+          return value.apply(this, args)
+        },
+      })
+  }
+  return module
 }

@@ -1,4 +1,5 @@
 import type { Browser, Page } from '@playwright/test'
+import type { Keyboard } from './keyboard'
 import type { Screen } from './screen'
 import { everyNode, type ViewNode } from './view-tree'
 
@@ -12,12 +13,14 @@ const LOADED = { title: '', loading: false, canGoBack: false, canGoForward: fals
 export class EmbeddedPages {
   private readonly browser: Browser
   private readonly screen: () => Screen
+  private readonly keyboard: Keyboard
   private readonly report: (problem: string) => void
   private readonly pages = new Map<number, Promise<Page>>()
 
-  constructor(browser: Browser, screen: () => Screen, report: (problem: string) => void) {
+  constructor(browser: Browser, screen: () => Screen, keyboard: Keyboard, report: (problem: string) => void) {
     this.browser = browser
     this.screen = screen
+    this.keyboard = keyboard
     this.report = report
   }
 
@@ -60,6 +63,18 @@ export class EmbeddedPages {
     const url = baseUrl?.startsWith('http') ? baseUrl : 'https://page.invalid/'
     const tell = (data: string) => this.screen().send(view, 'topMessage', { data, url, ...LOADED })
     await page.exposeFunction('tellApp', tell)
+    // A finger on the page gives its view the phone's focus. A script in the page can't.
+    await page.exposeFunction('tellPhone', (event: string, isText: boolean) => {
+      if (event === 'pointerdown') this.keyboard.focus(view)
+      else this.keyboard.setPageWritable(view, event === 'focusin' && isText)
+    })
+    await page.addInitScript(() => {
+      for (const event of ['pointerdown', 'focusin', 'focusout'])
+        document.addEventListener(event, ({ target }) => {
+          const isText = target instanceof HTMLElement && (target.isContentEditable || 'value' in target)
+          void (window as unknown as { tellPhone(event: string, isText: boolean): void }).tellPhone(event, isText)
+        })
+    })
     await page.addInitScript('window.ReactNativeWebView = { postMessage: (text) => void tellApp(String(text)) }')
     await page.addInitScript(String(view.props.injectedJavaScriptBeforeContentLoaded ?? ''))
     await page.route('**/*', (route) =>

@@ -1,21 +1,46 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { PhoneContext } from './context'
+import { closeWhenEnded, type PhoneContext } from './context'
 import { createDatabaseModule } from './database'
 import { createFileSystemModules } from './file-system'
 import type { createNetwork } from './network'
+import { PICTURE_VIEW } from './pictures'
 
 const MANIFEST = { name: 'app', slug: 'zephyn', scheme: ['zephyn'], extra: { edition: { androidManifestUrl: '' } } }
 
-/** The phone's facilities, as far as the app asks for them on its first road. */
-export function createExpoModules(context: PhoneContext, network: ReturnType<typeof createNetwork>) {
-  const { SharedObject, toAppBytes } = context
+/** The other apps of the phone, as far as this one has to do with them. */
+export interface OutsideApp {
+  clipboard: string
+  /** Files that were given to them. */
+  shared: string[]
+  browse(url: string): void
+}
+
+const NO_EVENTS = { validAttributes: {}, directEventTypes: {} }
+
+/** What the app may tell a view that is no part of React Native, and hear from it. */
+export const viewConfigOf = (module: string) => (module === 'ExpoImage' ? PICTURE_VIEW : NO_EVENTS)
+
+/** The phone's facilities, as far as the app asks for them. */
+export function createExpoModules(
+  context: PhoneContext,
+  network: ReturnType<typeof createNetwork>,
+  pickers: Record<string, object>,
+  outside: OutsideApp,
+) {
+  const { SharedObject, toAppBytes, hasEnded } = context
   const modules: Record<string, object> = {
-    ...createFileSystemModules(context),
+    ...pickers,
+    ...createFileSystemModules(context, network.upload),
     ExpoApplication: { nativeApplicationVersion: '1.0.0', nativeBuildVersion: '1' },
     ExpoAsset: { downloadAsync: async (url: string) => url },
-    ExpoClipboard: {},
+    ExpoClipboard: {
+      getStringAsync: async () => outside.clipboard,
+      setStringAsync: async (text: string) => {
+        outside.clipboard = text
+      },
+    },
     ExpoCrypto: {
       digest: (algorithm: string, out: Uint8Array, data: Uint8Array) =>
         out.set(createHash(algorithm.replace('-', '')).update(data).digest()),
@@ -25,11 +50,9 @@ export function createExpoModules(context: PhoneContext, network: ReturnType<typ
     },
     ExpoCryptoAES: { EncryptionKey: SharedObject, SealedData: SharedObject },
     ExpoDevice: { deviceName: 'Pocket', modelName: 'Pocket', osName: 'Android', isDevice: true },
-    ExpoDocumentPicker: {},
     ExpoFetchModule: network.fetch,
     ExpoFontLoader: { getLoadedFonts: () => [] },
     ExpoImage: { Image: SharedObject },
-    ExpoImageManipulator: {},
     ExpoLinking: { getLinkingURL: () => null },
     ExpoLocalization: {
       getCalendars: () => [{ calendar: 'gregory', timeZone: 'UTC', uses24hourClock: true, firstWeekday: 1 }],
@@ -38,15 +61,22 @@ export function createExpoModules(context: PhoneContext, network: ReturnType<typ
     ExpoNetwork: { getNetworkStateAsync: async () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }) },
     ExpoSQLite: createDatabaseModule(context),
     ExpoSecureStore: createSecretsModule(context),
-    ExpoSharing: {},
+    ExpoSharing: { shareAsync: async (uri: string) => void outside.shared.push(uri) },
     ExpoSplashScreen: { hide: () => undefined, internalPreventAutoHideAsync: async () => true },
     ExpoSystemUI: {},
-    ExpoWebBrowser: {},
+    ExpoWebBrowser: {
+      openBrowserAsync: async (url: string) => {
+        outside.browse(url)
+        return { type: 'opened' }
+      },
+    },
     ExponentConstants: { manifest: JSON.stringify(MANIFEST), executionEnvironment: 'bare', statusBarHeight: 24 },
-    ExponentImagePicker: {},
   }
   return Object.fromEntries(
-    Object.entries(modules).map(([name, own]) => [name, Object.assign(new SharedObject(), own)]),
+    Object.entries(modules).map(([name, own]) => [
+      name,
+      Object.assign(new SharedObject(), closeWhenEnded(own, hasEnded)),
+    ]),
   )
 }
 

@@ -3,8 +3,13 @@ import { join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { PhoneContext } from './context'
 
+type Upload = (
+  url: string,
+  init: { method: string; headers?: Record<string, string>; body: Uint8Array<ArrayBuffer>; signal: AbortSignal },
+) => Promise<Response>
+
 /** The phone's folders, in a temporary one of this machine. */
-export function createFileSystemModules({ SharedObject, toAppBytes, folder }: PhoneContext) {
+export function createFileSystemModules({ SharedObject, toAppBytes, folder }: PhoneContext, upload: Upload) {
   const pathOf = (uri: string) => (uri.startsWith('file:') ? fileURLToPath(uri) : uri)
   const folderUri = (name: string) => {
     fs.mkdirSync(join(folder, name), { recursive: true })
@@ -107,6 +112,19 @@ export function createFileSystemModules({ SharedObject, toAppBytes, folder }: Ph
     }
   }
 
+  class FileSystemUploadTask extends SharedObject {
+    private readonly stopping = new AbortController()
+    async start(url: string, file: Entry, options: { httpMethod: string; headers?: Record<string, string> }) {
+      const { httpMethod: method, headers } = options
+      const body = new Uint8Array(fs.readFileSync(file.path))
+      const answer = await upload(url, { method, headers, body, signal: this.stopping.signal })
+      return { status: answer.status, headers: Object.fromEntries(answer.headers), body: await answer.text() }
+    }
+    cancel() {
+      this.stopping.abort()
+    }
+  }
+
   const folders = { documentDirectory: folderUri('documents'), cacheDirectory: folderUri('cache') }
   return {
     FileSystem: {
@@ -116,6 +134,7 @@ export function createFileSystemModules({ SharedObject, toAppBytes, folder }: Ph
       FileSystemDirectory,
       FileSystemFile,
       FileSystemFileHandle,
+      FileSystemUploadTask,
     },
     ExponentFileSystem: {
       ...folders,

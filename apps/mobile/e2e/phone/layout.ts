@@ -1,10 +1,11 @@
 import Yoga, { type Node as YogaNode } from 'yoga-layout'
-import { type Frame, isModal, isScrollView, textOf, type ViewNode } from './view-tree'
+import { everyNode, type Frame, isModal, isScrollView, isText, textOf, type ViewNode } from './view-tree'
 
 export interface Size {
   width: number
   height: number
 }
+export type Insets = Record<'top' | 'right' | 'bottom' | 'left', number>
 
 const EDGES = {
   '': Yoga.EDGE_ALL,
@@ -106,9 +107,20 @@ function applyStyle(yoga: YogaNode, { props }: ViewNode): void {
   choose('display', { none: Yoga.DISPLAY_NONE, contents: Yoga.DISPLAY_CONTENTS }, (choice) => yoga.setDisplay(choice))
 }
 
-function toBox(node: ViewNode, screen: Size): Box {
+/** Keeps clear of the system's bars by itself. */
+function padForInsets(yoga: YogaNode, { props }: ViewNode, insets: Insets): void {
+  const edges = (props.edges ?? {}) as Record<string, string>
+  for (const side of ['top', 'right', 'bottom', 'left'] as const) {
+    const name = `${side.charAt(0).toUpperCase()}${side.slice(1)}` as 'Top'
+    const own = Number(props[`padding${name}`] ?? props.padding ?? 0)
+    if (edges[side] !== 'off') yoga.setPadding(EDGES[name], own + insets[side])
+  }
+}
+
+function toBox(node: ViewNode, screen: Size, insets: Insets): Box {
   const yoga = Yoga.Node.create()
   applyStyle(yoga, node)
+  if (node.viewName === 'RNCSafeAreaView') padForInsets(yoga, node, insets)
   const { fontSize, lineHeight } = node.props
   if (node.viewName === 'RCTText') yoga.setMeasureFunc(measureText(node))
   else if (node.viewName === 'AndroidTextInput') {
@@ -123,30 +135,42 @@ function toBox(node: ViewNode, screen: Size): Box {
       yoga.setWidth(screen.width)
       yoga.setHeight(screen.height)
     }
-    const children = node.children.map((child) => toBox(child, screen))
+    const children = node.children.map((child) => toBox(child, screen, insets))
     for (const [at, child] of children.entries()) yoga.insertChild(child.yoga, at)
     return { node, yoga, children }
   }
   return { node, yoga, children: [] }
 }
 
+/** How far the view is drawn from the place that it is laid out in. */
+function movementOf({ props }: ViewNode): { x: number; y: number } {
+  const steps = Array.isArray(props.transform) ? (props.transform as Record<string, unknown>[]) : []
+  const sum = (name: string) => steps.reduce((all, step) => all + (Number(step[name]) || 0), 0)
+  return { x: sum('translateX'), y: sum('translateY') }
+}
+
 /** Where each view stands, by its tag. The engine is the one that phones lay out with. */
 export function layOut(
   roots: readonly ViewNode[],
   screen: Size,
+  insets: Insets,
   scrolledBy: (tag: number) => { x: number; y: number },
 ): Map<number, Frame> {
   const frames = new Map<number, Frame>()
   const window = Yoga.Node.create()
   window.setWidth(screen.width)
   window.setHeight(screen.height)
-  const boxes = roots.map((root) => toBox(root, screen))
+  const boxes = roots.map((root) => toBox(root, screen, insets))
   for (const [at, box] of boxes.entries()) window.insertChild(box.yoga, at)
   window.calculateLayout(screen.width, screen.height, Yoga.DIRECTION_LTR)
   const place = ({ node, yoga, children }: Box, left: number, top: number) => {
     const { left: x, top: y, width, height } = yoga.getComputedLayout()
-    const frame = isModal(node) ? { left: 0, top: 0 } : { left: left + x, top: top + y }
+    const moved = movementOf(node)
+    const frame = isModal(node) ? { left: 0, top: 0 } : { left: left + x + moved.x, top: top + y + moved.y }
     frames.set(node.tag, { x, y, width, height, ...frame })
+    // Where in the text a stretch of it stands is not known.
+    if (isText(node))
+      for (const stretch of everyNode(node.children)) frames.set(stretch.tag, { ...frame, x, y, width, height })
     const offset = scrolledBy(node.tag)
     for (const child of children) place(child, frame.left - offset.x, frame.top - offset.y)
   }

@@ -9,6 +9,17 @@ interface RequestInit {
 
 /** The system's HTTP and WebSocket clients. What the app takes for its own machine is the sandbox, as over a USB cable. */
 export function createNetwork({ SharedObject, toAppBytes, AppError, reach }: PhoneContext, emit: DeviceEvents) {
+  /** Ends with the app, which no longer hears how it went. */
+  const appEnd = new AbortController()
+  const request = async (url: string, init: globalThis.RequestInit) => {
+    const signal = AbortSignal.any([appEnd.signal, ...(init.signal ? [init.signal] : [])])
+    try {
+      return await fetch(reach(url), { ...init, signal })
+    } catch (error) {
+      throw new AppError(String(error))
+    }
+  }
+
   class NativeResponse extends SharedObject {
     answer = new Response()
     get _rawHeaders() {
@@ -54,11 +65,7 @@ export function createNetwork({ SharedObject, toAppBytes, AppError, reach }: Pho
       this.response = response
     }
     async start(url: string, init: RequestInit, body: Uint8Array<ArrayBuffer> | null) {
-      try {
-        this.response.answer = await fetch(reach(url), { ...init, body, signal: this.stopping.signal })
-      } catch (error) {
-        throw new AppError(String(error))
-      }
+      this.response.answer = await request(url, { ...init, body, signal: this.stopping.signal })
     }
     cancel = () => this.stopping.abort()
   }
@@ -87,7 +94,9 @@ export function createNetwork({ SharedObject, toAppBytes, AppError, reach }: Pho
   return {
     fetch: { NativeRequest, NativeResponse },
     webSockets,
+    upload: request,
     end: () => {
+      appEnd.abort()
       for (const socket of sockets.values()) socket.terminate()
     },
   }

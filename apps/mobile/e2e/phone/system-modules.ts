@@ -1,3 +1,5 @@
+import type { Dialogs } from './dialogs'
+import type { Size } from './layout'
 import type { createNetwork } from './network'
 import type { Screen } from './screen'
 
@@ -16,8 +18,6 @@ const no = (answer: (value: boolean) => void) => answer(false)
 
 /** Those that need not do anything for the app to go on. */
 const SILENT = [
-  'DeviceEventManager',
-  'DialogManagerAndroid',
   'FileReaderModule',
   'HeadlessJsTaskSupport',
   'ImageLoader',
@@ -37,19 +37,26 @@ const SILENT = [
   'Vibration',
 ]
 
+export function pixelsOf({ width, height }: Size) {
+  const pixels = { width: width * 2, height: height * 2, scale: 2, fontScale: 1, densityDpi: 320 }
+  return { windowPhysicalPixels: pixels, screenPhysicalPixels: pixels }
+}
+
+interface Surroundings {
+  report: (problem: string) => void
+  /** What the app was opened with. */
+  link: string | null
+  /** Back has led out of the app. */
+  leave: () => void
+  dialogs: Dialogs
+}
+
 /** The modules that React Native itself finds on a phone. Null where this phone has none, as on some real ones. */
 export function createSystemModules(
   screen: Screen,
   network: ReturnType<typeof createNetwork>,
-  report: (problem: string) => void,
+  { report, link, leave, dialogs }: Surroundings,
 ): (name: string) => Module | null {
-  const pixels = {
-    width: screen.size.width * 2,
-    height: screen.size.height * 2,
-    scale: 2,
-    fontScale: 1,
-    densityDpi: 320,
-  }
   const version = { major: 0, minor: 88, patch: 2, prerelease: null }
   const modules: Record<string, Module | undefined> = {
     ...Object.fromEntries(SILENT.map((name) => [name, willing()])),
@@ -64,13 +71,12 @@ export function createSystemModules(
     ),
     Appearance: willing({ getColorScheme: () => 'light' }),
     BlobModule: withConstants({ BLOB_URI_SCHEME: 'content', BLOB_URI_HOST: 'blobs' }),
-    DeviceInfo: withConstants({
-      Dimensions: { windowPhysicalPixels: pixels, screenPhysicalPixels: pixels },
-      isEdgeToEdge: true,
-    }),
+    DeviceEventManager: willing({ invokeDefaultBackPressHandler: leave }),
+    DeviceInfo: willing({ getConstants: () => ({ Dimensions: pixelsOf(screen.size), isEdgeToEdge: true }) }),
+    DialogManagerAndroid: willing(dialogs.module),
     ExceptionsManager: willing({ reportException: ({ message }: { message: string }) => report(message) }),
     I18nManager: withConstants({ isRTL: false, doLeftAndRightSwapInRTL: true, localeIdentifier: 'en_US' }),
-    IntentAndroid: willing({ getInitialURL: async () => null, canOpenURL: async () => true }),
+    IntentAndroid: willing({ getInitialURL: async () => link, canOpenURL: async () => true }),
     NativeDOMCxx: willing(screen.document),
     NativeIdleCallbacksCxx: willing({
       requestIdleCallback: (run: (deadline: object) => void) =>

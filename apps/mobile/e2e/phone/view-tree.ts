@@ -19,10 +19,15 @@ export interface Frame {
   height: number
 }
 
-export function* everyNode(nodes: readonly ViewNode[]): Generator<ViewNode> {
+/** Leaves out those that don't fit, with all that they hold. */
+export function* everyNode(
+  nodes: readonly ViewNode[],
+  fits: (node: ViewNode) => boolean = () => true,
+): Generator<ViewNode> {
   for (const node of nodes) {
+    if (!fits(node)) continue
     yield node
-    yield* everyNode(node.children)
+    yield* everyNode(node.children, fits)
   }
 }
 
@@ -30,5 +35,8 @@ export function textOf(node: ViewNode): string {
   return node.viewName === 'RCTRawText' ? String(node.props.text ?? '') : node.children.map(textOf).join('')
 }
 
+/** A text, or a stretch of one that looks or works otherwise, such as a link. */
+export const isText = ({ viewName }: ViewNode): boolean => viewName === 'RCTText' || isStretch({ viewName })
+export const isStretch = ({ viewName }: { viewName: string }): boolean => viewName === 'RCTVirtualText'
 export const isModal = (node: ViewNode): boolean => node.viewName.endsWith('ModalHostView')
 export const isScrollView = (node: ViewNode): boolean => node.viewName.endsWith('ScrollView')

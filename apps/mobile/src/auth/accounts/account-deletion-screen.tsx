@@ -9,6 +9,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { Touchable } from '@/ui/buttons/touchable'
+import { AboveKeyboard } from '@/ui/keyboard/above-keyboard'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
 import { ErrorNotice, ErrorNoticeAction } from '@/ui/notices/error-notice'
@@ -41,32 +42,34 @@ export function AccountDeletionScreen() {
         subtitle={user?.email ?? undefined}
         onBack={() => goBackGuarded(router, '/devices')}
       />
-      <ScrollView contentContainerStyle={styles.content} keyboardShouldPersistTaps="handled">
-        {deletion.loading ? (
-          <View accessibilityRole="progressbar" style={styles.loading}>
-            <Spinner />
-            <Text style={styles.body}>{loginText('loading')}</Text>
-          </View>
-        ) : null}
-        {availability && availability.status !== 'available' ? (
-          <View style={[styles.card, styles.notice]} testID="accountDeletion.notice">
-            <Text style={styles.body}>{loginText(REFUSALS[availability.status])}</Text>
-          </View>
-        ) : null}
-        {availability?.status === 'available' ? (
-          <>
-            <Consequences graceDays={availability.graceDays} />
-            <Confirmation deletion={deletion} />
-          </>
-        ) : null}
-        {availability || !deletion.error ? null : (
-          <ErrorNotice
-            message={deletion.error}
-            actions={<ErrorNoticeAction primary label={t('session.screen.retry')} onPress={deletion.askAgain} />}
-            testID="accountDeletion.error"
-          />
-        )}
-      </ScrollView>
+      <AboveKeyboard style={styles.fill}>
+        <ScrollView contentContainerStyle={styles.content} keyboardShouldPersistTaps="handled">
+          {deletion.loading ? (
+            <View accessibilityRole="progressbar" style={styles.loading}>
+              <Spinner />
+              <Text style={styles.body}>{loginText('loading')}</Text>
+            </View>
+          ) : null}
+          {availability && availability.status !== 'available' ? (
+            <View style={[styles.card, styles.notice]} testID="accountDeletion.notice">
+              <Text style={styles.body}>{loginText(REFUSALS[availability.status])}</Text>
+            </View>
+          ) : null}
+          {availability?.status === 'available' ? (
+            <>
+              <Consequences graceDays={availability.graceDays} />
+              <Confirmation deletion={deletion} />
+            </>
+          ) : null}
+          {availability || !deletion.error ? null : (
+            <ErrorNotice
+              message={deletion.error}
+              actions={<ErrorNoticeAction primary label={t('session.screen.retry')} onPress={deletion.askAgain} />}
+              testID="accountDeletion.error"
+            />
+          )}
+        </ScrollView>
+      </AboveKeyboard>
     </SafeAreaView>
   )
 }

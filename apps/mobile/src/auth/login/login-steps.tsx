@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
+import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { Text } from '@/ui/text/text'
 import { authErrorText, loginText } from '../login-texts'
 import type { LoginFlowState } from './flow/login-flow'
@@ -122,11 +123,7 @@ export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsPro
             busy={isBusy}
             testID="login.submitButton"
           />
-          <LoginTextAction
-            label={loginText('back')}
-            onPress={() => dispatch({ type: 'back' })}
-            testID="login.backButton"
-          />
+          <BackAction dispatch={dispatch} />
         </>
       )
     }
@@ -140,11 +137,7 @@ export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsPro
             subtitle={loginText('browserCopy').replace('{label}', () => state.label)}
             titleTestID="login.title"
           />
-          <LoginTextAction
-            label={loginText('back')}
-            onPress={() => dispatch({ type: 'back' })}
-            testID="login.backButton"
-          />
+          <BackAction dispatch={dispatch} />
         </>
       )
     case 'error':
@@ -152,6 +145,12 @@ export function LoginSteps({ state, additionalAccount, ...props }: LoginStepsPro
     case 'completed':
       return <LoginLoadingRing />
   }
+}
+
+function BackAction({ dispatch }: Pick<LoginStepProps, 'dispatch'>) {
+  const goBack = () => dispatch({ type: 'back' })
+  useBackCloses(true, goBack)
+  return <LoginTextAction label={loginText('back')} onPress={goBack} testID="login.backButton" />
 }
 
 /** The ways to sign in are on their way, or could not be fetched. */

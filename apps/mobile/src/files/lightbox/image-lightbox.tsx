@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { type ComponentRef, useCallback, useMemo, useRef, useState } from 'react'
 import { ScrollView, useWindowDimensions, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
@@ -18,7 +18,10 @@ interface ImageLightboxProps {
 }
 
 /** Pictures over the whole screen, one beside the other. */
-export function ImageLightbox({ images, initialImageKey, initialUrl, onClose, annotation }: ImageLightboxProps) {
+export function ImageLightbox(props: ImageLightboxProps) {
+  const { initialImageKey, initialUrl, onClose, annotation } = props
+  // One that comes in later, such as a finished upload, would push the others aside under the user's eyes.
+  const [images] = useState(props.images)
   const { t } = useTranslation()
   const { width, height } = useWindowDimensions()
   const [index, setIndex] = useState(() =>
@@ -28,6 +31,14 @@ export function ImageLightbox({ images, initialImageKey, initialUrl, onClose, an
     ),
   )
   const image = images[Math.min(index, images.length - 1)]
+  // Where the pages begin in a window of this width. Told again while a finger turns them, they would jump under it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the picture in front counts only when the width changes
+  const start = useMemo(() => ({ x: index * width, y: 0 }), [width])
+  // Browsers know no first offset.
+  const openAtStart = useCallback(
+    (pager: ComponentRef<typeof ScrollView> | null) => pager?.scrollTo({ ...start, animated: false }),
+    [start],
+  )
   const [sizes, setSizes] = useState<Readonly<Record<string, NaturalSize>>>({})
   const [isAnnotating, setAnnotating] = useState(false)
   const [isBusy, setBusy] = useState(false)
@@ -87,12 +98,14 @@ export function ImageLightbox({ images, initialImageKey, initialUrl, onClose, an
     <Modal animationType="fade" onRequestClose={requestClose} statusBarTranslucent visible>
       <View style={{ flex: 1, backgroundColor: '#000000' }} testID="message.imageLightbox">
         <ScrollView
+          key={width}
+          ref={openAtStart}
           horizontal
           pagingEnabled
           // Marks belong to one picture: they are kept or given up before the next one.
           scrollEnabled={!isAnnotating && !drawn.isChanged}
           showsHorizontalScrollIndicator={false}
-          contentOffset={{ x: index * width, y: 0 }}
+          contentOffset={start}
           onScroll={({ nativeEvent }) => turnTo(Math.round(nativeEvent.contentOffset.x / width))}
           scrollEventThrottle={32}
         >

@@ -5,3 +5,6 @@ export function subscribeBackButton(handler: () => boolean): () => void {
   const subscription = BackHandler.addEventListener('hardwareBackPress', handler)
   return () => subscription.remove()
 }
+
+/** The same for a press that would lead out of the app. */
+export const subscribeWayOut = subscribeBackButton

@@ -20,3 +20,9 @@ export function subscribeBackButton(handler: () => boolean): () => void {
     if (handlers.length === 0) window.removeEventListener('keydown', onKeyDown, true)
   }
 }
+
+/** A browser has a Back of its own, and Escape leads nowhere. */
+export const subscribeWayOut =
+  (_handler: () => boolean): (() => void) =>
+  () =>
+    undefined

@@ -10,6 +10,8 @@ export interface EmbeddedPageHandle {
   /** Arrives in the page as `window.hostPage.onmessage(text)`. Lost before the page has loaded. */
   post(text: string): void
   reload(): void
+  /** A phone shows its keyboard only for the view that has the focus, whatever has it within the page. */
+  focus(): void
 }
 
 /** What the page itself finds as `window.hostPage`. */

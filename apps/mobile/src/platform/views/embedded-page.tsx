@@ -34,6 +34,7 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
       )
     },
     reload: () => view.current?.reload(),
+    focus: () => view.current?.requestFocus(),
   }))
   const mayGo = (request: EmbeddedPageRequest) =>
     ((isolated && request.url.replace(/\/$/, '') === ISOLATED_ORIGIN) || allowNavigation?.(request)) ??

@@ -32,6 +32,8 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
   useImperativeHandle(ref, () => ({
     post: (text) => frame.current?.contentWindow?.postMessage(text, '*'),
     reload: () => setLoad((count) => count + 1),
+    // What takes the focus in the page brings it here.
+    focus: () => undefined,
   }))
   return (
     <View key={load} aria-hidden={hidden} style={hidden ? hiddenPageStyle : style} testID={testID}>

@@ -107,6 +107,8 @@ function CollapsedRequest({ item, requestId, onExpand }: CollapsedRequestProps) 
 const createStyles = (colors: Palette) =>
   ({
     card: {
+      flexShrink: 1,
+      overflow: 'hidden',
       marginBottom: spacing.sm,
       paddingHorizontal: spacing.lg,
       paddingTop: spacing.xs,

@@ -1,6 +1,6 @@
 import { useLocalSearchParams } from 'expo-router'
 import { useCallback, useEffect, useMemo, useState } from 'react'
-import { StyleSheet, useWindowDimensions, View } from 'react-native'
+import { StyleSheet, TextInput, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useAuth } from '@/auth/auth-context'
 import { ConversationPaneLayout } from '@/home/panes/conversation-pane-layout'
@@ -8,6 +8,7 @@ import { useStore } from '@/lib/use-store'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
+import { useMobileKeyboardState } from '@/ui/keyboard/keyboard-state'
 import { EdgeFade } from '@/ui/motion/edge-fade'
 import { drawerConversationTarget, switchDrawerSessionInPlace } from '@/ui/navigation/drawer-conversation'
 import type { ScreenNavigation } from '@/ui/navigation/front-screen'
@@ -22,6 +23,7 @@ import { EmptyMessages } from '../conversation-view/list/empty-messages'
 import { buildMobileReadableViewportLayout, readableColumn } from '../conversation-view/view-layouts'
 import { PendingRequests } from '../requests/pending-requests'
 import { rememberRecentTask } from '../store/lists/recent-tasks'
+import { useSessionDeviceId } from '../store/use-session-store'
 import { ComposerActivityStatus } from './activity/composer-activity-status'
 import { useTaskAutoArchive } from './auto-archive/use-task-auto-archive'
 import { SessionComposer } from './composer/session-composer'
@@ -44,7 +46,10 @@ import { useSessionSends } from './use-session-sends'
 /** One task, which the list beside it can turn into another one. */
 export function SessionScreen() {
   const params = useLocalSearchParams<{ sessionId: string; deviceId: string; deviceName?: string }>()
-  const { sessionId = '', deviceId = '', deviceName = '' } = params
+  const { sessionId = '', deviceName = '' } = params
+  // Not every link names the computer.
+  const listedDeviceId = useSessionDeviceId(sessionId)
+  const deviceId = params.deviceId || listedDeviceId || ''
   const { initialized } = useAuth()
   useFocusEffect(
     useCallback(() => {
@@ -54,7 +59,11 @@ export function SessionScreen() {
   )
   return (
     <ConversationPaneLayout currentSessionId={sessionId} aboveMessages turnTo={turnToSession}>
-      <ZephynMakeSessionGate key={recentTaskKey(params)} {...{ sessionId, deviceId }} ownsSessionSubscription>
+      <ZephynMakeSessionGate
+        key={recentTaskKey({ sessionId, deviceId })}
+        {...{ sessionId, deviceId }}
+        ownsSessionSubscription
+      >
         <SideChatTaskBoundary {...{ sessionId, deviceId }}>
           <SessionScreenContent {...{ sessionId, deviceId, deviceName }} />
         </SideChatTaskBoundary>
@@ -69,6 +78,8 @@ function turnToSession(destination: Destination, navigation: ScreenNavigation): 
   return target !== null
 }
 
+const LOWEST_WITH_NOTICES = 320
+
 /** What was said, what waits for an answer, and where to write. */
 function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace) {
   const styles = useThemedStyles(createStyles)
@@ -78,6 +89,10 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth: width, screenHeight: window.height })
   const { composerPaddingHorizontal } = buildComposerTouchLayout({ screenWidth: width })
   const column = readableColumn(contentWidth)
+  // Above its keyboard, a lying phone has room for what is written in alone: the composer, which is a page, or an answer.
+  const keyboard = useMobileKeyboardState()
+  const isLow = keyboard.visible && window.height - keyboard.height < LOWEST_WITH_NOTICES
+  const isAnswering = isLow && TextInput.State.currentlyFocusedInput() !== null
   const place = useMemo(() => ({ sessionId, deviceId, deviceName }), [sessionId, deviceId, deviceName])
   const screen = useSessionScreenState(place)
   const composer = useSessionComposer(screen)
@@ -86,11 +101,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   const sends = useSessionSends({ ...screen, beginQueueEdit: queueEdit.begin, editingClientId })
   return (
     <SessionScreenContext value={screen}>
-      <ComposerKeyboardAvoidingView
-        behavior="padding"
-        style={[styles.screen, { paddingTop: insets.top }]}
-        testID="session.screen"
-      >
+      <ComposerKeyboardAvoidingView style={[styles.screen, { paddingTop: insets.top }]} testID="session.screen">
         <SessionHeader />
         <SessionConnectionBanner />
         <View style={styles.conversation} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
@@ -105,19 +116,31 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
           </RecentMessageHistories>
         </View>
         <View
-          style={[column, { paddingHorizontal: composerPaddingHorizontal, paddingBottom: insets.bottom + spacing.sm }]}
+          style={[
+            column,
+            styles.foot,
+            { paddingHorizontal: composerPaddingHorizontal, paddingBottom: insets.bottom + spacing.sm },
+          ]}
         >
-          <SessionTail />
-          <ComposerActivityStatus
-            deviceId={deviceId}
-            sessionId={sessionId}
-            isAwaited={sends.isAgentAwaited}
-            sending={sends.sending}
-          />
-          <SessionQueueNotice queue={sends.queue} busy={sends.isQueueBusy} />
-          <PendingRequests deviceId={deviceId} sessionId={sessionId} />
-          <SessionPromptRecommendation composer={composer} />
-          <SessionComposer composer={composer} onStop={sends.queue.stop} />
+          {isLow ? null : (
+            <>
+              <SessionTail />
+              <ComposerActivityStatus
+                deviceId={deviceId}
+                sessionId={sessionId}
+                isAwaited={sends.isAgentAwaited}
+                sending={sends.sending}
+              />
+              <SessionQueueNotice queue={sends.queue} busy={sends.isQueueBusy} />
+            </>
+          )}
+          <View style={isLow && !isAnswering ? styles.away : styles.requests}>
+            <PendingRequests deviceId={deviceId} sessionId={sessionId} />
+          </View>
+          {isLow ? null : <SessionPromptRecommendation composer={composer} />}
+          <View style={isAnswering && styles.away}>
+            <SessionComposer composer={composer} onStop={sends.queue.stop} />
+          </View>
         </View>
         <SessionSheets />
         <TaskAutoArchive />
@@ -168,4 +191,8 @@ const createStyles = (colors: Palette) =>
   ({
     screen: { flex: 1, backgroundColor: colors.surface },
     conversation: { flex: 1 },
+    foot: { flexShrink: 1 },
+    // In a low window they give way to the composer.
+    requests: { flexShrink: 1 },
+    away: { display: 'none' },
   }) as const

@@ -43,6 +43,9 @@ export function useRemoteSessionDetail(deviceId: string, sessionId: string): Rem
     store.getSessions().find((row) => row.id === sessionId && row.deviceLinkDeviceId === deviceId) ?? null
   return useGatedStoreSnapshot(read, `${deviceId}\n${sessionId}`)
 }
+/** The computer that has the session, as soon as one lists it. */
+export const useSessionDeviceId = (sessionId: string): string | null =>
+  useGatedStoreSnapshot(() => store.getSessionDeviceId(sessionId) ?? null, sessionId)
 export const useRemoteSessionMessages = (sessionId: string): readonly RemoteMessage[] =>
   useGatedStoreSnapshot(() => store.getMessages(sessionId), sessionId)
 /** Another object each time that the session's history must be read again. */

@@ -33,6 +33,7 @@ test.each([
   [RELAY, '/relay-join', '/relay-join'],
   ['zephyn://relay', '/relay-join', '/relay-join'],
   [`zephyn://chat-invite/${TOKEN}`, '/', null],
+  ['zephyn://session/a%20b?device=pc', '/sessions/a%20b?deviceId=pc', '/sessions/a%20b?deviceId=pc'],
 ])('%s', (path, launched, running) => {
   expect(redirectSystemPath({ path, initial: true })).toBe(launched)
   expect(redirectSystemPath({ path, initial: false })).toBe(running)

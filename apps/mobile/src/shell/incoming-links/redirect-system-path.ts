@@ -1,5 +1,6 @@
 import { SHARE_INTAKE_PATH } from 'tamber-shared/links'
 import { WECHAT_APP_ID, WECHAT_UNIVERSAL_LINK } from '@/auth/build-config'
+import { parseSessionDeepLinkUrl, type SessionDeepLink } from '@/sessions/rich-text/links/session-links'
 import { isChatInviteLinkPath, receiveChatInviteLink } from './chat-invite'
 import { routePathOf } from './link-paths'
 import {
@@ -32,6 +33,17 @@ export function redirectSystemPath(link: IncomingLink): string | null {
   }
 }
 
+/** What the app itself copies as the link to a task, or to a message of it. */
+function taskRoute({ sessionId, deviceId, messageClientId }: SessionDeepLink): string {
+  const query = new URLSearchParams(deviceId && { deviceId })
+  if (messageClientId) {
+    query.set('focusClientId', messageClientId)
+    // The same message can be looked for again.
+    query.set('focusRequestKey', String(Date.now()))
+  }
+  return `/sessions/${encodeURIComponent(sessionId)}?${query}`
+}
+
 function redirect({ path }: IncomingLink, stay: string | null): string | null {
   if (isWechatSdkCallback(path, { appId: WECHAT_APP_ID, universalLink: WECHAT_UNIVERSAL_LINK })) return '/'
   if (receiveChatInviteLink(path)) return stay
@@ -39,6 +51,8 @@ function redirect({ path }: IncomingLink, stay: string | null): string | null {
   if (receiveRelayJoinIntent(path)) return RELAY_JOIN_ROUTE
   const isBarePath = SHARED_TASK_PATHS.some((known) => path.startsWith(`${known}?`))
   if (receiveSharedTaskInvitationIntent(isBarePath ? `zephyn:/${path}` : path)) return SHARED_SESSION_ROUTE
+  const task = parseSessionDeepLinkUrl(path)
+  if (task) return taskRoute(task)
   const route = routePathOf(path)
   // Sign-in and shares have listeners of their own.
   if (route === '/auth' || route === SHARE_INTAKE_PATH) return stay

@@ -13,6 +13,7 @@ import { loginText } from '@/auth/login-texts'
 import { HomeRosterStoreProvider } from '@/home/data/roster/home-roster'
 import { HomeSync } from '@/home/data/sync/home-sync'
 import { showAlert } from '@/platform/device/alerts'
+import { subscribeWayOut } from '@/platform/device/back-button'
 import { StatusBar } from '@/platform/screen/status-bar'
 import { createNavigationTheme } from '@/theme/navigation-theme'
 import { useTheme } from '@/theme/theme-provider'
@@ -36,6 +37,7 @@ export function NavigationGate() {
   const { releaseSplash, splashActive } = useStartupSplash()
   const { targetTheme } = resolveStartupSplashHandoff(useLoginFirstLaunchLight(), mode)
   const isAtHome = useGateRedirect()
+  useBackLeadsHome(initialized && isAtHome)
   useDeletionRestoredNotice()
   // Released before the stored theme is known, the splash would give way to the wrong one.
   useHomeStartupSplashRelease(preferenceReady ? releaseSplash : keepSplash, initialized && isAtHome)
@@ -82,6 +84,21 @@ function useGateRedirect(): boolean {
     if (target) router.replace(target as Href)
   }, [target, path, router])
   return target === null
+}
+
+/** A screen that a link has opened has nothing behind it. */
+function useBackLeadsHome(isSettled: boolean): void {
+  const { isAuthenticated } = useAuth()
+  const router = useRouter()
+  const isHome = useSegments().join('/') === ''
+  useEffect(() => {
+    if (!isSettled || !isAuthenticated || isHome) return
+    return subscribeWayOut(() => {
+      if (router.canGoBack()) return false
+      router.replace('/')
+      return true
+    })
+  }, [isSettled, isAuthenticated, isHome, router])
 }
 
 /** The home says itself when it is drawn: it waits for what is stored. */

@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { SheetModal, type SheetModalProps } from '../sheets/sheet-modal'
+import { SheetModal } from '../sheets/sheet-modal'
 import { SheetSurface, type SheetSurfaceProps } from '../sheets/sheet-surface'
 import { useSheetSnap } from '../sheets/use-sheet-snap'
 import { ContextSheetError } from './context-sheet-rows'
@@ -15,7 +15,6 @@ interface ContextSheetProps {
   onClosed?: () => void
   /** For contents that scroll in a way of their own. */
   renderScrollContent?: SheetSurfaceProps['renderScrollContent']
-  keyboardAvoidingBehavior?: SheetModalProps['keyboardAvoidingBehavior']
   /** Above the rows. */
   media?: ReactNode
   children?: ReactNode
@@ -44,7 +43,6 @@ export function ContextSheet(props: ContextSheetProps) {
     <SheetModal
       visible={visible}
       keyboardAvoiding
-      keyboardAvoidingBehavior={props.keyboardAvoidingBehavior}
       onBackdropPress={onClose}
       onRequestClose={onBack ?? onClose}
       onClosed={() => {

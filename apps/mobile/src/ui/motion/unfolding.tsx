@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
 import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
+import { keepsLastFrame } from '@/platform/views/last-frame'
 import { listDisclosureMotion } from '@/theme/tokens'
 import { easing, useMotionDuration } from './motion'
 
@@ -35,7 +36,10 @@ export function Unfolding({ open, children, onHeight }: UnfoldingProps) {
     }, duration)
     return () => clearTimeout(end)
   }, [moving, open, natural, duration, height])
-  const clip = useAnimatedStyle(() => ({ height: height.value }))
+  const clip = useAnimatedStyle(
+    () => ({ height: moving || !keepsLastFrame ? height.value : ('auto' as const) }),
+    [moving, height],
+  )
   if (!mounted) return null
   const content = (
     <View
@@ -45,10 +49,15 @@ export function Unfolding({ open, children, onHeight }: UnfoldingProps) {
         onHeight?.(nativeEvent.layout.height)
         if (!moving) height.value = nativeEvent.layout.height
       }}
-      style={moving ? { position: 'absolute', top: 0, left: 0, right: 0 } : null}
+      // Takes no room before its first frame, and keeps it until the last.
+      style={moving && (open || !keepsLastFrame) ? { position: 'absolute', top: 0, left: 0, right: 0 } : null}
     >
       {children}
     </View>
   )
-  return <Animated.View style={moving ? [{ overflow: 'hidden' }, clip] : null}>{content}</Animated.View>
+  return (
+    <Animated.View style={moving ? [{ overflow: 'hidden' }, clip] : keepsLastFrame ? clip : null}>
+      {content}
+    </Animated.View>
+  )
 }

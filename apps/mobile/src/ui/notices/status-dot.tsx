@@ -47,10 +47,7 @@ export function StatusDot({ tone, pulsing = false }: { tone?: StatusDotTone; pul
   return (
     <Animated.View
       aria-hidden
-      style={[
-        { width: 8, height: 8, flexShrink: 0, borderRadius: radius.pill, backgroundColor: color },
-        pulsing && beat,
-      ]}
+      style={[{ width: 8, height: 8, flexShrink: 0, borderRadius: radius.pill, backgroundColor: color }, beat]}
     />
   )
 }

@@ -5,7 +5,7 @@ import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius } from '@/theme/tokens'
 import { type MainWindowAction, MainWindowActionButton } from '../buttons/action-button'
 import { Touchable } from '../buttons/touchable'
-import { SheetModal, type SheetModalProps } from './sheet-modal'
+import { SheetModal } from './sheet-modal'
 import { SheetSurface } from './sheet-surface'
 import type { ContextSheetSnap } from './snap-heights'
 import { useSheetSnap } from './use-sheet-snap'
@@ -33,7 +33,6 @@ interface CompanionSheetProps {
   leadingAction?: LeadingAction
   trailingAction?: MainWindowAction
   initialSnap?: ContextSheetSnap
-  keyboardAvoidingBehavior?: SheetModalProps['keyboardAvoidingBehavior']
   testID?: string
 }
 
@@ -48,7 +47,6 @@ export function CompanionSheet(props: CompanionSheetProps) {
     <SheetModal
       visible={visible}
       keyboardAvoiding
-      keyboardAvoidingBehavior={props.keyboardAvoidingBehavior ?? 'height'}
       onBackdropPress={dismiss}
       onRequestClose={onBack ?? dismiss}
       onClosed={props.onClosed}

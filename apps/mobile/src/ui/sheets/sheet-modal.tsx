@@ -1,10 +1,11 @@
 import { type ReactNode, useRef, useState } from 'react'
-import { KeyboardAvoidingView, Pressable, StyleSheet, View } from 'react-native'
+import { Pressable, StyleSheet, View } from 'react-native'
 import { GestureHandlerRootView } from 'react-native-gesture-handler'
 import Animated, { useAnimatedStyle } from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
 import { Modal } from '@/platform/views/modal'
 import { motionDuration, spacing } from '@/theme/tokens'
+import { AboveKeyboard, useKeyboardCover } from '../keyboard/above-keyboard'
 import { useMotionDuration } from '../motion/motion'
 import { useAdaptiveWindow } from '../window/adaptive-window'
 import { FloatingSheetContext, type PaneViewport, PaneViewportProvider, usePaneViewport } from '../window/pane-viewport'
@@ -20,8 +21,8 @@ export interface SheetModalProps {
   /** The sheet has fully left the screen. */
   onClosed?: () => void
   onShow?: () => void
+  /** The sheet holds text fields: it stands above the keyboard. */
   keyboardAvoiding?: boolean
-  keyboardAvoidingBehavior?: 'padding' | 'height'
   backdropTestID?: string
   /** What is behind is read meanwhile: it stays bright, and the sheet at the lower end of its pane. */
   leavesViewClear?: boolean
@@ -30,7 +31,7 @@ export interface SheetModalProps {
 
 /** Presents a sheet's content: at the bottom edge of a phone, as a card in a wide or lying window. */
 export function SheetModal(props: SheetModalProps) {
-  const { visible, keyboardAvoiding = false, keyboardAvoidingBehavior, leavesViewClear = false } = props
+  const { visible, keyboardAvoiding = false, leavesViewClear = false } = props
   const { t } = useTranslation()
   const window = useAdaptiveWindow()
   const pane = usePaneViewport()
@@ -40,7 +41,7 @@ export function SheetModal(props: SheetModalProps) {
   const [layerHeight, setLayerHeight] = useState(window.height)
   const contentKey = useContentKey(visible, mounted)
 
-  const { floating, region } = modalLayout(window)
+  const { floating, region } = modalLayout(window, useKeyboardCover(keyboardAvoiding))
   const placed =
     floating ||
     window.regions.length > 0 ||
@@ -48,7 +49,7 @@ export function SheetModal(props: SheetModalProps) {
     window.insets.left > 0 ||
     window.insets.right > 0
   const place = !placed
-    ? StyleSheet.absoluteFill
+    ? styles.fill
     : floating && leavesViewClear
       ? lowerEnd(pane, region.width, window.insets.bottom)
       : { position: 'absolute' as const, left: region.x, top: region.y, width: region.width, height: region.height }
@@ -71,12 +72,7 @@ export function SheetModal(props: SheetModalProps) {
       }}
     >
       <GestureHandlerRootView style={styles.fill}>
-        <KeyboardAvoidingView
-          behavior={keyboardAvoidingBehavior}
-          enabled={keyboardAvoiding && !placed && keyboardAvoidingBehavior === 'padding'}
-          pointerEvents="box-none"
-          style={styles.content}
-        >
+        <AboveKeyboard enabled={keyboardAvoiding && !placed} pointerEvents="box-none" style={styles.content}>
           <View
             pointerEvents="box-none"
             style={[place, floating && !leavesViewClear ? styles.centred : styles.docked]}
@@ -88,7 +84,7 @@ export function SheetModal(props: SheetModalProps) {
               </PaneViewportProvider>
             </Animated.View>
           </View>
-        </KeyboardAvoidingView>
+        </AboveKeyboard>
         {/* Below the sheet, yet after it: a keyboard or screen reader begins with the sheet. */}
         <Animated.View style={[StyleSheet.absoluteFill, fade]}>
           {leavesViewClear ? null : <BlurBackdrop />}

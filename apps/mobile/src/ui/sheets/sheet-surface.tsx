@@ -112,6 +112,8 @@ export function SheetSurface(props: SheetSurfaceProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another page, which begins at its top
   useLayoutEffect(() => scroller.current?.scrollTo({ y: 0, animated: false }), [title])
   const [isScrolled, setScrolled] = useState(false)
+  // Beside a keyboard in a lying window, a footer that stays would leave the fields no room.
+  const isLow = viewport.height < FOOTER_FROM_HEIGHT && !props.renderScrollContent
   const part = (name: string) => (testID ? `${testID}.${name}` : undefined)
   const noting =
     (name: 'header' | 'pinned' | 'footer') =>
@@ -126,6 +128,11 @@ export function SheetSurface(props: SheetSurfaceProps) {
     style: styles.scroll,
     testID: part('scroll'),
   }
+  const footer = props.footer ? (
+    <View onLayout={noting('footer')} style={[styles.footer, isLow && styles.innerFooter]} testID={part('footer')}>
+      {props.footer}
+    </View>
+  ) : null
   return (
     <Animated.View
       style={[styles.surface, floating && styles.floating, { paddingBottom }, animatedStyle]}
@@ -156,13 +163,10 @@ export function SheetSurface(props: SheetSurfaceProps) {
       ) : (
         <ScrollView {...scroll} ref={scroller}>
           {props.children}
+          {isLow ? footer : null}
         </ScrollView>
       )}
-      {props.footer ? (
-        <View onLayout={noting('footer')} style={styles.footer} testID={part('footer')}>
-          {props.footer}
-        </View>
-      ) : null}
+      {isLow ? null : footer}
     </Animated.View>
   )
 }
@@ -191,6 +195,7 @@ function BackSlot({
 
 const SIDE = 20
 const TITLE_HEIGHT = 44
+const FOOTER_FROM_HEIGHT = 280
 
 const createStyles = (colors: Palette) =>
   ({
@@ -230,4 +235,5 @@ const createStyles = (colors: Palette) =>
     // The header's own air counts towards the distance of the first group.
     scrollContent: { paddingHorizontal: SIDE, paddingBottom: spacing.lg, marginTop: -spacing.sm },
     footer: { paddingHorizontal: SIDE, paddingVertical: spacing.md },
+    innerFooter: { paddingHorizontal: 0 },
   }) as const

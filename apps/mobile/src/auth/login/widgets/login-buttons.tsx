@@ -6,6 +6,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
 import { Chevron } from '@/ui/buttons/chevron'
 import { Touchable } from '@/ui/buttons/touchable'
+import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
 import { formatResendCountdown, RESEND_COUNTDOWN_TICK_MS, resendCountdownRemaining } from '../resend-countdown'
@@ -92,9 +93,13 @@ export function LoginResendCountdown(props: CountdownProps) {
   )
 }
 
+/** To the step before. The phone's own Back leads there too. */
 export function LoginBackButton({ label, onPress, disabled = false, testID }: ButtonProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
+  useBackCloses(true, () => {
+    if (!disabled) onPress()
+  })
   return (
     <Touchable
       accessibilityLabel={label}

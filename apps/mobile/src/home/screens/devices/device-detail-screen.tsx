@@ -6,6 +6,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
+import { useStore } from '@/lib/use-store'
 import { RemoteSessionStoreSubscriptionGate } from '@/sessions/store/subscription-gate'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -19,6 +20,7 @@ import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { HomeViewSession } from '../../data/home-view-session'
 import { type ConversationSearchListItem, shouldReplaceListWithSearchResults } from '../../data/search/search-list-item'
+import { homeSyncState } from '../../data/sync/home-sync-state'
 import { deviceSessionEmptyState } from '../../data/tasks/session-overview'
 import type { RemoteSessionStatusFilter } from '../../data/tasks/session-sections'
 import { sessionIdsForListItem } from '../../data/tasks/session-selection'
@@ -40,11 +42,14 @@ import { useSignedInKey } from './use-signed-in-key'
 
 /** The tasks of one computer. */
 export function DeviceDetailScreen() {
-  const { deviceId = '', name = '' } = useLocalSearchParams<{ deviceId: string; name?: string }>()
+  const { deviceId = '', name } = useLocalSearchParams<{ deviceId: string; name?: string }>()
+  // A link from outside brings the id alone.
+  const knownName = useStore(homeSyncState, ({ devices }) => devices?.find((item) => item.device.deviceId === deviceId))
+    ?.device.name
   return (
     <RemoteSessionStoreSubscriptionGate enabled={useIsFocused()}>
       <DisclosureScope key={`${useSignedInKey()}:${deviceId}`}>
-        <DeviceDetailContent deviceId={deviceId} deviceName={name} />
+        <DeviceDetailContent deviceId={deviceId} deviceName={name || knownName || ''} />
       </DisclosureScope>
     </RemoteSessionStoreSubscriptionGate>
   )

@@ -26,7 +26,6 @@ export function TaskTagsSheet({ session, disabled = false, visible, onClose, onC
       onBack={page && !backDisabled ? back : undefined}
       onClose={onClose}
       onClosed={onClosed}
-      keyboardAvoidingBehavior="padding"
       testID="taskTags.sheet"
       renderScrollContent={(scroll) => (
         <TaskTagsPanel key={`${deviceId}:${session.id}`} {...{ session, deviceId, disabled, onPageChange, scroll }} />

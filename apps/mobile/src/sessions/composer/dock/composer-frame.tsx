@@ -1,5 +1,5 @@
-import type { ComponentProps } from 'react'
-import { KeyboardAvoidingView, View, type ViewProps } from 'react-native'
+import { View, type ViewProps } from 'react-native'
+import { AboveKeyboard } from '@/ui/keyboard/above-keyboard'
 
 // The same screens run where the system draws the composer's frame. Here all of these are plain containers.
 
@@ -22,15 +22,7 @@ export function ComposerFrame(props: ComposerFrameProps) {
 /** Around the text field. */
 export const TextInputWrapper = View
 
-interface AvoidingProps extends ComponentProps<typeof KeyboardAvoidingView> {
-  /** Of the keyboard, for systems that don't tell their containers. */
-  keyboard?: { height: number; visible: boolean }
-  bottomInset?: number
-}
-
 /** Ends above the keyboard. */
-export function ComposerKeyboardAvoidingView({ keyboard, bottomInset, ...container }: AvoidingProps) {
-  return <KeyboardAvoidingView {...container} />
-}
+export const ComposerKeyboardAvoidingView = AboveKeyboard
 
 export const DockKeyboardViewportSpacer = (_props: { active: boolean }) => null

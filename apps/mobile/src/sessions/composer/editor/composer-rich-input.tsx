@@ -57,7 +57,10 @@ export function ComposerRichInput(props: ComposerRichInputProps) {
     const editor = createComposerEditor({
       document: getDocument(),
       config,
-      post: (call) => page.current?.post(JSON.stringify(call)),
+      post(call) {
+        if (call.call === 'focus' || (call.call === 'apply' && call.focus)) page.current?.focus()
+        page.current?.post(JSON.stringify(call))
+      },
       onChangeDocument: (changed) => latest.current.onChangeDocument(changed),
       onReady: () => recovery.onReady(),
       readClipboard: clipboard.getText,
@@ -78,6 +81,7 @@ export function ComposerRichInput(props: ComposerRichInputProps) {
             return
           case 'focus':
           case 'blur':
+            if (message.type === 'focus') page.current?.focus()
             latest.current.onFocusChange?.(message.type === 'focus')
             return
           case 'submit':

@@ -35,7 +35,6 @@ export function GoalSheet() {
       visible={open !== null}
       title={t('interaction.contextSheet.goalLabel')}
       onClose={() => sheet.set(null)}
-      keyboardAvoidingBehavior="padding"
       testID="session.goalSheet"
     >
       <ContextSheetGoalView

@@ -48,7 +48,6 @@ function OpenedMenu({ view }: { view: View | null }) {
       title={t(TITLES[shown])}
       onClose={close}
       onBack={shown === 'menu' ? undefined : toMenu}
-      keyboardAvoidingBehavior="padding"
       footer={shown === 'rename' ? <RenameActions {...rename} onCancel={toMenu} /> : undefined}
       testID="session.menuSheet"
     >

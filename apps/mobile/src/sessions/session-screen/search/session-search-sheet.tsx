@@ -48,7 +48,6 @@ export function SessionSearchSheet(props: SessionSearchSheetProps) {
       visible={visible}
       keyboardAvoiding
       leavesViewClear
-      keyboardAvoidingBehavior="padding"
       onBackdropPress={onClose}
       onRequestClose={onClose}
       backdropTestID="search.backdrop"
