@@ -81,10 +81,9 @@ test('a painted picture that got lost on its way is there after one press', asyn
   const list = await openTask(page, /^Explain the watering rules/)
   await send(page, 'Paint the garden')
   await expect(list.getByText('The picture is painted')).toBeVisible()
-  await list
-    .getByRole('button', { name: /^Worked for/ })
-    .last()
-    .click()
+  const turns = list.getByRole('button', { name: /^Worked for/ })
+  await expect(turns).toHaveCount(2)
+  await turns.last().click()
   await list.getByRole('button', { name: 'Used image_generation', exact: true }).click()
   await list.getByRole('button', { name: 'Open Used image_generation' }).click()
   const lost = list.getByTestId('message.imageDelivery')
