@@ -24,7 +24,7 @@ export function ResidentHomeList({ children, focused, top = 0, left = 0, right =
 
   const measure = useCallback(() => {
     const frame = focused && resident ? measureWithin(slot.current, resident.host.current) : null
-    if (frame) resident?.publish({ frame, children })
+    if (frame?.height) resident?.publish({ frame, children })
   }, [resident, focused, children])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the margins move the slot
