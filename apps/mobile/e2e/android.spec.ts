@@ -132,6 +132,10 @@ test('the keyboard makes room, Back closes what is on top, and a link leads to i
   phone.turn()
   await phone.see('session.openTaskList')
   expect(await roomBelowComposer()).toBe(room)
+  await phone.tap('session.openTaskList')
+  await expect.poll(() => phone.keyboard.isUp).toBe(false)
+  phone.pressBack()
+  await phone.seeNo('sessionListDrawer')
 
   await phone.tap('session.controlsToggle')
   await phone.tap('session.renameAction')

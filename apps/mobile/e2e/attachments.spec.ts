@@ -89,6 +89,22 @@ test('a sent photo shows on another device, and the agent has seen it', async ({
   await other.close()
 })
 
+test('a text that was sent can be read in the conversation', async ({ page, world }) => {
+  await openTask(page, world)
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByTestId('composer.add').click()
+  await page.getByTestId('composer.add.files').click()
+  const buffer = Buffer.from('Water the fern on Monday')
+  await (await chooser).setFiles([{ name: 'notes.txt', mimeType: 'text/plain', buffer }])
+  await composerInput(page).fill('My notes')
+  await page.getByTestId('composer.send').click()
+  await expect(page.getByText('I have what you sent')).toBeVisible()
+  await shownMessages(page).getByTestId('message.fileChip').click()
+  const viewer = page.getByTestId('message.payloadViewer')
+  await expect(viewer.getByTestId('message.filePreviewText')).toHaveText(buffer.toString())
+  await expect(viewer).not.toContainText('blobs')
+})
+
 test('marks drawn on a photo are burnt into what is sent, and can be taken back before', async ({ page, world }) => {
   await openTask(page, world)
   await pickPhotos(page, 1)

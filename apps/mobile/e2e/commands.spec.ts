@@ -20,6 +20,8 @@ test('a command of the phone is answered by a card, not by the agent', async ({ 
   await expect(list.getByTestId('message.systemCard.pwd')).toContainText('garden-diary')
   await say('/context')
   await expect(list.getByTestId('message.systemCard.context')).toContainText('200,000 tokens')
+  await say('/status')
+  await expect(list.getByTestId('message.systemCard.status')).toContainText('Sonnet 5')
   await expect(list.getByText('/pwd', { exact: true })).toHaveCount(0)
 })
 
@@ -54,5 +56,5 @@ test('another agent goes on with the task', async ({ page, world }) => {
   await page.getByText('Codex', { exact: true }).click()
   await page.getByText('Continue', { exact: true }).click()
   await page.getByText('GPT-6 Codex').click()
-  await expect(list.getByTestId('message.systemCard.agent-switch')).toContainText('Claude Code → Codex')
+  await expect(list.getByTestId('message.systemCard.agent-switch')).toContainText('Claude Code → Codex · GPT-6 Codex')
 })

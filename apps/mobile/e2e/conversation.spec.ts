@@ -76,6 +76,45 @@ test('an answer shows the picture that was made for it, and its buttons write ba
   await expect(list.getByTestId('message.userBubble').getByText('Plan for 6 square metres')).toBeVisible()
 })
 
+test('a plan that was sent back says so, and the folder that came of it can be looked into', async ({
+  page,
+  world,
+}) => {
+  await signInByEmail(page, world)
+  const list = await openTask(page, /^Explain the watering rules/)
+  await send(page, 'Make a plan')
+  await page.getByRole('button', { name: 'Ask for changes' }).click()
+  await page.getByPlaceholder('What should be different?').fill('Begin with the ferns')
+  await page.getByRole('button', { name: 'Send feedback' }).click()
+  await expect(list.getByTestId('message.planHeading')).toHaveText('You asked for changes to the plan')
+  await page.getByRole('button', { name: 'Approve plan' }).click()
+  await list.getByText('data/', { exact: true }).click()
+  await expect(page.getByTestId('message.folderPayloadBody')).toHaveText('plants.json')
+})
+
+test('a diagram is enlarged, and taken along as a picture', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  const list = await openTask(page, /^Plan the spring beds/)
+  const diagram = list.getByTestId('message.diagram')
+  await list.hover()
+  await expect(async () => {
+    if (!(await diagram.isVisible())) await page.mouse.wheel(0, -500)
+    await expect(diagram).toBeVisible({ timeout: 300 })
+  }).toPass()
+  await diagram.click()
+  const drawing = page.getByTestId('message.diagramPayloadBody').locator('iframe').contentFrame().locator('#root svg')
+  const width = async () => (await drawing.boundingBox())?.width ?? 0
+  await expect.poll(width).toBeGreaterThan(0)
+  const before = await width()
+  await page.getByRole('button', { name: 'Enlarge' }).click()
+  await expect.poll(width).toBeGreaterThan(before)
+  await page.getByRole('button', { name: 'Show all of it' }).click()
+  await expect.poll(width).toBeLessThan(page.viewportSize()?.width ?? 0)
+  const download = page.waitForEvent('download')
+  await page.getByTestId('message.diagram.share').click()
+  expect((await download).suggestedFilename()).toBe('Diagram.png')
+})
+
 test('a painted picture that got lost on its way is there after one press', async ({ page, world }) => {
   await signInByEmail(page, world)
   const list = await openTask(page, /^Explain the watering rules/)

@@ -139,7 +139,7 @@ export function AskUserQuestionForm(props: AskUserQuestionFormProps) {
           {t(`interaction.panel.validation.${error.key}`, 'count' in error ? { count: error.count } : {})}
         </Text>
       ) : null}
-      <InteractionActions touchLayout={touchLayout}>
+      <InteractionActions>
         {currentIndex > 0 ? (
           <ResolveButton
             busy={busy}

@@ -2,19 +2,12 @@ import { createContext, type ReactNode, useContext, useMemo, useState } from 're
 import { View } from 'react-native'
 import { CompanionLookContext } from './companion-look'
 import { useRequestStyles } from './request-styles'
-import type { InteractionTouchLayout } from './touch-layout'
 
 /** Whether the buttons of a row stand one below the other, because a label found no room in it. */
 export const StackedActionsContext = createContext<{ stacked: boolean; onWrap?: () => void }>({ stacked: false })
 
 /** The decisions of a card. */
-export function InteractionActions({
-  touchLayout,
-  children,
-}: {
-  touchLayout: InteractionTouchLayout
-  children: ReactNode
-}) {
+export function InteractionActions({ children }: { children: ReactNode }) {
   const styles = useRequestStyles()
   const { companion } = useContext(CompanionLookContext)
   const [stacked, setStacked] = useState(false)
@@ -25,7 +18,7 @@ export function InteractionActions({
   return (
     <StackedActionsContext value={stacking}>
       <View
-        style={[styles.actions, !companion && { gap: touchLayout.actionGap }, stacked && { flexDirection: 'column' }]}
+        style={[styles.actions, stacked && { flexDirection: 'column' }]}
         testID={stacked ? 'interaction.actions.stacked' : undefined}
       >
         {children}

@@ -160,7 +160,7 @@ export function IssueConfirmCard({ request, busy, onDecision }: IssueConfirmCard
         ) : null}
         <Text style={styles.detail}>{[text(type), review.envLabel].filter(Boolean).join(' · ')}</Text>
       </ScrollView>
-      <InteractionActions touchLayout={touchLayout}>
+      <InteractionActions>
         <ResolveButton
           busy={busy}
           invalidReason={review.canSubmit ? null : review.summary.title}

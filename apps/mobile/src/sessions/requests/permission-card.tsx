@@ -83,7 +83,7 @@ export function PermissionCard({ item, busy, onDecision, onError, touchLayout }:
           touchLayout={touchLayout}
         />
       )}
-      <InteractionActions touchLayout={touchLayout}>
+      <InteractionActions>
         <ResolveButton
           {...button}
           variant="secondary"

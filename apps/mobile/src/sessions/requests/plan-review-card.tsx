@@ -161,7 +161,7 @@ export function PlanReviewCard({ item, busy, onDecision, touchLayout, ...host }:
           value={feedback}
         />
       ) : null}
-      <InteractionActions touchLayout={touchLayout}>
+      <InteractionActions>
         <ResolveButton
           {...button}
           label={t(`interaction.plan.${feedbackOpen ? 'cancelFeedback' : 'requestChanges'}`)}

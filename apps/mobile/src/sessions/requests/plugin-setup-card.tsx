@@ -68,7 +68,7 @@ export function PluginSetupCard({ item, busy, cancel, requestId, touchLayout }: 
       ))}
       {terminal ? null : <Text style={styles.detail}>{t('interaction.pluginSetup.completeOnDesktop')}</Text>}
       {cancel ? (
-        <InteractionActions touchLayout={touchLayout}>
+        <InteractionActions>
           <ResolveButton
             {...cancel}
             busy={busy}

@@ -52,7 +52,7 @@ function makeRequestStyles(colors: Palette): RequestStyles {
     codeText: { ...textStyles.bodySmall, fontFamily: monoFont, color: colors.textPrimary },
     risk: { flexDirection: 'row', gap: spacing.sm, paddingVertical: spacing.xs },
     riskText: { ...textStyles.footnote, flex: 1, color: colors.warningFg },
-    actions: { flexDirection: 'row', flexWrap: 'wrap', marginTop: spacing.xs },
+    actions: { flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm, marginTop: spacing.xs },
     button: {
       flexGrow: 1,
       alignItems: 'center',
@@ -138,7 +138,7 @@ export function makeCompanionStyles(colors: Palette): RequestStyles {
     title: { ...base.title, ...small },
     code: { ...base.code, ...control, borderWidth: StyleSheet.hairlineWidth },
     codeText: { ...base.codeText, ...textStyles.footnote },
-    actions: { ...base.actions, flexWrap: 'nowrap', justifyContent: 'flex-end', gap: spacing.sm },
+    actions: { ...base.actions, flexWrap: 'nowrap', justifyContent: 'flex-end' },
     button: {
       ...base.button,
       flexGrow: 0,

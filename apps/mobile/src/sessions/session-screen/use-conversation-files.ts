@@ -8,11 +8,18 @@ import { createMediaObjects } from '@/files/media-objects'
 import { remoteFileMediaUrl } from '@/files/media-urls'
 import { createRemoteMediaBytes } from '@/files/remote-media-bytes'
 import { shareFileCopy } from '@/files/share-copy'
-import { readText } from '@/lib/read-record'
+import { i18n } from '@/i18n/i18n'
+import { asRecord, readFitting, readName, readText, type UnknownRecord } from '@/lib/read-record'
+import { showAlert } from '@/platform/device/alerts'
 import type { TextFileReader } from '../conversation-view/payload/use-remote-text-file-preview'
 import type { MessageRowActions } from '../conversation-view/row-actions'
 import { resolveSentAttachmentThumb } from '../outbox/attachments/sent-attachment-thumbs'
-import { buildFilePayload, buildTextPayload, type MessagePayload } from '../presentation/messages/message-payload'
+import {
+  buildFilePayload,
+  buildFolderPayload,
+  type FolderEntry,
+  type MessagePayload,
+} from '../presentation/messages/message-payload'
 import { fetchMobileToolInputDetail } from '../presentation/tools/tool-input-projection'
 import type { ChatFilePaths } from '../rich-text/links/chat-file-path-context'
 import { pathDisplayName } from '../rich-text/links/chat-path-links'
@@ -22,6 +29,13 @@ import { createSessionMedia } from './files/session-media'
 
 /** The path that an address of a file names, or the path itself. */
 const pathOf = (source: string): string => (/^zqt-file:/.test(source) ? (absoluteToolFilePath(source) ?? '') : source)
+
+const readFolderEntries = ({ entries }: UnknownRecord): FolderEntry[] =>
+  readFitting(entries, (value) => {
+    const entry = asRecord(value)
+    const name = readName(entry?.name)
+    return name ? { name, isFolder: entry?.kind === 'dir' } : null
+  })
 
 /** What a conversation can show of the computer that it runs on: its files, pictures and long inputs. */
 export function useConversationFiles(
@@ -59,9 +73,11 @@ export function useConversationFiles(
             async onOpenPath({ kind, absPath }) {
               const name = pathDisplayName(absPath)
               if (kind === 'file') return open(buildFilePayload(name, absPath))
-              const folder = await transport.fs.listDir(absPath).catch(() => null)
-              const entries = Array.isArray(folder?.entries) ? folder.entries : []
-              open(buildTextPayload(name, entries.map(({ name: entry }: { name: string }) => entry).join('\n')))
+              try {
+                open(buildFolderPayload(name, readFolderEntries(await transport.fs.listDir(absPath))))
+              } catch {
+                showAlert({ title: i18n.t('session.menu.foldersFailed') })
+              }
             },
           }
         : null,
@@ -91,7 +107,7 @@ export function useConversationFiles(
   const readFile = useCallback<TextFileReader>(
     async (path) => ({
       success: false,
-      ...(await transport.fs.readTextFilePreview(path, { allowFileTransfer: true })),
+      ...(await transport.fs.readTextFilePreview(pathOf(path), { allowFileTransfer: true })),
     }),
     [transport],
   )

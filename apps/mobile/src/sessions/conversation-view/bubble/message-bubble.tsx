@@ -4,12 +4,13 @@ import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
 import { ErrorNotice } from '@/ui/notices/error-notice'
 import { SpokenHeading } from '@/ui/text/spoken-heading'
 import { Text } from '@/ui/text/text'
 import { isMobileAutoResumeRowInFlight } from '../../conversation/errors/auto-resume'
 import type { NormalizedMessage } from '../../conversation/messages/normalized-message'
+import { planHeadingKey } from '../../conversation/requests/interaction-messages'
 import { buildMessageContentLayout } from '../../message-content-layout'
 import { pendingSendTokens } from '../../outbox/pending/pending-send-text'
 import { summarizeMessageBubblePresentation } from '../../presentation/messages/message-bubble'
@@ -108,6 +109,7 @@ function ErrorMessage({ message, actions }: { message: NormalizedMessage; action
 
 function BubbleContent({ message, actions }: { message: NormalizedMessage; actions: MessageRowActions }) {
   const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
   const { hookSource, systemCardType, body, secondaryBody } = message
   if (systemCardType === 'authorization')
     return <AuthorizationMessageCard authorization={message.systemCardData ?? {}} />
@@ -117,6 +119,7 @@ function BubbleContent({ message, actions }: { message: NormalizedMessage; actio
       <MobileSystemCard
         type={systemCardType}
         data={message.systemCardData ?? {}}
+        deviceId={actions.remoteDeviceId}
         autoResumeInFlight={isMobileAutoResumeRowInFlight({
           isContinuationTurnOwner: clientId === actions.continuationTurnClientId,
           tamberTurnRunning: actions.tamberTurnRunning === true,
@@ -134,6 +137,11 @@ function BubbleContent({ message, actions }: { message: NormalizedMessage; actio
             {[imSourceHeaderTitle(hookSource.im), hookSource.channelName].filter(Boolean).join(' · ')}
           </Text>
         </View>
+      ) : null}
+      {message.kind === 'plan_review' ? (
+        <Text style={styles.planHeading} testID="message.planHeading">
+          {t(planHeadingKey(message))}
+        </Text>
       ) : null}
       {body ? (
         message.kind === 'user' ? (
@@ -200,5 +208,6 @@ const createStyles = (colors: Palette) =>
     answer: { minWidth: 0, gap: spacing.sm },
     secondary: { ...textStyles.footnote, color: colors.textSecondary },
     note: { ...textStyles.caption, flexShrink: 1, color: colors.textSecondary },
+    planHeading: { ...textStyles.footnote, fontWeight: fontWeight.medium, color: colors.textSecondary },
     mismatch: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
   }) as const

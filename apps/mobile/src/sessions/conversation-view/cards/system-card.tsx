@@ -5,6 +5,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { readText, type UnknownRecord } from '@/lib/read-record'
 import { withKeys } from '@/lib/with-keys'
 import { mobileAgentLabel } from '@/models/agents/agent-names'
+import { useModelName } from '@/models/providers/use-model-name'
 import { InputHandoffRecordRow } from '@/plugins/input-handoff/input-handoff-record-row'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -26,15 +27,17 @@ import { formatMobileSystemCard } from './system-card-text'
 interface MobileSystemCardProps {
   type: string
   data: UnknownRecord
+  /** The computer of the conversation, which knows what its models are called. */
+  deviceId: string
   autoResumeInFlight?: boolean
 }
 
 const BOUNDARIES = new Set(['compact', 'goal-complete', 'goal-resumed', 'context-rebuild'])
 
 /** What the system, not a person or an agent, put into the conversation. */
-export function MobileSystemCard({ type, data, autoResumeInFlight = false }: MobileSystemCardProps) {
+export function MobileSystemCard({ type, data, deviceId, autoResumeInFlight = false }: MobileSystemCardProps) {
   if (BOUNDARIES.has(type)) return <MobileBoundaryNotice type={type} data={data} />
-  if (type === 'agent-switch') return <MobileAgentSwitchCard data={data} />
+  if (type === 'agent-switch') return <MobileAgentSwitchCard data={data} deviceId={deviceId} />
   if (type === 'input-handoff') return <InputHandoffRecordRow data={data} />
   if (type === 'auto-resume') return <MobileAutoResumeActionRow data={data} inFlight={autoResumeInFlight} />
   return <GenericCard type={type} data={data} />
@@ -77,17 +80,19 @@ export function MobileBoundaryNotice({ type, data }: { type: string; data: Unkno
 }
 
 /** Another agent or model took over. */
-export function MobileAgentSwitchCard({ data }: { data: UnknownRecord }) {
+export function MobileAgentSwitchCard({ data, deviceId }: { data: UnknownRecord; deviceId: string }) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const [expanded, setExpanded] = useState(false)
-  const toModel = readText(data.toModel) ?? ''
+  const nameModel = useModelName(deviceId)
+  const fromModel = nameModel(data.fromAgentKind, readText(data.fromModel) ?? '')
+  const toModel = nameModel(data.toAgentKind, readText(data.toModel) ?? '')
   const handoff = readText(data.handoff) ?? ''
   const modelOnly = data.modelOnly === true
   const [from, to] = [mobileAgentLabel(data.fromAgentKind), mobileAgentLabel(data.toAgentKind)]
   const label = modelOnly
-    ? `${readText(data.fromModel) ?? ''} → ${toModel}`
+    ? `${fromModel} → ${toModel}`
     : (formatAgentSwitchLocationLabel(data, t) ?? t('message.renderer.agentSwitchLabel', { from, to }))
   const isFallback = data.nativeHistory === 'fallback'
   const notes = [

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { ScrollView, useWindowDimensions, View } from 'react-native'
 import { textPreviewStatusText } from '@/files/preview-kinds'
 import { useTranslation } from '@/i18n/use-translation'
@@ -8,7 +8,7 @@ import { useThemedStyles } from '@/theme/theme-provider'
 import { monoFont, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
 import { summarizeMessagePayloadBody } from '../../presentation/media/payload-summary'
-import type { MessagePayload } from '../../presentation/messages/message-payload'
+import type { FilePayload } from '../../presentation/messages/message-payload'
 import { MarkdownFileReader } from '../markdown/markdown-file-reader'
 import type { PayloadBodyLayout } from '../view-layouts'
 import { PayloadActionButton, PayloadPathActions } from './payload-path-actions'
@@ -19,7 +19,7 @@ const HEADER_ROOM = 280
 const MIN_READER_HEIGHT = 320
 
 interface FilePayloadBodyProps {
-  payload: Extract<MessagePayload, { kind: 'file' }>
+  payload: FilePayload
   layout: PayloadBodyLayout
   onReadTextFilePreview?: TextFileReader
   onShareFile?: (path: string, title: string) => Promise<void>
@@ -36,6 +36,11 @@ export function FilePayloadBody({ payload, layout, onReadTextFilePreview, onShar
   )
   const { height } = useWindowDimensions()
   const body = summarizeMessagePayloadBody(payload)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each file
+  useEffect(() => {
+    // There is nothing else to show of it, not even a place.
+    if (payload.isStoredCopy) void loadPreview()
+  }, [sourcePath])
   const { status } = previewState
   const [isSharing, setIsSharing] = useState(false)
   const share = async () => {
@@ -47,13 +52,15 @@ export function FilePayloadBody({ payload, layout, onReadTextFilePreview, onShar
     <View testID="message.filePayloadBody">
       <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }}>
         <Text style={styles.note}>{t('message.renderer.fileKind')}</Text>
-        <Text selectable style={styles.code}>
-          {body?.file?.displayPath || body?.emptyText}
-        </Text>
+        {payload.isStoredCopy ? null : (
+          <Text selectable style={styles.code}>
+            {body?.file?.displayPath || body?.emptyText}
+          </Text>
+        )}
         <Text style={styles.note} testID="message.filePreviewStatus">
           {textPreviewStatusText(previewState, canPreview, previewKind)}
         </Text>
-        <PayloadPathActions path={sourcePath} layout={layout}>
+        <PayloadPathActions path={payload.isStoredCopy ? '' : sourcePath} layout={layout}>
           {onShareFile && sourcePath ? (
             <PayloadActionButton
               busy={isSharing}

@@ -23,6 +23,7 @@ import {
 } from '../view-layouts'
 import { DiffPayloadBody } from './diff-payload-body'
 import { FilePayloadBody } from './file-payload-body'
+import { FolderPayloadBody } from './folder-payload-body'
 import { PicturePayloadBody } from './picture-payload-body'
 import { SharePictureButton } from './share-picture-button'
 import type { TextFileReader } from './use-remote-text-file-preview'
@@ -67,6 +68,8 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
   const insets = useSafeAreaInsets()
   const summary = summarizeMessagePayload(payload)
   const copyable = summary?.copyableText ?? ''
+  // Of a picture or diagram in sight there is nothing more to say.
+  const subtitle = payload.kind === 'media' || payload.kind === 'mermaid' ? undefined : summary?.subtitle
   const [copyState, copy] = useCopyText(copyable)
   const header = buildPayloadHeaderLayout({
     screenWidth: window.width,
@@ -90,7 +93,7 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
           {
             minHeight: header.headerMinHeight,
             gap: header.headerGap,
-            paddingHorizontal: header.headerPaddingHorizontal,
+            paddingHorizontal: layout.bodyPadding,
           },
         ]}
       >
@@ -98,9 +101,9 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
           <Text accessibilityRole="header" numberOfLines={header.titleNumberOfLines} style={styles.title}>
             {summary?.title}
           </Text>
-          {header.showSubtitle && summary?.subtitle ? (
+          {header.showSubtitle && subtitle ? (
             <Text numberOfLines={1} style={styles.subtitle}>
-              {summary.subtitle}
+              {subtitle}
             </Text>
           ) : null}
         </View>
@@ -132,8 +135,10 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
         <PicturePayloadBody key={payload.media.url} payload={payload} layout={layout} />
       ) : payload.kind === 'mermaid' ? (
         <Suspense>
-          <DiagramPayloadBody source={payload.body} />
+          <DiagramPayloadBody source={payload.body} title={payload.title} />
         </Suspense>
+      ) : payload.kind === 'folder' ? (
+        <FolderPayloadBody entries={payload.entries} padding={layout.bodyPadding} />
       ) : (
         <ScrollView style={{ flex: 1 }}>
           <PayloadBody {...props} layout={layout} />

@@ -17,16 +17,30 @@ interface SharePictureProps {
 
 /** Takes the picture that is being looked at out of the conversation. */
 export function SharePictureButton({ media, title, size }: SharePictureProps) {
+  const resolve = useContext(RemoteMediaContext)
+  const share = async () => {
+    const isHere = media.previewable || /^(https?|data|file|blob):/i.test(media.url)
+    const { url } = isHere || !resolve ? media : await resolve(media)
+    await sharePicture(url, title, media.mimeType)
+  }
+  return <ShareButton share={share} size={size} testID="message.sharePicture" />
+}
+
+interface ShareButtonProps {
+  share: () => Promise<void>
+  size: number
+  testID: string
+}
+
+/** Hands something to another app, and says when that failed. */
+export function ShareButton({ share, size, testID }: ShareButtonProps) {
   const { t } = useTranslation()
   const { colors } = useTheme()
-  const resolve = useContext(RemoteMediaContext)
   const [busy, setBusy] = useState(false)
-  const share = async () => {
+  const press = async () => {
     setBusy(true)
     try {
-      const isHere = media.previewable || /^(https?|data|file|blob):/i.test(media.url)
-      const { url } = isHere || !resolve ? media : await resolve(media)
-      await sharePicture(url, title, media.mimeType)
+      await share()
     } catch {
       showAlert({ title: t('session.screen.shareFailedTitle'), message: t('session.screen.shareUnsupported') })
     } finally {
@@ -39,9 +53,9 @@ export function SharePictureButton({ media, title, size }: SharePictureProps) {
       accessibilityState={{ busy }}
       disabled={busy}
       hitSlop={4}
-      onPress={share}
+      onPress={press}
       style={{ width: size, height: size, alignItems: 'center', justifyContent: 'center' }}
-      testID="message.sharePicture"
+      testID={testID}
     >
       <Share2 size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
     </Touchable>

@@ -60,3 +60,11 @@ export function normalizePlanReview(row: MessageRow): NormalizedMessage {
     ...(feedback && excerpt && { secondaryBody: excerpt }),
   }
 }
+
+/** Names the text above a plan of the history: without it, what the user answered reads like the agent's words. */
+export function planHeadingKey({ label }: NormalizedMessage): string {
+  const status = label.slice('plan_review:'.length)
+  return status === 'revised' || status === 'approved'
+    ? `interaction.plan.${status}`
+    : 'interaction.kinds.plan_review.label'
+}

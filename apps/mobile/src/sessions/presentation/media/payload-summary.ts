@@ -62,6 +62,7 @@ export function summarizeMessagePayload(payload: MessagePayload): PayloadSummary
     }
     case 'file': {
       const path = payload.sourcePath
+      if (payload.isStoredCopy) return { ...base, copyableText: '', sourcePath: path }
       if (!path) return { ...base, copyableText: payload.body }
       return {
         ...base,
@@ -84,6 +85,7 @@ export function summarizeMessagePayload(payload: MessagePayload): PayloadSummary
     case 'mermaid':
       return { ...base, subtitle: text('chartSource'), copyableText: payload.body }
     case 'text':
+    case 'folder':
       return { ...base, copyableText: payload.body }
     default:
       return null
@@ -112,6 +114,7 @@ export function summarizeMessagePayloadBody(payload: MessagePayload): PayloadBod
     case 'mermaid':
       return { kind, bodyText: body, emptyText: text('emptyMermaid'), textMonospace: true, mermaid: { source: body } }
     case 'text':
+    case 'folder':
       return { kind, bodyText: body, emptyText: text('noTextContent'), textMonospace: false }
     default:
       return null

@@ -1,3 +1,4 @@
+import { basenameRemotePath } from 'tamber-shared/remote-path'
 import type { PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
 import { memoizedTranslation as text } from '@/i18n/presentation-localizer'
 import { formatMediaActionNotice, isPayloadDesktopLocalMediaUrl } from '../media/payload-media'
@@ -9,8 +10,21 @@ export type MessagePayload =
   | { kind: 'text'; title: string; body: string }
   | { kind: 'diff'; title: string; diff: ToolDiff; body: string }
   | MediaPayload
-  | { kind: 'file'; title: string; body: string; sourcePath?: string }
+  | FilePayload
+  | { kind: 'folder'; title: string; body: string; entries: readonly FolderEntry[] }
   | { kind: 'mermaid'; title: string; body: string }
+export interface FilePayload {
+  kind: 'file'
+  title: string
+  body: string
+  sourcePath?: string
+  /** It came with a message, and is kept under a name that tells nobody anything. */
+  isStoredCopy?: boolean
+}
+export interface FolderEntry {
+  name: string
+  isFolder: boolean
+}
 export interface MediaPayload {
   kind: 'media'
   title?: string
@@ -47,9 +61,13 @@ export function buildMediaPayload(media: PayloadMedia, title?: string): MediaPay
   return { kind: 'media', ...(title !== undefined && { title }), media, body }
 }
 
-export function buildFilePayload(title: string, path?: string): MessagePayload {
+export function buildFilePayload(title: string, path?: string): FilePayload {
   if (!path) return { kind: 'file', title, body: text('message.payloadPresentation.missingRemotePath') }
   return { kind: 'file', title, body: path, sourcePath: path }
+}
+
+export function buildFolderPayload(title: string, entries: readonly FolderEntry[]): MessagePayload {
+  return { kind: 'folder', title, body: entries.map(({ name }) => name).join('\n'), entries }
 }
 
 export function buildMermaidPayload(source: string): MessagePayload {
@@ -75,5 +93,7 @@ export function buildAttachmentPayload(attachment: MessageAttachment): MessagePa
   if (kind === 'image' && uri) return media('image', uri)
   const path = attachment.path || uri
   const playable = playableKind(mimeType)
-  return playable && path && isPayloadDesktopLocalMediaUrl(path) ? media(playable, path) : buildFilePayload(name, path)
+  if (playable && path && isPayloadDesktopLocalMediaUrl(path)) return media(playable, path)
+  const isStoredCopy = path !== undefined && basenameRemotePath(path) !== name
+  return { ...buildFilePayload(name, path), ...(isStoredCopy && { isStoredCopy }) }
 }

@@ -12,13 +12,39 @@ export interface MermaidPageOptions {
   dark?: boolean
   /** Shows the source only when no diagram comes of it. */
   deferSource?: boolean
+  /** Can be enlarged: by two fingers, and by a `DiagramRequest`. */
   zoomable?: boolean
   /** Hands over a picture as soon as the diagram is drawn. */
   preview?: boolean
 }
 
+/** What the app may ask of a page that can be enlarged. */
+export type DiagramRequest = { zoom: number | 'fit' } | { exportId: string }
+
 /** Larger pictures fail in some browsers. */
 const MAX_PICTURE_PIXELS = 16_000_000
+const PADDING = 12
+const MAX_SCALE = 5
+const MIN_SCALE = 0.5
+const PICTURE_SCALE = 3
+
+const ANSWER_REQUESTS = `
+  function zoom(factor) {
+    var drawing = root.querySelector('svg')
+    if (!drawing) return
+    var box = drawing.viewBox.baseVal
+    var fitted = Math.min((innerWidth - ${2 * PADDING}) / box.width, (innerHeight - ${2 * PADDING}) / box.height)
+    var wanted = (Number(root.dataset.previewScale) || 1) * factor
+    var scale = factor === 'fit' ? fitted : Math.min(${MAX_SCALE}, Math.max(wanted, Math.min(fitted, ${MIN_SCALE})))
+    root.dataset.previewScale = scale
+    drawing.style.width = box.width * scale + 'px'
+    drawing.style.height = box.height * scale + 'px'
+  }
+  if (window.hostPage) window.hostPage.onmessage = function (text) {
+    var request = JSON.parse(text)
+    if (request.zoom) zoom(request.zoom)
+    else window.__zephynMermaidExportPng(request.exportId, ${PICTURE_SCALE})
+  }`
 
 /** The page of one diagram. */
 export function buildMermaidWebViewHtml(source: string, options: MermaidPageOptions = {}): string {
@@ -58,8 +84,9 @@ export function buildMermaidWebViewHtml(source: string, options: MermaidPageOpti
 <style>
 html, body { margin: 0; height: 100%; background: ${surface}; color: ${text}; font-family: -apple-system, BlinkMacSystemFont, "Segoe UI", sans-serif }
 body { overflow: ${options.zoomable ? 'auto' : 'hidden'} }
-#root { box-sizing: border-box; min-height: 100%; padding: 12px; display: flex; align-items: center; justify-content: center }
-#root svg { ${options.zoomable ? '' : 'max-width: 100%; max-height: calc(100vh - 24px);'} height: auto }
+#root { box-sizing: border-box; min-height: 100%; padding: ${PADDING}px; display: flex }
+/* Margins centre it: alignment would push the beginning of a large diagram out of reach. */
+#root svg { flex: none; margin: auto; ${options.zoomable ? '' : `max-width: 100%; max-height: calc(100vh - ${2 * PADDING}px);`} height: auto }
 pre { align-self: flex-start; width: 100%; margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; font: 13px/1.45 ui-monospace, Menlo, Consolas, monospace; color: ${secondary} }
 </style></head><body><div id="root">${options.deferSource ? '' : `<pre>${escapeHtml(source)}</pre>`}</div><script>
 (function () {
@@ -104,6 +131,7 @@ pre { align-self: flex-start; width: 100%; margin: 0; white-space: pre-wrap; ove
       image.src = 'data:image/svg+xml;charset=utf-8,' + encodeURIComponent(new XMLSerializer().serializeToString(copy))
     } catch (error) { fail(error) }
   }
+  ${options.zoomable ? ANSWER_REQUESTS : ''}
   ${buildMermaidLoaderJs(draw, 'showSource()')}
 })()
 </script></body></html>`

@@ -5,6 +5,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { withDeadline } from '@/lib/abort'
 import { errorMessage } from '@/lib/coded-error'
 import { readText } from '@/lib/read-record'
+import { modelNameOf } from '@/models/providers/use-model-name'
 import {
   type ComposerDocument,
   composerDocumentHasContent,
@@ -93,8 +94,12 @@ export function useSessionCommands(screen: SessionScreenState, draft: SessionDra
   }
 
   async function answer(type: string): Promise<boolean> {
-    const known = { session, projection: store.getInputProjection(sessionId), ...(await askComputer(type)) }
-    store.appendLocalSystemCard(sessionId, type, buildSystemCardData(type, known))
+    const known = { projection: store.getInputProjection(sessionId), ...(await askComputer(type)) }
+    const named = session && {
+      ...session,
+      model: modelNameOf(deviceId, session.agentKind, readText(session.model) ?? ''),
+    }
+    store.appendLocalSystemCard(sessionId, type, buildSystemCardData(type, { session: named, ...known }))
     return true
   }
   /** What only the computer knows. Without it the card says less, or says why. */

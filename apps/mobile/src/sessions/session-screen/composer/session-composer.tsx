@@ -1,8 +1,9 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
+import { useDrawerPull } from '@/ui/panes/drawer/drawer-pull'
 import { ComposerCard } from '../../composer/composer-card'
 import { buildSessionOperationLayout } from '../../composer/composer-layout'
 import { mentionComposerNode, slashCommandTextNode } from '../../composer/document/document-editing'
@@ -80,8 +81,18 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
         }
       />
       <RewindSheet rewind={rewind} />
+      <RestUnderTaskList field={draft.field} />
     </>
   )
+}
+
+/** The keyboard would cover half of the list. Apart, so that nothing else is drawn again for it. */
+function RestUnderTaskList({ field }: Pick<SessionComposerState['draft'], 'field'>): null {
+  const isCovered = useDrawerPull()?.covered === true
+  useEffect(() => {
+    if (isCovered) field.current?.blur()
+  }, [isCovered, field])
+  return null
 }
 
 type EditStripProps = Pick<SessionComposerState, 'queueEdit' | 'messageEdit' | 'isSending'>
