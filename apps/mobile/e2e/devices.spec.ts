@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { composerInput } from './composer-input'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
@@ -53,6 +54,16 @@ test('a new tag stands on its task, and on no other after it was taken off', asy
   await expect(tag).toHaveAttribute('aria-pressed', 'true')
   await page.getByTestId('taskTags.sheet.backdrop').click({ position: { x: 20, y: 20 } })
   await expect(row.getByLabel('Tags: Kitchen')).toBeVisible()
+
+  // Once the tags are known, the menu itself has them at hand.
+  await row.click({ button: 'right' })
+  await page.getByTestId('home.sessionActions').getByRole('button', { name: 'Urgent' }).click()
+  await expect(page.getByTestId('home.sessionActions').getByRole('button', { name: 'Urgent' })).toHaveAttribute(
+    'aria-pressed',
+    'true',
+  )
+  await page.keyboard.press('Escape')
+  await expect(row.getByLabel('Tags: Urgent, Kitchen')).toBeVisible()
 
   await row.click()
   await page.getByTestId('session.controlsToggle').click()
@@ -112,6 +123,18 @@ test('a teammate is one tap away, in a conversation of its own', async ({ page, 
   await page.getByTestId('home.teammatesStrip').getByRole('button', { name: 'Fern' }).click()
   await expect(page.getByTestId('session.screen')).toBeVisible()
   await expect(page.getByTestId('message.agentBubble').first()).toBeVisible()
+
+  // What it answers after the user has gone is marked until it was seen.
+  await composerInput(page).fill('How are the beds?')
+  await page.getByTestId('composer.send').click()
+  await expect(page.getByTestId('message.userBubble').last()).toContainText('How are the beds?')
+  await page.getByRole('button', { name: 'Back' }).click()
+  const fern = page.getByTestId('home.teammatesStrip').getByRole('button', { name: /^Fern/ })
+  await expect(fern).toHaveAccessibleName(/^Fern, (Finished|New message)$/)
+  await fern.click()
+  await expect(page.getByTestId('session.screen')).toBeVisible()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await expect(fern).toHaveAccessibleName('Fern')
 })
 
 test('a task and the home say when the computer has gone', async ({ page, world }) => {

@@ -121,3 +121,23 @@ test.describe('where a list has room only over the conversation', () => {
     await expect(page).toHaveURL('/')
   })
 })
+
+test('a home that opens again shows every task where it stays', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  await expect(page.getByTestId('home.teammatesStrip')).toBeVisible()
+  await restingTop(task(page, 'Add a reminder'))
+  await page.addInitScript(() => {
+    const places = new Set<number>()
+    Object.assign(window, { places })
+    const look = () => {
+      const row = document.querySelector('[aria-label^="Add a reminder"]')?.getBoundingClientRect()
+      if (row?.height) places.add(row.top)
+      requestAnimationFrame(look)
+    }
+    look()
+  })
+  await page.reload()
+  await restingTop(task(page, 'Add a reminder'))
+  await expect(page.getByTestId('home.teammatesStrip')).toBeVisible()
+  expect(await page.evaluate(() => [...(window as unknown as { places: Set<number> }).places])).toHaveLength(1)
+})

@@ -36,6 +36,12 @@ export const toRemoteCollectionRow = (host: RemoteResourceTarget, item: RemoteRe
   key: JSON.stringify([host.deviceId, item.ref.collectionId, item.ref.kind, item.ref.id]),
 })
 
+/** The conversation in which the user talks with a teammate. */
+export function conversationSessionId({ item }: RemoteCollectionRow): string | null {
+  const link = item.links.find(({ rel, target }) => rel === 'conversation' && target.kind === 'session')
+  return link?.target.kind === 'session' ? link.target.sessionId : null
+}
+
 /** The rows of the targets in their order: new ones of the computers that answered, the old ones of the others. */
 export const mergeRemoteCollectionHostShards = <Row extends RemoteCollectionRow>(
   previous: readonly Row[],

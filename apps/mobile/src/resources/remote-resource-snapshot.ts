@@ -16,6 +16,8 @@ export interface RemoteResourceSnapshot {
   readonly home: readonly RemoteHomeCollection[]
   /** The rows of each collection. */
   readonly items: Readonly<Record<string, readonly RemoteCollectionRow[]>>
+  /** Until when the user has seen what each resource says, the longest untouched first. */
+  readonly read: Readonly<Record<string, number>>
 }
 
 const KEY_PREFIX = 'zephyn.mobile.remoteResources.v1.'
@@ -23,7 +25,8 @@ const MAX_TEXT = 1_000_000
 const MAX_COLLECTIONS = 32
 const MAX_ROWS = 200
 const MAX_NAME = 160
-const EMPTY_REMOTE_RESOURCE_SNAPSHOT: RemoteResourceSnapshot = { home: [], items: {} }
+const MAX_READ_MARKS = 2_000
+export const EMPTY_REMOTE_RESOURCE_SNAPSHOT: RemoteResourceSnapshot = { home: [], items: {}, read: {} }
 
 const snapshots = new Map<string, RemoteResourceSnapshot>()
 const changes = new Listeners()
@@ -51,7 +54,40 @@ export const cacheRemoteCollectionRows = (
   collectionId: string,
   rows: readonly RemoteCollectionRow[],
 ): Promise<void> =>
-  update(userId, (snapshot) => ({ ...snapshot, items: { ...snapshot.items, [collectionId]: rows.slice(0, MAX_ROWS) } }))
+  update(userId, (snapshot) => {
+    // What was said before the phone first saw somebody is no news.
+    const known = rows.map(({ host, item }) => [readKey(host.deviceId, item.ref.id), item.display.lastReplyAt ?? 0])
+    return {
+      ...snapshot,
+      items: { ...snapshot.items, [collectionId]: rows.slice(0, MAX_ROWS) },
+      read: { ...Object.fromEntries(known), ...snapshot.read },
+    }
+  })
+
+const readKey = (deviceId: string, resourceId: string): string => JSON.stringify([deviceId, resourceId])
+
+export const markRemoteResourceRead = (
+  userId: string,
+  deviceId: string,
+  resourceId: string,
+  readAt: number,
+): Promise<void> =>
+  update(userId, (snapshot) => {
+    const key = readKey(deviceId, resourceId)
+    const { [key]: before = 0, ...others } = snapshot.read
+    const marks = Object.entries({ ...others, [key]: Math.max(before, readAt) })
+    return { ...snapshot, read: Object.fromEntries(marks.slice(-MAX_READ_MARKS)) }
+  })
+
+export function isRemoteResourceUnread(
+  userId: string,
+  deviceId: string,
+  resourceId: string,
+  lastReplyAt: number | undefined,
+): boolean {
+  const readAt = snapshots.get(userId)?.read[readKey(deviceId, resourceId)]
+  return readAt !== undefined && lastReplyAt !== undefined && lastReplyAt > readAt
+}
 
 function update(userId: string, change: (snapshot: RemoteResourceSnapshot) => RemoteResourceSnapshot): Promise<void> {
   if (!userId) return Promise.resolve()
@@ -75,9 +111,11 @@ function normalizeSnapshot(value: unknown): RemoteResourceSnapshot {
   const record = asRecord(value)
   const collections = Object.entries(asRecord(record?.items) ?? {}).slice(0, MAX_COLLECTIONS)
   const items = collections.map(([id, rows]) => [id, readFitting(rows, (row) => readRow(row, id), MAX_ROWS)])
+  const readMarks = Object.entries(asRecord(record?.read) ?? {}).slice(-MAX_READ_MARKS)
   return {
     home: readFitting(record?.home, readHomeCollection, MAX_COLLECTIONS),
     items: Object.fromEntries(items),
+    read: Object.fromEntries(readMarks.filter((mark): mark is [string, number] => Number.isFinite(mark[1]))),
   }
 }
 

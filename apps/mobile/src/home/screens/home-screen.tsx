@@ -4,7 +4,6 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { useAsFrontScreen } from '@/ui/navigation/front-screen'
 import { ResidentHomeList, useResidentHomeList } from '@/ui/panes/resident-home-list'
-import { HomeRosterProvider } from '../data/roster/home-roster'
 import { MobileHome } from './mobile-home'
 
 const taskList = <MobileHome />
@@ -16,11 +15,9 @@ export function HomeScreen() {
   const { enabled } = useResidentHomeList()
   useAsFrontScreen()
   return (
-    <HomeRosterProvider>
-      <View style={styles.screen} testID="devices.screen">
-        {enabled ? <ResidentHomeList focused={focused}>{taskList}</ResidentHomeList> : taskList}
-      </View>
-    </HomeRosterProvider>
+    <View style={styles.screen} testID="devices.screen">
+      {enabled ? <ResidentHomeList focused={focused}>{taskList}</ResidentHomeList> : taskList}
+    </View>
   )
 }
 

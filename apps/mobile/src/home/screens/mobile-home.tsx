@@ -16,6 +16,7 @@ import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import type { ViewRef } from '@/ui/view-ref'
 import { useHomeList } from '../data/list/use-home-list'
+import { HomeRosterProvider } from '../data/roster/home-roster'
 import { shouldReplaceListWithSearchResults } from '../data/search/search-list-item'
 import { refreshHome, tasksRemembered } from '../data/sync/home-sync'
 import { homeSyncState } from '../data/sync/home-sync-state'
@@ -48,7 +49,11 @@ import { useHomeScope } from './view/use-home-scope'
 /** All tasks on all computers, with their header: alone on the home screen, beside a conversation or in a drawer over it. */
 export function MobileHome() {
   // Nothing that one account has typed or chosen goes over to the next.
-  return <RememberedHome key={useAuth().accountGeneration} />
+  return (
+    <HomeRosterProvider key={useAuth().accountGeneration}>
+      <RememberedHome />
+    </HomeRosterProvider>
+  )
 }
 
 /** Drawn only once what was stored is known: whole at the first time, and not for every read again. */
@@ -130,7 +135,10 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
           <Unfolding open={search.isOpen}>
             <OpenSearch search={search} />
           </Unfolding>
-          <HomeTeammatesSection {...teammates} shown={!search.isOpen && entries.length > 0} disabled={isSelecting} />
+          {/* Comes with the tasks: unfolding after them, it would move them from under the finger. */}
+          {entries.length > 0 ? (
+            <HomeTeammatesSection {...teammates} shown={!search.isOpen} disabled={isSelecting} />
+          ) : null}
         </View>
         <HomeList
           entries={entries}

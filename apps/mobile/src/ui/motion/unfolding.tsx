@@ -31,6 +31,8 @@ export function Unfolding({ open, children, onHeight }: UnfoldingProps) {
     height.value = withTiming(open ? natural : 0, { duration, easing: easing.move })
     // The end is told by a timer: an animation that another one replaced never ends.
     const end = setTimeout(() => {
+      // On a busy phone the animation is late, and its next frame would come after the last.
+      height.value = open ? natural : 0
       setMoving(false)
       if (!open) setMounted(false)
     }, duration)

@@ -28,6 +28,9 @@ export class Sessions {
   patch(sessionId: string, patch: SessionPatch): SessionRecord | null {
     const session = this.store.patchSession(sessionId, patch)
     if (session) this.push('local-db:sessions:patched', { sessionId, patch })
+    const teammates = this.store.value<{ sessionId: string }[]>('teammates', [])
+    if (teammates.some((teammate) => teammate.sessionId === sessionId))
+      this.push('tamber:remote-resources:changed', { collectionId: 'teammates' })
     return session
   }
 

@@ -1,48 +1,57 @@
-import { useIsFocused } from 'expo-router'
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useId, useMemo, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { useDeviceConnection, useLatestDeviceLink } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { remoteResourceConnectionState } from '@/resources/remote-host-state'
+import { useAnimationVisibility } from '@/ui/motion/looping-animation'
 import { type HomeSyncState, homeSyncState } from '../sync/home-sync-state'
-import { TeammateRoster } from './teammate-roster'
+import { SeenTeammates } from './seen-teammates'
+import { TEAMMATE_COLLECTION_ID, TeammateRoster } from './teammate-roster'
 import { useBotGroupRoster } from './use-bot-group-roster'
+import { useRemoteResourceList } from './use-remote-resource-list'
 
 type Roster = ReturnType<typeof useTeammateRoster>
 type Groups = ReturnType<typeof useBotGroupRoster>
-const RosterContext = createContext<{ roster: Roster; groups: Groups } | null>(null)
-const RegistrationContext = createContext<(id: string, focused: boolean) => void>(() => {})
+type Teammates = Pick<ReturnType<typeof useRemoteResourceList>, 'items' | 'remembered'>
+const RosterContext = createContext<{ roster: Roster; groups: Groups; teammates: Teammates } | null>(null)
+const RegistrationContext = createContext<(id: string, visible: boolean) => void>(() => {})
 
-/** The teammates strip's knowledge, kept while at least one home is before the user. */
+/** The teammates strip's knowledge, followed while at least one home is before the user. Every home begins with it. */
 export function HomeRosterStoreProvider({ children }: { children: ReactNode }) {
-  const [focusedHomes, setFocusedHomes] = useState<ReadonlySet<string>>(new Set())
-  const register = useCallback((id: string, focused: boolean) => {
-    setFocusedHomes((homes) => {
-      if (homes.has(id) === focused) return homes
-      return new Set(focused ? [...homes, id] : [...homes].filter((other) => other !== id))
+  const [visibleHomes, setVisibleHomes] = useState<ReadonlySet<string>>(new Set())
+  const register = useCallback((id: string, visible: boolean) => {
+    setVisibleHomes((homes) => {
+      if (homes.has(id) === visible) return homes
+      return new Set(visible ? [...homes, id] : [...homes].filter((other) => other !== id))
     })
   }, [])
-  const enabled = focusedHomes.size > 0
+  const enabled = visibleHomes.size > 0
   const roster = useTeammateRoster(enabled)
   const groups = useBotGroupRoster(roster.groupTargets, enabled)
-  const value = useMemo(() => ({ roster, groups }), [roster, groups])
+  const { targets } = roster
+  const { items, remembered } = useRemoteResourceList(TEAMMATE_COLLECTION_ID, targets, enabled && targets.length > 0)
+  const value = useMemo(
+    () => ({ roster, groups, teammates: { items, remembered } }),
+    [roster, groups, items, remembered],
+  )
   return (
     <RegistrationContext.Provider value={register}>
       <RosterContext.Provider value={value}>{children}</RosterContext.Provider>
+      <SeenTeammates teammates={items} />
     </RegistrationContext.Provider>
   )
 }
 
-/** Around each home screen: says whether it is the one before the user. */
+/** Around each home, also one beside or over a conversation: says whether it is before the user. */
 export function HomeRosterProvider({ children }: { children: ReactNode }) {
   const register = useContext(RegistrationContext)
   const id = useId()
-  const focused = useIsFocused()
+  const visible = useAnimationVisibility()
   useEffect(() => {
-    register(id, focused)
+    register(id, visible)
     return () => register(id, false)
-  }, [register, id, focused])
+  }, [register, id, visible])
   return children
 }
 

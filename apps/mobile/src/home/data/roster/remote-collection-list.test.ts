@@ -36,3 +36,19 @@ test('a computer that fails in a way that heals is asked again, alone, and its r
   expect(rows()).toEqual(['a3', 'b5'])
   deactivate()
 })
+
+test('what one computer has answered is there at the next start, though another never answers', async () => {
+  const link = {
+    ...{ status: 'online' as const, connectionEpoch: 1, getPresenceAvailability: () => true },
+    openLink: async () => ({}) as never,
+    invoke: <Result>(deviceId: string): Promise<Result> =>
+      deviceId === 'b' ? new Promise(() => undefined) : Promise.resolve({ items: [bot('fern')] } as Result),
+  }
+  const list = new RemoteCollectionList('teammates', 'ada', () => link, new ManualClock())
+  list.setTargets(['a', 'b'].map((deviceId) => ({ deviceId, deviceName: deviceId })))
+  list.activate()
+  await settle(60)
+  const next = new RemoteCollectionList('teammates', 'ada', () => link, new ManualClock())
+  await settle(60)
+  expect(next.state.get()).toMatchObject({ remembered: true, items: [{ item: { ref: { id: 'fern' } } }] })
+})

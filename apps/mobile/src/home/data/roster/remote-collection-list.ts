@@ -11,7 +11,11 @@ import {
   toRemoteCollectionRow,
 } from '@/resources/remote-collection-rows'
 import { listRemoteCollection } from '@/resources/remote-resource-client'
-import { cacheRemoteCollectionRows, readRemoteResourceSnapshot } from '@/resources/remote-resource-snapshot'
+import {
+  cacheRemoteCollectionRows,
+  EMPTY_REMOTE_RESOURCE_SNAPSHOT,
+  readRemoteResourceSnapshot,
+} from '@/resources/remote-resource-snapshot'
 import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
 import { createFollowedReads } from '../remote-sync/followed-reads'
 import { startBoundedStartupRead } from '../remote-sync/startup-read'
@@ -94,7 +98,7 @@ export class RemoteCollectionList {
 
   private async seed(): Promise<void> {
     const snapshot = readRemoteResourceSnapshot(this.userId)
-    const read = startBoundedStartupRead(snapshot, { home: [], items: {} }, undefined, this.clock)
+    const read = startBoundedStartupRead(snapshot, EMPTY_REMOTE_RESOURCE_SNAPSHOT, undefined, this.clock)
     const { timedOut, value } = await read.initial
     this.showRemembered(value.items[this.collectionId])
     this.state.set((state) => ({ ...state, remembered: true }))
@@ -152,6 +156,12 @@ export class RemoteCollectionList {
       items: mergeRemoteCollectionHostShards(state.items, rows, new Set([deviceId]), this.targets),
       replies: new Map(state.replies).set(deviceId, connectionEpoch),
     }))
+    this.remember()
+  }
+
+  /** After each answer: another computer may never give one, and the next start must not begin without this. */
+  private remember(): void {
+    void this.seeded.then(() => cacheRemoteCollectionRows(this.userId, this.collectionId, this.state.get().items))
   }
 
   private finish(errors: readonly unknown[]): void {
@@ -167,6 +177,6 @@ export class RemoteCollectionList {
     this.reads.settle(errors)
     if (errors.length > 0) return
     this.lastSuccess = this.clock.now()
-    void this.seeded.then(() => cacheRemoteCollectionRows(this.userId, this.collectionId, this.state.get().items))
+    this.remember()
   }
 }

@@ -12,7 +12,11 @@ import {
   type RemoteHomeCollection,
   remoteResourceDiscoveryTargets,
 } from '@/resources/remote-resource-client'
-import { cacheRemoteResourceHome, readRemoteResourceSnapshot } from '@/resources/remote-resource-snapshot'
+import {
+  cacheRemoteResourceHome,
+  EMPTY_REMOTE_RESOURCE_SNAPSHOT,
+  readRemoteResourceSnapshot,
+} from '@/resources/remote-resource-snapshot'
 import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
 import type { DeviceListItem } from '../devices/device-list-items'
 import { createFollowedReads } from '../remote-sync/followed-reads'
@@ -105,7 +109,7 @@ export class TeammateRoster {
 
   private async showRemembered(run: RemoteSyncRun): Promise<void> {
     const snapshot = readRemoteResourceSnapshot(this.source.userId)
-    const read = startBoundedStartupRead(snapshot, { home: [], items: {} }, undefined, this.clock)
+    const read = startBoundedStartupRead(snapshot, EMPTY_REMOTE_RESOURCE_SNAPSHOT, undefined, this.clock)
     const { home } = (await read.initial).value
     if (!run.isStale()) this.showHome(home)
   }
@@ -139,11 +143,15 @@ export class TeammateRoster {
         throw error
       }
     }
-    const show = (home: readonly RemoteHomeCollection[]) => !run.isStale() && this.showHome(home)
+    const show = (home: readonly RemoteHomeCollection[]) => {
+      if (run.isStale()) return
+      this.showHome(home)
+      void cacheRemoteResourceHome(this.source.userId, home)
+    }
     const home = await discoverRemoteHomeCollections(invoke, targets, i18n.language, before.home, show)
     if (run.isStale()) return
     this.failing = failing
-    this.showHome(home)
+    show(home)
     /** Those that have it now, and those that did not answer and had it before. */
     const having = (test: (manifest: unknown) => boolean, known: readonly RemoteResourceTarget[]) =>
       reachable.filter(({ deviceId }) =>
@@ -153,7 +161,6 @@ export class TeammateRoster {
       createTargets: having(canCreateTeammates, before.createTargets),
       groupTargets: having(hasBotGroupCollection, before.groupTargets),
     })
-    void cacheRemoteResourceHome(this.source.userId, home)
   }
 
   private showHome(home: readonly RemoteHomeCollection[]): void {

@@ -24,6 +24,7 @@ import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-s
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
 import { projectDraftSessionTitle } from '../../data/tasks/draft-session-title'
 import { TaskPeople } from '../followers/task-people'
+import { NativeTagShortcuts } from '../tags/native-tag-shortcuts'
 import { TaskMenuHeading } from '../tags/task-menu-heading'
 import { useTaskTagsSheet } from '../tags/use-task-tags-sheet'
 import { sessionAllowsProjectMove, useSessionProjectMoveSheet } from './use-session-project-move-sheet'
@@ -82,6 +83,7 @@ export function SessionOptionsPresenter({ session, onAction, onClose, onClosed, 
       >
         {last ? <TaskMenuHeading session={last} showTitle={false} /> : null}
         {last ? <TaskPeople session={last} /> : null}
+        {last ? <NativeTagShortcuts key={last.id} session={last} /> : null}
         {last ? (
           <ContextSheetGroup>
             {others.map(row)}

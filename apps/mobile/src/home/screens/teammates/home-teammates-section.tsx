@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { ScrollView, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
-import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
+import { conversationSessionId, type RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { spacing } from '@/theme/tokens'
 import { Chevron } from '@/ui/buttons/chevron'
 import { Touchable } from '@/ui/buttons/touchable'
@@ -10,19 +10,15 @@ import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import { useHomeRoster } from '../../data/roster/home-roster'
-import { TEAMMATE_COLLECTION_ID } from '../../data/roster/teammate-roster'
-import { useRemoteResourceList } from '../../data/roster/use-remote-resource-list'
 import { BotStripCell } from './bot-strip-cell'
 import { TeammatesSheet } from './teammates-sheet'
-import { conversationSessionId } from './use-teammate-status'
 
 /** The helpers that live on the user's computers, the newest first. */
 export function useHomeTeammates() {
-  const roster = useHomeRoster()?.roster
-  const targets = roster?.targets ?? []
-  const { items, remembered } = useRemoteResourceList(TEAMMATE_COLLECTION_ID, targets, targets.length > 0)
-  const rows = useMemo(() => newestFirst(items), [items])
-  return { rows, remembered, connectionState: roster?.connectionState }
+  const known = useHomeRoster()
+  const items = known?.teammates.items
+  const rows = useMemo(() => newestFirst(items ?? []), [items])
+  return { rows, remembered: known?.teammates.remembered ?? true, connectionState: known?.roster.connectionState }
 }
 
 interface SectionProps extends Pick<ReturnType<typeof useHomeTeammates>, 'rows' | 'connectionState'> {

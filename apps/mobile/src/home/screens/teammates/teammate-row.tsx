@@ -45,9 +45,11 @@ export function TeammateRow({ row, connectionState, device, onPress }: RowProps)
   const prefix = status === 'awaiting' ? t('devices.companions.avatarStatus.awaiting') : attention
   const time = display.timestamp ? formatRemoteSessionSidebarTime(new Date(display.timestamp).toISOString()) : ''
   const shown = [note || prefix, preview].filter(Boolean).join(' · ')
+  const isTold = status === 'idle' || status === 'awaiting'
+  const statusText = isTold ? '' : t(`devices.companions.avatarStatus.${status}`)
   return (
     <Touchable
-      accessibilityLabel={[title, device, shown, time].filter(Boolean).join(', ')}
+      accessibilityLabel={[title, device, statusText, shown, time].filter(Boolean).join(', ')}
       onPress={onPress}
       testID={`teammates.item.${row.host.deviceId}.${ref.id}`}
       style={styles.row}
