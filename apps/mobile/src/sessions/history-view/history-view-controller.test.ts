@@ -61,7 +61,8 @@ test('older pages that the device holds stay in sight, also when the computer an
   await before.refresh(true)
   const { view } = open(host)
   const disk = createDeferred<void>()
-  void view.restoreCachedView(() => disk.promise.then(before.getSnapshot))
+  // Asked for with the tap, and again by the screen that it opens.
+  for (let times = 0; times < 2; times++) void view.restoreCachedView(() => disk.promise.then(before.getSnapshot))
   const read = view.refresh()
   await settle()
   disk.resolve()

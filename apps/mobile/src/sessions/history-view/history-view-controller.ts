@@ -361,13 +361,14 @@ export class HistoryViewController {
 
   /** Shows the copy on the device until the computer has answered. */
   restoreCachedView = (read: () => Promise<HistoryViewSnapshot | null>): Promise<void> => {
-    this.cacheRead = this.readCache(read)
+    // Asked for again meanwhile, it is the same read that the computer's answer has to wait for.
+    if (this.restoring !== this.cacheGeneration) this.cacheRead = this.readCache(read)
     return this.cacheRead
   }
   private async readCache(read: () => Promise<HistoryViewSnapshot | null>): Promise<void> {
     const isNeeded = () => !this.snapshot.ready && !isHistoryViewUnavailable(this.snapshot.error)
     const { cacheGeneration } = this
-    if (!isNeeded() || this.restoring === cacheGeneration) return
+    if (!isNeeded()) return
     this.restoring = cacheGeneration
     const cached = await read().catch(() => null)
     if (cacheGeneration !== this.cacheGeneration) return

@@ -22,6 +22,9 @@ export interface ShownConversation extends SessionRenderWindow {
   messages: readonly MessageRow[]
   /** Nothing of what was read so far can be seen, and earlier messages are on their way. */
   isIncomplete: boolean
+  /** Earlier messages can still be read, and are being read now. */
+  hasOlder: boolean
+  isLoadingOlder: boolean
   /** Something was sent after it, so that an error at its end stands among the messages. */
   isFollowed: boolean
 }

@@ -122,22 +122,23 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
             { paddingHorizontal: composerPaddingHorizontal, paddingBottom: insets.bottom + spacing.sm },
           ]}
         >
-          {isLow ? null : (
-            <>
-              <SessionTail />
-              <ComposerActivityStatus
-                deviceId={deviceId}
-                sessionId={sessionId}
-                isAwaited={sends.isAgentAwaited}
-                sending={sends.sending}
-              />
-              <SessionQueueNotice queue={sends.queue} busy={sends.isQueueBusy} />
-            </>
-          )}
+          {/* Hidden, not gone: they remember what the user has put away, and what is on its way. */}
+          <View style={isLow && styles.away}>
+            <SessionTail />
+            <ComposerActivityStatus
+              deviceId={deviceId}
+              sessionId={sessionId}
+              isAwaited={sends.isAgentAwaited}
+              sending={sends.sending}
+            />
+            <SessionQueueNotice queue={sends.queue} busy={sends.isQueueBusy} />
+          </View>
           <View style={isLow && !isAnswering ? styles.away : styles.requests}>
             <PendingRequests deviceId={deviceId} sessionId={sessionId} />
           </View>
-          {isLow ? null : <SessionPromptRecommendation composer={composer} />}
+          <View style={isLow && styles.away}>
+            <SessionPromptRecommendation composer={composer} />
+          </View>
           <View style={isAnswering && styles.away}>
             <SessionComposer composer={composer} onStop={sends.queue.stop} />
           </View>

@@ -111,8 +111,12 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
     older.loadEarlier,
   )
   useEffect(
-    () => conversation.set({ ...shown.window, messages: shown.rows, isIncomplete, isFollowed }),
-    [conversation, shown, isIncomplete, isFollowed],
+    () =>
+      conversation.set({
+        ...{ ...shown.window, messages: shown.rows },
+        ...{ isIncomplete, hasOlder, isLoadingOlder, isFollowed },
+      }),
+    [conversation, shown, isIncomplete, hasOlder, isLoadingOlder, isFollowed],
   )
   return { items, view, hasOlder, isLoadingOlder, isRunning }
 }

@@ -41,7 +41,8 @@ export function SheetModal(props: SheetModalProps) {
   const [layerHeight, setLayerHeight] = useState(window.height)
   const contentKey = useContentKey(visible, mounted)
 
-  const { floating, region } = modalLayout(window, useKeyboardCover(keyboardAvoiding))
+  const keyboardCover = useKeyboardCover(keyboardAvoiding)
+  const { floating, region } = modalLayout(window, keyboardCover)
   const placed =
     floating ||
     window.regions.length > 0 ||
@@ -51,7 +52,7 @@ export function SheetModal(props: SheetModalProps) {
   const place = !placed
     ? styles.fill
     : floating && leavesViewClear
-      ? lowerEnd(pane, region.width, window.insets.bottom)
+      ? lowerEnd(pane, region.width, Math.max(keyboardCover, window.insets.bottom))
       : { position: 'absolute' as const, left: region.x, top: region.y, width: region.width, height: region.height }
 
   const fade = useAnimatedStyle(() => ({ opacity: progress.value }))
@@ -101,10 +102,10 @@ export function SheetModal(props: SheetModalProps) {
   )
 }
 
-function lowerEnd({ x = 0, width: paneWidth }: PaneViewport, wanted: number, bottomInset: number) {
+function lowerEnd({ x = 0, width: paneWidth }: PaneViewport, wanted: number, covered: number) {
   const width = Math.min(wanted, paneWidth - 2 * spacing.lg)
   const left = x + (paneWidth - width) / 2
-  return { position: 'absolute', left, width, top: 0, bottom: bottomInset + spacing.lg } as const
+  return { position: 'absolute', left, width, top: 0, bottom: covered + spacing.lg } as const
 }
 
 /** A sheet opened again while it closes starts afresh. */

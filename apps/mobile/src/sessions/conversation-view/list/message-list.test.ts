@@ -11,7 +11,7 @@ const rowsFrom = (first: number, last = 50) =>
   Array.from({ length: last - first }, (_, at) => ({ type: 'message', key: `m${first + at}` }) as MessageRenderItem)
 
 /** A list on a phone that moves nothing by itself when rows come in above the screen. */
-function listOnScreen({ stoppedAt = '', drawingMs = 0 } = {}) {
+function listOnScreen({ stoppedAt = '', drawingMs = 0, focusKey = '' } = {}) {
   const clock = new ManualClock()
   const frames = new ManualFrames()
   const place = { atEnd: false, anchor: { key: stoppedAt, viewportOffset: 0 } }
@@ -32,14 +32,14 @@ function listOnScreen({ stoppedAt = '', drawingMs = 0 } = {}) {
     metrics,
     measure: async () => null,
     scrollTo(to) {
-      offsetY = to
+      offsetY = Math.min(to, metrics().contentHeight - 500)
     },
   }
   const show = (next: MessageRenderItem[], room = 0) => {
     rows = next
     start = room
     list.tell({
-      ...{ remoteDeviceId: 'd', bottomOverlayHeight: 0, mayPosition: true, isActive: true },
+      ...{ remoteDeviceId: 'd', bottomOverlayHeight: 0, mayPosition: true, isActive: true, focusKey },
       action: { visible: true, disabled: false },
       progressKey: rows[0]?.key ?? null,
       onLoadEarlier: () => new Promise(() => {}),
@@ -54,7 +54,8 @@ function listOnScreen({ stoppedAt = '', drawingMs = 0 } = {}) {
   frames.draw(4)
   const rowTop = (at: number) => start + at * ROW - offsetY
   const rowOnTop = () => rows[Math.floor(offsetY / ROW)]?.key
-  return { list, frames, scroll, show, rowTop, rowOnTop, draw: () => frames.draw(8) }
+  const drawn = () => list.drawnRows(list.placesOf(rows, start), list.window.get()).rows.map(({ key }) => key)
+  return { list, frames, scroll, show, rowTop, rowOnTop, drawn, draw: () => frames.draw(8) }
 }
 
 beforeEach(() => expandedBlocks.reset())
@@ -73,6 +74,14 @@ test('the row being read stays where it is when history comes in, also for who r
 test('the reader comes back to the same row, however long a busy phone takes to draw it', () => {
   const { rowOnTop } = listOnScreen({ stoppedAt: 'm31', drawingMs: 5_000 })
   expect(rowOnTop()).toBe('m31')
+})
+
+test('a message at the end, which cannot come to the top, is shown with those above it', () => {
+  const { frames, rowOnTop, drawn } = listOnScreen({ focusKey: 'm49' })
+  expect(rowOnTop()).toBe('m45')
+  expect(drawn()).toContain('m45')
+  frames.draw(30)
+  expect(drawn().length).toBeGreaterThan(12)
 })
 
 test('the first picture needs only the rows that fill the screen; the others come once it is seen', () => {

@@ -126,7 +126,7 @@ export class MessageList {
       offsetY: () => this.metrics.offsetY,
       mayPosition: () => this.facts?.mayPosition === true,
       scrollTo: (offsetY) => this.scrollTo(offsetY),
-      onArrived: () => this.updateWindow(),
+      onSettled: () => this.updateWindow(),
       ...{ clock, frames },
     })
     this.follower = createMobileTailFollower(
@@ -318,8 +318,11 @@ export class MessageList {
     if (index < 0) return
     this.setNearBottom(false)
     this.reopening.begin(anchor)
+    const { places } = this
     const { viewportHeight } = this.metrics
-    this.window.set(windowAround(this.places, this.places.top(index), viewportHeight, !this.revealed.get()))
+    // One of the last rows cannot come to the top: those above it stay in sight.
+    const top = Math.min(places.top(index), places.end - viewportHeight)
+    this.window.set(windowAround(places, top, viewportHeight, !this.revealed.get()))
     this.reopening.requestCorrection()
   }
 

@@ -13,7 +13,8 @@ interface PlaceRestoringHost {
   offsetY(): number
   mayPosition(): boolean
   scrollTo(offsetY: number): void
-  onArrived(): void
+  /** The row is in its place, or cannot come there. */
+  onSettled(): void
   clock: Clock
   frames: Frames
 }
@@ -45,8 +46,7 @@ export class PlaceRestoring {
   finishOnArrival(): void {
     const target = this.target()
     if (target === undefined || Math.abs(this.host.offsetY() - target) > MOBILE_ANCHOR_VERIFY_TOLERANCE) return
-    this.wanted = null
-    this.host.onArrived()
+    this.settle()
   }
 
   requestCorrection(): void {
@@ -59,7 +59,7 @@ export class PlaceRestoring {
       const isLate = host.clock.now() > wanted.expires && wanted.frames >= MIN_FRAMES
       wanted.frames++
       if (isLate || wanted.corrections >= MAX_CORRECTIONS) {
-        this.wanted = null
+        this.settle()
         return
       }
       const target = this.target()
@@ -70,6 +70,11 @@ export class PlaceRestoring {
       }
       this.requestCorrection()
     })
+  }
+
+  private settle(): void {
+    this.wanted = null
+    this.host.onSettled()
   }
 
   private target(): number | undefined {

@@ -2,7 +2,6 @@ import { useLocalSearchParams } from 'expo-router'
 import { useMemo, useState } from 'react'
 import { useStore } from '@/lib/use-store'
 import { nextMessageSearchIndex } from '../../conversation/items/message-search'
-import { findRemoteHistoryView } from '../../history-view/reads/remote-history-views'
 import { findMobileMessageSearchHits } from '../../history-view/rows/render-item-search'
 import { useSessionScreen } from '../session-screen-context'
 import { useSessionShellLayout } from '../use-shell-layout'
@@ -13,11 +12,13 @@ const NO_ITEMS: never[] = []
 
 /** The search of an open conversation, and where it stands. */
 export function SessionSearch() {
-  const { place, conversation, sync, older, shownItem } = useSessionScreen()
+  const { conversation, older, shownItem } = useSessionScreen()
   const route = useLocalSearchParams<{ search?: string; searchKey?: string }>()
   const [visible, setVisible] = useSessionHistorySearch(route.search, route.searchKey)
   // Nobody reads the conversation for a search that is not open.
   const items = useStore(conversation, (shown) => (visible ? (shown?.items ?? NO_ITEMS) : NO_ITEMS))
+  const hasOlder = useStore(conversation, (shown) => shown?.hasOlder === true)
+  const isLoadingOlder = useStore(conversation, (shown) => shown?.isLoadingOlder === true)
   const { sheetMaxHeight } = useSessionShellLayout()
   const [query, setQuery] = useState('')
   const shownKey = useStore(shownItem)
@@ -25,7 +26,6 @@ export function SessionSearch() {
   // By its row: earlier messages that come in push the others back.
   const shownAt = hits.findIndex(({ itemKey }) => itemKey === shownKey)
   const active = shownAt < 0 ? hits.length - 1 : shownAt
-  const view = findRemoteHistoryView(place.deviceId, place.sessionId)?.getSnapshot()
 
   const show = (at: number, among = hits) => shownItem.set(among[at]?.itemKey ?? null)
   const search = (next: string) => {
@@ -41,8 +41,8 @@ export function SessionSearch() {
       query={query}
       hitCount={hits.length}
       activeIndex={active}
-      hasOlderMessages={view?.ready ? view.hasMore : sync.hasOlderMessages}
-      loadingEarlier={older.isLoading || view?.loading === true}
+      hasOlderMessages={hasOlder}
+      loadingEarlier={isLoadingOlder}
       onChangeQuery={search}
       onMove={(direction) => show(nextMessageSearchIndex(hits.length, active, direction))}
       onLoadEarlier={() => void older.loadEarlier()}
