@@ -4,6 +4,7 @@ import type { ModelAccessCatalog } from '../catalog-record.ts'
 import { withoutTrailingSlashes } from '../registry/value-checks.ts'
 import { BUNDLED_CATALOG } from './built-in-catalog.ts'
 import { parseCatalog } from './catalog-check.ts'
+import { readTextUpTo, untilAborted } from './limited-answers.ts'
 import { mergeWithBundled, preserveNewerCachedCatalog } from './merge-catalog.ts'
 
 const REGISTRY_QUERY = {
@@ -94,21 +95,7 @@ async function fetchText(url: string, around: CatalogSurroundings, signal: Abort
   const response = await around.fetch(url, { signal })
   if (!isServiceUrl(response.url || url, around.home)) throw new Error('it led to an address that is not safe')
   if (!response.ok) throw new Error(`it answered ${response.status}`)
-  const decoder = new TextDecoder()
-  const reader = response.body?.getReader()
-  const largest = around.largestBytes ?? LARGEST_CATALOG_BYTES
-  let text = ''
-  let size = 0
-  for (;;) {
-    const part = await reader?.read()
-    if (!part || part.done) return text + decoder.decode()
-    size += part.value.byteLength
-    if (size > largest) {
-      void reader?.cancel().catch(() => {})
-      throw new Error(`it is larger than ${largest} bytes`)
-    }
-    text += decoder.decode(part.value, { stream: true })
-  }
+  return readTextUpTo(response, around.largestBytes ?? LARGEST_CATALOG_BYTES)
 }
 
 /** The newest good catalogue that can be had in time, laid over the one that the library carries. */
@@ -154,14 +141,6 @@ function readKept(text: string | undefined, log: (level: 'warn', message: string
     log('warn', 'kept catalog refused', { reason: error instanceof Error ? error.message : String(error) })
     return undefined
   }
-}
-
-/** A server may go on sending to somebody who no longer listens; the wait ends all the same. */
-function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  return Promise.race([
-    work,
-    new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true })),
-  ])
 }
 
 export async function loadCatalog(
