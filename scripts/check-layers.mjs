@@ -1,10 +1,39 @@
-// What neither the types nor the linter see: twins that differ, and relative paths that slip past the layer rules.
+// What neither the types nor the linter see: features out of order, twins that differ, and relative paths that slip past
+// the layer rules.
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 import { main, root, run } from './toolchain.mjs'
 
 const src = join(root, 'apps/mobile/src')
 const sources = readdirSync(src, { recursive: true }).filter((file) => /\.tsx?$/.test(file))
+
+/** Below the features; the linter keeps their order. */
+const GROUND = ['platform', 'lib', 'ui', 'theme', 'i18n']
+/** Who stands on whom: a feature, or a room of one, imports only what is named before it. Tests may look further. */
+const FEATURES = [
+  ...['labels', 'auth', 'device-link', 'models', 'resources'],
+  ...['files/transfers', 'files/kinds', 'files/lightbox', 'plugins', 'sharing', 'skein', 'voice'],
+  ...['sessions', 'files', 'chat', 'companions', 'remote-desktop', 'share', 'home', 'settings', 'dev', 'shell'],
+]
+const rooms = FEATURES.toSorted((a, b) => b.length - a.length)
+const roomOf = (path) => rooms.find((room) => path.startsWith(`${room}/`))
+
+function featuresOutOfOrder() {
+  const findings = []
+  for (const file of sources) {
+    const [top] = file.split('/')
+    if (GROUND.includes(top) || /\.(test|bench)\.|\/testing\//.test(file)) continue
+    const room = roomOf(file)
+    if (!room) findings.push(`${file}: give "${top}" its place among FEATURES in scripts/check-layers.mjs`)
+    for (const [, path] of readFileSync(join(src, file), 'utf8').matchAll(/(?:from|import)\s*\(?'@\/([^']+)'/g)) {
+      const other = roomOf(path)
+      if (room && other && FEATURES.indexOf(other) > FEATURES.indexOf(room)) {
+        findings.push(`${file}: "${path}" stands above ${room}`)
+      }
+    }
+  }
+  return findings
+}
 
 /** Another folder is named by "@/": the rules about who may import whom go by that. */
 function pathsOutOfTheirFolder() {
@@ -50,7 +79,7 @@ async function twinsThatDiffer() {
 }
 
 await main(async () => {
-  const findings = [...pathsOutOfTheirFolder(), ...(await twinsThatDiffer())]
+  const findings = [...featuresOutOfOrder(), ...pathsOutOfTheirFolder(), ...(await twinsThatDiffer())]
   for (const finding of findings) console.log(finding)
   if (findings.length > 0) process.exitCode = 1
 })

@@ -12,6 +12,7 @@ const SOURCES = [
   'apps/mobile/app.config.ts',
   'apps/mobile/babel.config.cjs',
   'apps/mobile/metro.config.cjs',
+  'packages/model-providers/src',
   'packages/tamber-shared/src',
   'package-lock.json',
 ]

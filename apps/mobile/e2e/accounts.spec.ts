@@ -105,6 +105,32 @@ test('adds an account and changes between both without mixing them', async ({ pa
   await expect(page.getByRole('button', { name: watering })).toBeVisible()
 })
 
+test.describe('in a wide window', () => {
+  test.use({ viewport: { width: 1280, height: 800 }, isMobile: false })
+
+  test('another account begins at home, with nothing of the last one', async ({ page, world }) => {
+    await world.control.addPerson({ name: 'Mary', email: 'mary@example.com' })
+    const leave = page.getByRole('button', { name: 'Leave account' })
+    await page.addLocatorHandler(leave, () => leave.click())
+    await signInByEmail(page, world)
+    await chooseInMenu(page, 'accounts')
+    await page.getByTestId('accountSwitcher.addAccount').click()
+    await signInByPassword(page, 'mary@example.com', 'sandbox')
+    await expect(page.getByText('Connect a computer')).toBeVisible()
+    await chooseInMenu(page, 'accounts')
+    await page.getByRole('button', { name: 'Ada Lovelace, ada@example.com' }).click()
+
+    await page.getByRole('button', { name: watering }).click()
+    await expect(shownMessages(page).getByText('Plants it does not know get three days.')).toBeVisible()
+    await chooseInMenu(page, 'accounts')
+    await page.getByRole('button', { name: 'Mary, mary@example.com' }).click()
+    await expect(page.getByTestId('accountSwitcher.sheet')).toBeHidden()
+    await expect(page.getByText('Connect a computer')).toBeVisible()
+    await expect(page).toHaveURL('/')
+    await expect(page.getByTestId('session.screen')).toHaveCount(0)
+  })
+})
+
 test('a start without the service shows the user and recovers by itself', async ({ page, world }) => {
   await signInByEmail(page, world)
   await expect(page.getByRole('button', { name: watering })).toBeVisible()

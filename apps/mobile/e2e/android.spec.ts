@@ -273,3 +273,52 @@ test('pictures are turned one by one, and stay when the phone is turned', async 
   expect(phone.problems).toEqual([])
   await phone.end()
 })
+
+test('a tap on a notification starts the app at its task, once, and the badge falls when it was read', async ({
+  browser,
+  world,
+}, info) => {
+  const start = await bringPhone(browser, world, info)
+  const phone = start()
+  await signIn(phone)
+  await phone.tap('home.chromeMenu')
+  await phone.tap('menu.settings')
+  await phone.tap('settings.notifications.enabled')
+  // Some of her tasks have ended unseen.
+  await expect.poll(() => phone.tray.badge).toBeGreaterThan(0)
+  const { badge: before } = phone.tray
+  phone.pressBack()
+  await openTask(phone)
+  await write(phone, 'Please run the tests')
+  await world.control.holdAgents()
+  await phone.tap('composer.send')
+  await phone.see('message.pendingSend')
+  await phone.seeNo('message.pendingSend')
+  await phone.end()
+
+  await world.control.letAgentsGoOn()
+  const titles = async () => {
+    await phone.tray.receive(world.control)
+    return phone.tray.titles
+  }
+  await expect.poll(titles).toEqual(['Explain the watering rules: Waits for you'])
+  const again = start({ notification: 'Explain the watering rules' })
+  await again.see('interaction.panel')
+  await expect.poll(() => again.tray.badge).toBe(before + 1)
+  await again.tap(/^Allow once/)
+  await again.see('All tests pass.')
+  const badge = async () => {
+    await again.tray.receive(world.control)
+    return again.tray.badge
+  }
+  await expect.poll(badge).toBe(before)
+  expect(again.tray.titles).toEqual([])
+
+  again.pressBack()
+  await again.see('home.pinnedRow')
+  again.setInFront(false)
+  again.setInFront(true)
+  await again.see('home.pinnedRow')
+  expect([phone, again].flatMap(({ problems }) => problems)).toEqual([])
+  await again.end()
+})

@@ -137,6 +137,21 @@ test('a teammate is one tap away, in a conversation of its own', async ({ page, 
   await expect(fern).toHaveAccessibleName('Fern')
 })
 
+test('teammates leave the home with their computer', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  const strip = page.getByTestId('home.teammatesStrip')
+  await expect(strip.getByRole('button', { name: 'Fern' })).toBeVisible()
+  const [computer] = (await world.control.computers()).filter(({ name }) => name === "Ada's Workstation")
+  await world.control.setPresence(computer?.deviceId ?? '', { remoteControlEnabled: false })
+  await expect(strip).toHaveCount(0)
+  await page.reload()
+  await expect(page.getByTestId('devices.title')).toBeVisible()
+  await expect(page.getByRole('button', { name: /^Explain the watering rules/ })).toHaveCount(0)
+  await expect(strip).toHaveCount(0)
+  await world.control.setPresence(computer?.deviceId ?? '', { remoteControlEnabled: true })
+  await expect(strip.getByRole('button', { name: 'Fern' })).toBeVisible()
+})
+
 test('a task and the home say when the computer has gone', async ({ page, world }) => {
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()

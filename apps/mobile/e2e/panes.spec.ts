@@ -120,6 +120,21 @@ test.describe('where a list has room only over the conversation', () => {
     await page.getByRole('button', { name: 'Back' }).click()
     await expect(page).toHaveURL('/')
   })
+
+  test('word of a lost computer can be read to its end, and never lies over the list', async ({ page, world }) => {
+    await signInByEmail(page, world)
+    await task(page, 'Explain the watering rules').click()
+    for (const { deviceId } of await world.control.computers()) await world.control.stopComputer(deviceId)
+    const banner = page.getByTestId('connection.banner').filter({ visible: true })
+    const height = async () => (await banner.boundingBox())?.height ?? 0
+    await expect(banner).toBeVisible()
+    const before = await height()
+    await page.getByTestId('connection.readWhole').filter({ visible: true }).click()
+    await expect.poll(height).toBeGreaterThan(before)
+    await page.getByRole('button', { name: 'Open session list' }).click()
+    await expect(page.getByTestId('sessionListDrawer')).toBeVisible()
+    await expect(banner).toHaveCount(0)
+  })
 })
 
 test('a home that opens again shows every task where it stays', async ({ page, world }) => {

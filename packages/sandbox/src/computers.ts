@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { Clock } from 'tamber-shared/clock'
 import type { Devices } from './cloud/devices.ts'
+import { HostStore } from './host/data/store.ts'
 import type { Host, HostOptions } from './host/types.ts'
 import type { HostServices } from './host-services.ts'
 import { createHostRelayLink } from './relay/host-link.ts'
@@ -21,8 +22,8 @@ export interface Computers {
   list(): Computer[]
   /** Starts those that ran when the sandbox ended. */
   resume(): void
-  /** Adds a computer and, unless `running` is false, starts it. */
-  add(computer: { accountId: string; name: string; deviceId?: string; running?: boolean }): Computer
+  /** Adds a computer and, unless `running` is false, starts it. A new one has neither projects nor tasks. */
+  add(computer: { accountId: string; name: string; deviceId?: string; running?: boolean; isNew?: boolean }): Computer
   start(deviceId: string): void
   stop(deviceId: string): Promise<void>
   stopAll(): Promise<void>
@@ -32,8 +33,13 @@ export interface Computers {
   failDirectPaths(deviceId: string): void
   refuseNextDecision(deviceId: string): void
   holdAgents(isHeld: boolean): void
+  hang(deviceId: string, ms: number): void
   refuseNextCall(deviceId: string, channel: string): void
+  hangAfterNextCall(deviceId: string, channel: string): void
+  setQuota(deviceId: string, providerId: string, usedPercent: number | null): void
   nameProject(deviceId: string, path: string, alias: string | null): void
+  changeFavorite(deviceId: string, change: unknown): void
+  closeChannels(deviceId: string, names: readonly string[]): void
 }
 
 export interface ComputerOptions {
@@ -75,6 +81,11 @@ export function createComputers(options: ComputerOptions): Computers {
     return computer
   }
 
+  const computersOf = (accountId: string) =>
+    list()
+      .filter((computer) => computer.accountId === accountId)
+      .map((computer, at) => ({ ...computer, isFirst: at === 0, isRunning: computer.running }))
+
   function start(deviceId: string): void {
     if (hosts.has(deviceId)) return
     const { accountId, name, workFolder } = find(deviceId)
@@ -86,6 +97,8 @@ export function createComputers(options: ComputerOptions): Computers {
       deviceId,
       accountId,
       workFolder,
+      isFirst: computersOf(accountId)[0]?.deviceId === deviceId,
+      neighbours: () => computersOf(accountId).filter((other) => other.deviceId !== deviceId),
       ...options.services(accountId, deviceId),
       relay: createHostRelayLink(member, (...link) => (options.relayIsThere() ? relay.connect(...link) : null)),
     })
@@ -103,7 +116,7 @@ export function createComputers(options: ComputerOptions): Computers {
 
   const computers: Computers = {
     list,
-    add({ accountId, name, deviceId = randomUUID(), running = true }) {
+    add({ accountId, name, deviceId = randomUUID(), running = true, isNew = false }) {
       const folder = `${name
         .toLowerCase()
         .replace(/['’]/g, '')
@@ -112,6 +125,7 @@ export function createComputers(options: ComputerOptions): Computers {
       // One that never ran is in the account's list all the same.
       const hello = { platform: 'linux', appVersion: '1.0.0', remoteControlEnabled: true, busy: false }
       options.devices.save({ accountId, deviceId, selfName: name, ...hello })
+      if (isNew) new HostStore(state, deviceId, clock.now).setValue('seeded', accountId)
       if (running) start(deviceId)
       return find(deviceId)
     },
@@ -132,7 +146,12 @@ export function createComputers(options: ComputerOptions): Computers {
     holdAgents(isHeld) {
       for (const host of hosts.values()) host.holdAgents?.(isHeld)
     },
+    hang: (deviceId, ms) => hosts.get(deviceId)?.hang?.(ms),
     refuseNextCall: (deviceId, channel) => hosts.get(deviceId)?.refuseNextCall?.(channel),
+    hangAfterNextCall: (deviceId, channel) => hosts.get(deviceId)?.hangAfterNextCall?.(channel),
+    setQuota: (deviceId, providerId, usedPercent) => hosts.get(deviceId)?.setQuota?.(providerId, usedPercent),
+    closeChannels: (deviceId, names) => hosts.get(deviceId)?.closeChannels?.(names),
+    changeFavorite: (deviceId, change) => hosts.get(deviceId)?.changeFavorite?.(change),
     nameProject: (deviceId, path, alias) => hosts.get(deviceId)?.nameProject?.(path, alias),
     setRemoteControl: (deviceId, isEnabled) => hosts.get(deviceId)?.setRemoteControl?.(isEnabled),
   }

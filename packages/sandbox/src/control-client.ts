@@ -1,3 +1,6 @@
+import type { ModelFavoriteMutation } from 'tamber-shared/model-favorites'
+import type { NotificationEvent } from 'tamber-shared/notifications'
+import type { LogUpload } from './cloud/log-service.ts'
 import type { StoredObject } from './cloud/object-store.ts'
 import type { SentMessage } from './cloud/outbox.ts'
 import type { Behaviour } from './cloud/seeds.ts'
@@ -29,6 +32,8 @@ export interface SandboxControl {
   finishDeletion(emailOrId: string): Promise<void>
   /** Codes and notifications "sent" to a contact or device, newest first. */
   messages(to?: string): Promise<SentMessage[]>
+  /** What a push service would have brought to the phone with this token since the last call. */
+  takePushes(token: string): Promise<NotificationEvent[]>
   /** The newest code sent to a contact; waits up to five seconds for it. */
   codeFor(contact: string): Promise<string>
   /** What Google or WeChat on the phone would hand over. Without an e-mail address: for someone new. */
@@ -40,8 +45,12 @@ export interface SandboxControl {
     title: string
   }): Promise<{ sharedTaskId: string; invitation: string }>
 
+  /** What a phone has sent to support under this code; null when nothing came. */
+  logUpload(code: string): Promise<Record<string, unknown> | null>
   /** What lies in the object storage, oldest first. */
   storedObjects(): Promise<StoredObject[]>
+  /** The object storage has lost all of it. */
+  loseStoredObjects(): Promise<void>
 
   expireAccessTokens(): Promise<void>
   setAccessTokenLifetime(seconds: number): Promise<void>
@@ -67,15 +76,25 @@ export interface SandboxControl {
   directPaths(deviceId: string): Promise<number>
   /** The computer's next answer on a direct path is lost, and all these paths with it. */
   failDirectPaths(deviceId: string): Promise<void>
+  /** So much of a provider's week is used up; null: the computer says nothing about quotas from now on. */
+  setQuota(deviceId: string, providerId: string, usedPercent: number | null): Promise<void>
   /** As the computer's owner does; null gives the project its folder's name again. */
   nameProject(deviceId: string, path: string, alias: string | null): Promise<void>
+  /** Until it starts again, the computer is one that doesn't open these channels to phones yet. */
+  closeChannels(deviceId: string, names: string[]): Promise<void>
+  /** As the computer's owner does at the desk; the change has the form in which phones send it. */
+  changeFavorite(deviceId: string, change: ModelFavoriteMutation): Promise<void>
   /** The next answer to an agent's request is not taken. */
   refuseNextDecision(deviceId: string): Promise<void>
   /** What agents do on all computers stands still, so that a test need not race them. */
   holdAgents(): Promise<void>
   letAgentsGoOn(): Promise<void>
+  /** The computer stays connected, but for so long it neither hears its phones nor answers them; 0 ends that at once. */
+  hangComputer(deviceId: string, ms: number): Promise<void>
   /** The computer refuses the next call of this channel, such as "tamber:input:enqueue". */
   refuseNextCall(deviceId: string, channel: string): Promise<void>
+  /** The computer does what the next call of this channel asks, and hangs before it can say so. */
+  hangAfterNextCall(deviceId: string, channel: string): Promise<void>
 
   /** Only at a relay started with `--relay-for`: invites a phone, and lets in or refuses who used the link. */
   createJoinLink(): Promise<string>
@@ -101,6 +120,7 @@ export function createSandboxControl(origin: string): SandboxControl {
     addPerson: (person) => ask('people', person),
     finishDeletion: (person) => tell(`people/${encodeURIComponent(person)}/finish-deletion`),
     messages,
+    takePushes: async (token) => (await ask<{ pushes: NotificationEvent[] }>('pushes', { token })).pushes,
     async codeFor(contact) {
       for (let attempt = 0; attempt < 50; attempt++) {
         const code = (await messages(contact)).find((message) => message.kind === 'code')
@@ -113,7 +133,10 @@ export function createSandboxControl(origin: string): SandboxControl {
       (await ask<{ credential: string }>('social-credentials', { provider, email })).credential,
     shareTask: (task) => ask('shared-tasks', task),
 
+    logUpload: async (code) =>
+      (await ask<{ upload: LogUpload | null }>(`log-uploads/${encodeURIComponent(code)}`)).upload?.body ?? null,
     storedObjects: async () => (await ask<{ objects: StoredObject[] }>('objects')).objects,
+    loseStoredObjects: () => tell('objects/lose'),
     expireAccessTokens: () => tell('tokens/expire'),
     setAccessTokenLifetime: (seconds) => tell('tokens/lifetime', { seconds }),
     refuseRefresh: (code) => tell('tokens/refuse-refresh', { code }),
@@ -133,12 +156,17 @@ export function createSandboxControl(origin: string): SandboxControl {
     restartComputer: (deviceId, downMs = 0) => tell(`computers/${deviceId}/restart`, { downMs }),
     setPresence: (deviceId, presence) => tell(`computers/${deviceId}/presence`, presence),
     directPaths: async (deviceId) => (await ask<{ phones: number }>(`computers/${deviceId}/direct-paths`)).phones,
+    setQuota: (deviceId, providerId, usedPercent) => tell(`computers/${deviceId}/quota`, { providerId, usedPercent }),
     nameProject: (deviceId, path, alias) =>
       tell(`computers/${deviceId}/project-name`, { path, alias: alias ?? undefined }),
+    closeChannels: (deviceId, names) => tell(`computers/${deviceId}/close-channels`, { names }),
+    changeFavorite: (deviceId, change) => tell(`computers/${deviceId}/favorite`, { change }),
     refuseNextDecision: (deviceId) => tell(`computers/${deviceId}/refuse-decision`),
     holdAgents: () => tell('agents', { held: true }),
     letAgentsGoOn: () => tell('agents', { held: false }),
     refuseNextCall: (deviceId, channel) => tell(`computers/${deviceId}/refuse-call`, { channel }),
+    hangAfterNextCall: (deviceId, channel) => tell(`computers/${deviceId}/hang-after-call`, { channel }),
+    hangComputer: (deviceId, ms) => tell(`computers/${deviceId}/hang`, { ms }),
     failDirectPaths: (deviceId) => tell(`computers/${deviceId}/fail-direct-paths`),
 
     createJoinLink: async () => (await ask<{ link: string }>('join-links', {})).link,

@@ -1,10 +1,12 @@
+import type { Notifications } from './cloud/notifications.ts'
 import { mayUseObjects, mediaKey, type SharesTask } from './cloud/object-routes.ts'
 import type { ObjectStore } from './cloud/object-store.ts'
 import type { SharedTasks } from './cloud/shared-tasks.ts'
+import { runGit } from './host/run-git.ts'
 import type { HostObjects, HostOptions } from './host/types.ts'
 
 /** What the cloud does for the computer of an account; the phone reaches the same things over HTTP. */
-export type HostServices = Pick<HostOptions, 'objects' | 'sharedTasks'>
+export type HostServices = Pick<HostOptions, 'objects' | 'sharedTasks' | 'git' | 'reportTasks'>
 
 export const createHostObjects = (
   objects: ObjectStore,
@@ -20,8 +22,10 @@ export const createHostObjects = (
 })
 
 export const createHostServices =
-  (objects: ObjectStore, sharedTasks: SharedTasks) =>
+  (objects: ObjectStore, sharedTasks: SharedTasks, notifications: Pick<Notifications, 'count'>) =>
   (accountId: string, deviceId: string): HostServices => ({
+    git: runGit,
+    reportTasks: (counts) => notifications.count(accountId, deviceId, counts),
     objects: createHostObjects(objects, accountId, sharedTasks.takesPart),
     sharedTasks: {
       ofSession: (sessionId) => sharedTasks.ofSession({ accountId, deviceId }, sessionId),

@@ -20,6 +20,7 @@ import { deviceDirectoryRoutes } from './cloud/device-directory.ts'
 import { deviceIdentityRoutes } from './cloud/device-identities.ts'
 import { createDevices } from './cloud/devices.ts'
 import { createIdentity } from './cloud/identity.ts'
+import { createLogService } from './cloud/log-service.ts'
 import { createNotifications } from './cloud/notifications.ts'
 import { addObjectRoutes } from './cloud/object-routes.ts'
 import { checkWritable, createObjectStore } from './cloud/object-store.ts'
@@ -103,6 +104,7 @@ async function assemble(
   const devices = createDevices(state, clock)
   const notifications = createNotifications(state, identity)
   const objects = createObjectStore(state, clock, folders.objects)
+  const logService = createLogService(options.print ?? (() => {}))
   const sharedTasks = createSharedTasks(state, identity, devices)
   const frameFaults = createFrameFaults(clock)
   const httpFaults = createHttpFaults(clock)
@@ -124,6 +126,7 @@ async function assemble(
   identity.sessions.onEnded((sessionId) => {
     const { code, reason } = SOCKET_AUTH_REFUSED
     relay.disconnect((member) => member.sessionId === sessionId, code, reason)
+    notifications.endSession(sessionId)
   })
   sharedTasks.onRevoked(relay.deliver)
   const relaySockets = createRelaySockets({
@@ -141,7 +144,7 @@ async function assemble(
     relay,
     devices,
     relayIsThere,
-    services: createHostServices(objects, sharedTasks),
+    services: createHostServices(objects, sharedTasks, notifications),
     workFolder: folders.work,
     createHost: options.createHost,
   })
@@ -155,6 +158,7 @@ async function assemble(
   router.add(deviceDirectoryRoutes(identity, devices, relay))
   router.add(deviceIdentityRoutes(state, identity))
   router.add(notifications.routes)
+  router.add(logService.routes)
   router.add(sharedTasks.routes)
   router.add(chatStartRoutes(state, identity))
   const chatSocket = createChatSocket(identity)
@@ -167,6 +171,7 @@ async function assemble(
       relay,
       sharedTasks,
       objects,
+      logService,
       computers,
       frameFaults,
       httpFaults,

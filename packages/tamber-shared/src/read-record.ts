@@ -45,6 +45,20 @@ export function readInteger(
   return Number.isSafeInteger(value) ? readNumber(value, min, max) : null
 }
 
+/** Beyond the year 9999 there are only mistaken units, and texts that no longer sort by time. */
+const LAST_MOMENT = Date.UTC(10_000, 0) - 1
+
+/** A time in milliseconds, given as a number or as text. */
+export function readMoment(value: unknown): number | null {
+  return readNumber(typeof value === 'string' ? Date.parse(value) : value, 0, LAST_MOMENT)
+}
+
+/** The text by which times are stored and compared. */
+export function momentText(time: unknown): string | null {
+  const moment = readMoment(time)
+  return moment === null ? null : new Date(moment).toISOString()
+}
+
 export function readFlag(value: unknown): boolean | null {
   return typeof value === 'boolean' ? value : null
 }

@@ -102,26 +102,9 @@ export interface ComposerPlugin extends OpenRecord {
   manifest: OpenRecord & { id: string; command?: string }
 }
 
-/** A model of a provider, for one agent kind. */
-export interface ProviderModel extends OpenRecord {
-  id: string
-  name: string
-  contextWindow: number
-  efforts: string[]
-  defaultEffort?: string | null
-}
-export interface ProviderRecord extends OpenRecord {
-  id: string
-  name: string
-  agents: string[]
-  connected: boolean
-  suspended?: boolean
-  models: Record<string, ProviderModel[]>
-  routing?: Record<string, OpenRecord>
-}
 /** The providers of one computer. Without `providerContinuity` the host sets no limit to the list's life. */
-export interface ProviderDirectory {
-  providers: ProviderRecord[]
+export interface ProviderDirectory<Provider = unknown> {
+  providers: Provider[]
   providerOrder?: string[]
   providerContinuity?: { stale: boolean; remainingMs: number }
   modelVisibilityOverrides?: Record<string, boolean>

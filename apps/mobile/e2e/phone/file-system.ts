@@ -125,6 +125,19 @@ export function createFileSystemModules({ SharedObject, toAppBytes, folder }: Ph
     }
   }
 
+  class FileSystemDownloadTask extends SharedObject {
+    private readonly stopping = new AbortController()
+    async start(url: string, to: Entry) {
+      const answer = await fetch(url, { signal: this.stopping.signal })
+      if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
+      fs.writeFileSync(to.path, new Uint8Array(await answer.arrayBuffer()))
+      return to.uri
+    }
+    cancel() {
+      this.stopping.abort()
+    }
+  }
+
   const folders = { documentDirectory: folderUri('documents'), cacheDirectory: folderUri('cache') }
   return {
     FileSystem: {
@@ -134,6 +147,7 @@ export function createFileSystemModules({ SharedObject, toAppBytes, folder }: Ph
       FileSystemDirectory,
       FileSystemFile,
       FileSystemFileHandle,
+      FileSystemDownloadTask,
       FileSystemUploadTask,
     },
     ExponentFileSystem: {

@@ -12,6 +12,7 @@ import { type PhoneFile, Pickers } from './pickers'
 import { Pictures } from './pictures'
 import { Screen } from './screen'
 import { createSystemModules, pixelsOf } from './system-modules'
+import { Tray } from './tray'
 import { everyNode, type Frame, isModal, isScrollView, isStretch, isText, textOf, type ViewNode } from './view-tree'
 
 const PATIENCE_MS = 15_000
@@ -29,6 +30,8 @@ export interface PhoneOptions {
   folder: string
   /** The app is opened by it. */
   link?: string
+  /** The app is opened by a tap on the notification with this title, which an earlier run has left. */
+  notification?: string
   size?: Size
 }
 
@@ -43,6 +46,7 @@ export class Phone {
   isAppOpen = true
   readonly keyboard: Keyboard
   readonly dialogs = new Dialogs()
+  readonly tray: Tray
   readonly outside: OutsideApp = {
     clipboard: '',
     shared: [],
@@ -59,8 +63,9 @@ export class Phone {
   private tab: Promise<Page> | null = null
   private readonly reach: (url: string) => string
   private changes = 0
+  private isInFront = true
 
-  constructor({ program, browser, origin, folder, link, size = USUAL_SIZE }: PhoneOptions) {
+  constructor({ program, browser, origin, folder, link, notification, size = USUAL_SIZE }: PhoneOptions) {
     const { app } = this
     this.browser = browser
     const report = (problem: string) => {
@@ -97,6 +102,15 @@ export class Phone {
     )
     this.network = createNetwork(context, app.emit)
     this.pickers = new Pickers(context, (isCovered) => this.setInFront(!isCovered))
+    this.tray = new Tray(folder, () => this.isInFront && !app.hasEnded)
+    if (notification) this.tray.open(this.tray.take(notification))
+    const modules = createExpoModules(
+      context,
+      this.network,
+      { ...this.pickers.modules, ...this.tray.modules },
+      this.outside,
+    )
+    this.tray.connect(modules)
     const systemModule = createSystemModules(this.screen, this.network, {
       report,
       link: link ?? null,
@@ -118,7 +132,7 @@ export class Phone {
         SharedObject,
         SharedRef: SharedObject,
         getViewConfig: viewConfigOf,
-        modules: createExpoModules(context, this.network, this.pickers.modules, this.outside),
+        modules,
       },
     })
   }
@@ -214,6 +228,7 @@ export class Phone {
 
   /** Another app comes in front of this one, or goes. */
   setInFront(isInFront: boolean): void {
+    this.isInFront = isInFront
     if (isInFront) this.app.rest(false)
     this.app.emit('appStateDidChange', { app_state: isInFront ? 'active' : 'background' })
     if (!isInFront) this.app.rest(true)
@@ -224,6 +239,13 @@ export class Phone {
     this.setInFront(false)
     this.app.emit('url', { url })
     this.setInFront(true)
+  }
+
+  /** Taps the notification with this title. */
+  openNotification(title: string): void {
+    const event = this.tray.take(title)
+    this.setInFront(true)
+    this.tray.open(event)
   }
 
   /** What the system's browser shows, as soon as the app has opened it. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { setActiveSelfHostedRelay } from '@/device-link/client/self-hosted-relay'
 import { apiFetchRaw } from './api-fetch'
+import { setActiveSelfHostedRelay } from './self-hosted-relay'
 
 const httpRequest = vi.hoisted(() => vi.fn())
 vi.mock('@/platform/network/http', () => ({ httpRequest }))

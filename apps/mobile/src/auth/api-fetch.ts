@@ -1,9 +1,9 @@
 import { RELAY_AUTHORIZATION_SCHEME } from 'tamber-shared/relay-auth'
-import { selfHostedRelayAuthorizationFor } from '@/device-link/client/self-hosted-relay'
 import { abortAfter } from '@/lib/abort'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord, parseJson, readName, type UnknownRecord } from '@/lib/read-record'
 import { httpRequest } from '@/platform/network/http'
+import { selfHostedRelayAuthorizationFor } from './self-hosted-relay'
 
 /** A request to a cloud service that was refused, or that got no answer (`status` 0). */
 export class ApiError extends CodedError {

@@ -4,13 +4,11 @@ import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import { browserEndsApp, openAuthSession } from '@/platform/device/auth-browser'
 import { getInitialUrl, subscribeIncomingUrls } from '@/platform/device/links'
-import { clearComposerDrafts } from '@/sessions/composer/drafts/mobile-composer-drafts'
-import { clearAccountData, clearCachesWithAccount } from './account-data'
+import { accountPorts, clearCachesWithAccount } from './account-features'
 import { authClientFor } from './auth-client'
 import { AuthReactContext } from './auth-context'
 import { AuthSession, authContextOf } from './auth-session'
 import { acquireNativeSocialCredential } from './native-social'
-import { afterSignIn, releaseAccount } from './sign-in-tasks'
 
 function openSession(): AuthSession {
   return new AuthSession({
@@ -20,10 +18,7 @@ function openSession(): AuthSession {
     openAuthSession,
     browserEndsApp,
     acquireNativeSocialCredential,
-    releaseAccount,
-    clearAccountData,
-    clearDrafts: clearComposerDrafts,
-    afterSignIn,
+    ...accountPorts,
   })
 }
 

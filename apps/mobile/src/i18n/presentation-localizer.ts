@@ -52,13 +52,16 @@ function formatIn(language: string): void {
   formatterLanguage = language
 }
 
+/** Empty for what is no date, where a formatter would throw. */
 export function formatPresentationDate(date: Date, language: string): string {
+  if (Number.isNaN(date.getTime())) return ''
   formatIn(language)
   dateFormatter ??= new Intl.DateTimeFormat(language)
   return dateFormatter.format(date)
 }
 
 export function formatPresentationTime(date: Date, language: string): string {
+  if (Number.isNaN(date.getTime())) return ''
   formatIn(language)
   timeFormatter ??= new Intl.DateTimeFormat(language, { hour: '2-digit', minute: '2-digit' })
   return timeFormatter.format(date)

@@ -9,6 +9,11 @@ export class CodedError extends Error {
   }
 }
 
+/** An error whose message is a sentence for the user, in their language already. */
+export class WordedError extends Error {
+  override readonly name = 'WordedError'
+}
+
 /** The `code` that an error carries, whatever its class. For failures of a computer use `remoteErrorCode`. */
 export function errorCode(error: unknown): string | null {
   const code = (error as { code?: unknown } | null | undefined)?.code

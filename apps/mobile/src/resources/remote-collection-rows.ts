@@ -1,4 +1,4 @@
-import { deviceDisplayName } from '@/home/data/devices/device-display-name'
+import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import { asRecord, parseJson, readFitting, readName, readText } from '@/lib/read-record'
 import { normalizeRemoteResource, type RemoteResource } from './remote-resource'
 

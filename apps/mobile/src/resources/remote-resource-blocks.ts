@@ -1,8 +1,8 @@
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
+import type { RemoteResourceRef } from '@/device-link/provider/pushes/remote-resource-changes'
 import { asRecord, readFitting, readName, type UnknownRecord } from '@/lib/read-record'
 import type { RemoteResourceTarget } from './remote-collection-rows'
 import { normalizeRemoteResource, normalizeRemoteText, type RemoteResource } from './remote-resource'
-import type { RemoteResourceRef } from './remote-resource-changes'
 import { describeClient, REMOTE_RESOURCE_GET_CHANNEL } from './remote-resource-client'
 import type { RemoteText } from './remote-text'
 

@@ -1,11 +1,11 @@
 import { isChannelRefused } from 'tamber-shared/remote-errors'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
-import { deviceDisplayName } from '@/home/data/devices/device-display-name'
+import type { RemoteResourceRef } from '@/device-link/provider/pushes/remote-resource-changes'
+import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import { errorMessage } from '@/lib/coded-error'
 import { asRecord, readFitting, readName, readNumber, readText, type UnknownRecord } from '@/lib/read-record'
 import { isMobileRemoteCollectionSupported, type RemoteResourceTarget } from './remote-collection-rows'
 import { normalizeRemoteText } from './remote-resource'
-import type { RemoteResourceRef } from './remote-resource-changes'
 import { type RemoteText, resolveRemoteText } from './remote-text'
 
 export const REMOTE_RESOURCE_MANIFEST_CHANNEL = 'tamber:remote-resources:manifest'

@@ -1,5 +1,5 @@
-import { asRecord, readFitting, readName, readNumber, readText, type UnknownRecord } from '@/lib/read-record'
-import { parseRemoteResourceRef, type RemoteResourceRef } from './remote-resource-changes'
+import { parseRemoteResourceRef, type RemoteResourceRef } from '@/device-link/provider/pushes/remote-resource-changes'
+import { asRecord, readFitting, readMoment, readName, readText, type UnknownRecord } from '@/lib/read-record'
 import type { RemoteText } from './remote-text'
 
 /** Something that a computer lists for the phone without the phone knowing it beforehand: a bot, a group, a plugin. */
@@ -74,8 +74,8 @@ function readDisplay(value: unknown): RemoteResourceDisplay | null {
     subtitle: normalizeRemoteText(record.subtitle, MAX_TEXT),
     preview: normalizeRemoteText(record.preview, MAX_PREVIEW),
     status: label && { label, tone: readText(status?.tone, MAX_TAG) ?? '' },
-    timestamp: readNumber(record.timestamp),
-    lastReplyAt: readNumber(record.lastReplyAt),
+    timestamp: readMoment(record.timestamp),
+    lastReplyAt: readMoment(record.lastReplyAt),
     avatar: asRecord(record.avatar),
     badges: Array.isArray(record.badges) ? readFitting(record.badges, asRecord, MAX_BADGES) : null,
     teammateActivity: phase && { phase },

@@ -9,13 +9,16 @@ import { loginText } from '@/auth/login-texts'
 import { DeviceLinkProvider } from '@/device-link/provider/device-link-provider'
 import { pressWithSpaceKey } from '@/platform/touch/space-key'
 import { RemoteHistoryPrefetchBridge } from '@/sessions/history-view/reads/remote-history-prefetch-bridge'
+import { PrecreatedWorktreeRecoveryBridge } from '@/sessions/new-session/worktrees/worktree-recovery-bridge'
 import { MobileOutboxBridge } from '@/sessions/outbox/mobile-outbox-bridge'
 import { HandheldModeBridge } from '@/settings/handheld/handheld-mode-bridge'
 import { ThemeProvider } from '@/theme/theme-provider'
 import { ConnectionNoticeProvider } from '@/ui/notices/connection-notice'
 import { OutsideTapProvider } from '@/ui/outside-tap/outside-tap-provider'
 import { AdaptiveWindowProvider } from '@/ui/window/adaptive-window'
+import { AfterFirstScreen } from './after-first-screen/after-first-screen'
 import { AuthHandoffBridge, EndpointHandoffBridge } from './bridges'
+import './features'
 import { LocaleProvider } from './locale-provider'
 import { NavigationGate } from './navigation/navigation-gate'
 import { renderErrorFallback, StartupGateBlockedContent } from './startup/blocked-start'
@@ -76,9 +79,11 @@ function RootAfterEndpoints() {
     <AuthProvider>
       <AuthHandoffBridge />
       <DeviceLinkProvider>
+        <PrecreatedWorktreeRecoveryBridge />
         <MobileOutboxBridge />
         <RemoteHistoryPrefetchBridge />
         <HandheldModeBridge />
+        <AfterFirstScreen />
         <RootErrorBoundary fallback={renderErrorFallback}>
           <NavigationGate />
         </RootErrorBoundary>

@@ -1,5 +1,5 @@
+import { getMobileSkeinPreferences, mobileSkeinRequiresEncryption } from '@/device-link/skein/skein-preferences'
 import { CodedError } from '@/lib/coded-error'
-import { getMobileSkeinPreferences, mobileSkeinRequiresEncryption } from './skein-preferences'
 
 export interface EncryptedMediaUpload {
   deviceId: string

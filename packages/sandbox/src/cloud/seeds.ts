@@ -19,7 +19,7 @@ export interface SeedPerson {
   organisations?: string[]
   behaviour?: Behaviour
   /** Computers of the personal account. */
-  computers?: { deviceId: string; name: string; running?: boolean }[]
+  computers?: { deviceId: string; name: string; running?: boolean; isNew?: boolean }[]
   about: string
 }
 
@@ -51,8 +51,16 @@ export const SEED_PEOPLE: SeedPerson[] = [
     computers: [
       { deviceId: '5f0c1b7e-2d7a-4c53-9a41-0e6b7d1f2a10', name: "Ada's Workstation" },
       { deviceId: 'c1d2f7a4-90be-4e6b-b3a8-27f5e8d40c63', name: 'Attic Server', running: false },
+      { deviceId: 'e7b0a5d3-4c1f-4f9e-8a26-6d0c9b3f1e84', name: 'Studio Mini' },
     ],
-    about: 'one personal account with a computer, and another that is off',
+    about: 'one personal account with two computers, and a third that is off',
+  },
+  {
+    id: 'lin',
+    name: 'Lin Qiao',
+    email: 'lin@example.com',
+    computers: [{ deviceId: '0e8b4d52-6a1f-4b7c-9d20-3c5f7e9a1b64', name: 'New Desktop', isNew: true }],
+    about: 'a computer on which no task has been done yet',
   },
   {
     id: 'grace',

@@ -1,6 +1,7 @@
 import { isLoopbackUrl } from 'tamber-shared/secure-url'
 import type { AccountDeletions } from '../cloud/account-deletion.ts'
 import type { Identity } from '../cloud/identity.ts'
+import type { createLogService } from '../cloud/log-service.ts'
 import type { ObjectStore } from '../cloud/object-store.ts'
 import type { Behaviour } from '../cloud/seeds.ts'
 import type { SharedTasks } from '../cloud/shared-tasks.ts'
@@ -19,6 +20,7 @@ export interface ControlOptions {
   relay: Relay
   sharedTasks: SharedTasks
   objects: ObjectStore
+  logService: Pick<ReturnType<typeof createLogService>, 'find'>
   computers: Computers
   frameFaults: FrameFaults
   httpFaults: HttpFaults
@@ -64,6 +66,7 @@ export function controlRoutes(options: ControlOptions): Routes {
     },
     'POST /__sandbox/people/:id/finish-deletion': (request) => deletions.finish(personOf(request).id),
     'GET /__sandbox/messages': ({ url }) => ({ messages: outbox.list(url.searchParams.get('to') ?? undefined) }),
+    'POST /__sandbox/pushes': ({ body }) => ({ pushes: outbox.takePushes(textField(body, 'token')) }),
     'POST /__sandbox/social-credentials': ({ body }) => {
       const email = optionalText(body, 'email')
       const person = email ? accounts.findPerson(email) : null
@@ -83,7 +86,11 @@ export function controlRoutes(options: ControlOptions): Routes {
       return sharedTasks.invite(accountId, task.sharedTaskId)
     },
 
+    'GET /__sandbox/log-uploads/:code': ({ params }) => ({ upload: options.logService.find(params.code ?? '') }),
     'GET /__sandbox/objects': () => ({ objects: options.objects.list() }),
+    'POST /__sandbox/objects/lose': async () => {
+      for (const { key } of options.objects.list()) await options.objects.remove(key)
+    },
 
     // Tokens
     'POST /__sandbox/tokens/expire': () => tokens.expireAll(),
@@ -139,10 +146,21 @@ export function controlRoutes(options: ControlOptions): Routes {
     'GET /__sandbox/computers/:id/direct-paths': ({ params }) => ({ phones: computers.directPaths(params.id ?? '') }),
     'POST /__sandbox/computers/:id/project-name': ({ params, body }) =>
       computers.nameProject(params.id ?? '', textField(body, 'path'), optionalText(body, 'alias') ?? null),
+    'POST /__sandbox/computers/:id/quota': (request) => {
+      const usedPercent = request.body.usedPercent === null ? null : number(request, 'usedPercent')
+      computers.setQuota(request.params.id ?? '', textField(request.body, 'providerId'), usedPercent)
+    },
+    'POST /__sandbox/computers/:id/close-channels': ({ params, body }) =>
+      computers.closeChannels(params.id ?? '', Array.isArray(body.names) ? body.names.map(String) : []),
+    'POST /__sandbox/computers/:id/favorite': ({ params, body }) =>
+      computers.changeFavorite(params.id ?? '', body.change),
     'POST /__sandbox/computers/:id/refuse-decision': ({ params }) => computers.refuseNextDecision(params.id ?? ''),
     'POST /__sandbox/agents': ({ body }) => computers.holdAgents(body.held === true),
     'POST /__sandbox/computers/:id/refuse-call': ({ params, body }) =>
       computers.refuseNextCall(params.id ?? '', textField(body, 'channel')),
+    'POST /__sandbox/computers/:id/hang-after-call': ({ params, body }) =>
+      computers.hangAfterNextCall(params.id ?? '', textField(body, 'channel')),
+    'POST /__sandbox/computers/:id/hang': (request) => computers.hang(request.params.id ?? '', number(request, 'ms')),
     'POST /__sandbox/computers/:id/fail-direct-paths': ({ params }) => computers.failDirectPaths(params.id ?? ''),
     'POST /__sandbox/computers/:id/presence': ({ params, body }) => {
       const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined)

@@ -11,6 +11,8 @@ export interface HttpFault {
   code?: string
   retryAfterSeconds?: number
   delayMs?: number
+  /** How fast the answer comes, as on a bad link. */
+  bytesPerSecond?: number
   /** Over after so many requests. */
   times?: number
 }
@@ -20,7 +22,8 @@ export interface HttpFaults {
   clear(): void
   /** The fault that this request meets; counts as one of its times. */
   hit(method: string, path: string): HttpFault | null
-  beforeRoute(method: string, path: string): Promise<void>
+  /** Resolves to the speed of the answer, where it is to be slow. */
+  beforeRoute(method: string, path: string): Promise<number | undefined>
 }
 
 export function createHttpFaults(clock: Clock = systemClock): HttpFaults {
@@ -45,9 +48,9 @@ export function createHttpFaults(clock: Clock = systemClock): HttpFaults {
       if (path.startsWith('/__sandbox/') || method === 'OPTIONS') return
       const fault = hit(method, path)
       if (!fault) return
-      const { delayMs, status, code = 'REFUSED_ON_REQUEST', retryAfterSeconds } = fault
+      const { delayMs, bytesPerSecond, status, code = 'REFUSED_ON_REQUEST', retryAfterSeconds } = fault
       if (delayMs) await new Promise<void>((resolve) => void clock.setTimeout(resolve, delayMs))
-      if (!status) return
+      if (!status) return bytesPerSecond
       const headers: Record<string, string> =
         retryAfterSeconds === undefined ? {} : { 'retry-after': String(retryAfterSeconds) }
       throw new Refusal(status, code, 'Refused on request', { headers })

@@ -7,12 +7,16 @@ import type { Channel } from './channels/channel.ts'
 import { admitGuest } from './channels/guests.ts'
 import { nameProject } from './channels/projects.ts'
 import { Activities } from './data/activities.ts'
+import { changeFavorites } from './data/favorites.ts'
 import { InputQueues } from './data/input-queues.ts'
 import { Interactions } from './data/interactions.ts'
 import { Sessions } from './data/sessions.ts'
 import { HostStore } from './data/store.ts'
+import { Subscriptions } from './data/subscriptions.ts'
+import { turnReport } from './data/turn-reports.ts'
 import type { Desktop, PushToPhones } from './desktop.ts'
 import { FilePeer } from './file-peer/file-peer.ts'
+import { FolderWatches } from './folder-watches.ts'
 import { HistoryViews } from './history/history-views.ts'
 import type { PhoneLink } from './link/phone-link.ts'
 import { Phones } from './link/phones.ts'
@@ -55,10 +59,16 @@ export function createHost(options: HostOptions): Host {
     filePeer: new FilePeer({ media, attachments, invoke: (...call) => invoke(...call) }),
     sentFiles: new SentFiles(blobs, options.objects),
     sessions: new Sessions(store, push),
-    activities: new Activities(store, push, isWatched),
+    activities: new Activities(store, push, isWatched, (counts, news) => {
+      options.reportTasks?.(counts)
+      const report = news && turnReport(store.session(news.sessionId), news.phase, deviceId)
+      if (report) phones.notifyOwner(report)
+    }),
     interactions: new Interactions(push),
     inputs: new InputQueues(store, clock),
+    subscriptions: new Subscriptions(store, clock.now, () => push('subscription-accounts:changed', {})),
     history: new HistoryViews(store, push, isWatched, isRunning),
+    watches: new FolderWatches(files, push, isWatched),
     ownerStamp: { dataOwnerId: accountId, ownerGeneration: 1 },
   }
   const desktop = inProgress as Desktop
@@ -69,12 +79,16 @@ export function createHost(options: HostOptions): Host {
   for (const channel of CHANNEL_GROUPS.flatMap((group) => group(desktop))) channels.set(channel.name, channel)
 
   const refusedOnRequest = new Set<string>()
+  const lastOnRequest = new Set<string>()
+  const closed = new Set<string>()
   async function invoke(link: PhoneLink, name: string, args: unknown[]): Promise<unknown> {
-    const channel = REMOTE_INVOKE_ALLOWLIST.has(name) ? channels.get(name) : undefined
+    const channel = REMOTE_INVOKE_ALLOWLIST.has(name) && !closed.has(name) ? channels.get(name) : undefined
     if (!channel) throw new Refusal('CHANNEL_NOT_ALLOWED', `${name} is not open to phones`)
     if (refusedOnRequest.delete(name)) throw new Refusal('IPC_ERROR', 'Refused on request')
     if (link.guest) admitGuest(desktop, link.guest, name, args)
-    return encodeSessionTagCatalog(name, args, await channel.answer(args, link))
+    const answer = await channel.answer(args, link)
+    if (lastOnRequest.delete(name)) phones.hang(Number.POSITIVE_INFINITY)
+    return encodeSessionTagCatalog(name, args, answer)
   }
 
   return {
@@ -88,6 +102,7 @@ export function createHost(options: HostOptions): Host {
       const ended = desktop.agents.kill()
       phones.stop()
       desktop.filePeer.stop()
+      desktop.watches.stop()
       await ended
     },
     directPaths: () => phones.directPaths,
@@ -96,7 +111,17 @@ export function createHost(options: HostOptions): Host {
     holdAgents(isHeld) {
       desktop.agents.isHeld = isHeld
     },
+    hang: (ms) => phones.hang(ms),
     refuseNextCall: (channel) => void refusedOnRequest.add(channel),
+    hangAfterNextCall: (channel) => void lastOnRequest.add(channel),
+    setQuota(providerId, usedPercent) {
+      desktop.subscriptions.isSilent = usedPercent === null
+      if (usedPercent !== null) desktop.subscriptions.setUsed(providerId, usedPercent)
+    },
+    closeChannels(names) {
+      for (const name of names) closed.add(name)
+    },
+    changeFavorite: (change) => changeFavorites(desktop, change),
     nameProject: (path, alias) => nameProject(desktop, path, alias),
     setRemoteControl(isEnabled) {
       store.setValue(REMOTE_CONTROL, isEnabled)

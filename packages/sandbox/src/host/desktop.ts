@@ -4,7 +4,9 @@ import type { InputQueues } from './data/input-queues.ts'
 import type { Interactions } from './data/interactions.ts'
 import type { Sessions } from './data/sessions.ts'
 import type { HostStore } from './data/store.ts'
+import type { Subscriptions } from './data/subscriptions.ts'
 import type { FilePeer } from './file-peer/file-peer.ts'
+import type { FolderWatches } from './folder-watches.ts'
 import type { HistoryViews } from './history/history-views.ts'
 import type { MediaFiles } from './media-files.ts'
 import type { Blobs } from './sent-files/blobs.ts'
@@ -34,7 +36,9 @@ export interface Desktop {
   activities: Activities
   interactions: Interactions
   inputs: InputQueues
+  subscriptions: Subscriptions
   history: HistoryViews
+  watches: FolderWatches
   agents: Agents
   push: PushToPhones
   ownerStamp: OwnerStamp

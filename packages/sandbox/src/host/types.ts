@@ -41,6 +41,9 @@ export interface HostSharedTasks {
   close(sharedTaskId: string): void
 }
 
+/** Runs git in a folder; its words are the output, or the reason why it failed. */
+export type RunGit = (args: string[], cwd: string) => Promise<{ failed: boolean; output: string }>
+
 export interface HostOptions {
   /** Shared by all computers of this process: rows carry the `deviceId`. */
   state: State
@@ -48,13 +51,21 @@ export interface HostOptions {
   objects: HostObjects
   /** Absent where nothing can be shared. */
   sharedTasks?: HostSharedTasks
+  /** Tells the cloud how many tasks wait, run, or have ended unseen. */
+  reportTasks?: (counts: { waiting: number; running: number; unread: number }) => void
   /** Absolute path of a folder that belongs to this computer alone; it may not exist yet. */
   workFolder: string
   clock: Clock
+  /** Absent on a computer without git. */
+  git?: RunGit
   name: string
   deviceId: string
   /** Who is signed in on the computer; also the `dataOwnerId` of its owner stamps. */
   accountId: string
+  /** The account's first computer has other models than the ones that follow. */
+  isFirst?: boolean
+  /** The account's other computers, as they are now. */
+  neighbours?: () => { deviceId: string; name: string; isFirst: boolean; isRunning: boolean }[]
   /** 1 is a person's speed, 0 as fast as it goes. Without it, SANDBOX_AGENT_PACE says. */
   agentPace?: number
 }
@@ -74,8 +85,17 @@ export interface Host {
   refuseNextDecision?(): void
   /** Its agents stand still, in the middle of what they do, until they are let go. */
   holdAgents?(isHeld: boolean): void
+  /** For so long it takes nothing in and says nothing, on whatever way, though it stays connected. */
+  hang?(ms: number): void
   /** The next call of this channel is refused. */
   refuseNextCall?(channel: string): void
+  hangAfterNextCall?(channel: string): void
+  /** So much of the week's quota is used up; null: it no longer says anything about quotas. */
+  setQuota?(providerId: string, usedPercent: number | null): void
+  /** From now on it is one of those that don't open these channels to phones. */
+  closeChannels?(names: readonly string[]): void
+  /** As the owner does at the desk; the change has the form in which phones send it. */
+  changeFavorite?(change: unknown): void
   /** As the owner does in the sidebar; null takes the name away. */
   nameProject?(path: string, alias: string | null): void
 }

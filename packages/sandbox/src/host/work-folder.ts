@@ -53,6 +53,13 @@ export class WorkFolder {
     throw new Refusal('ACCESS_DENIED', `${path} lies outside the folder of this computer`)
   }
 
+  async isFolder(path: string): Promise<boolean> {
+    return stat(await this.inside(path)).then(
+      (entry) => entry.isDirectory(),
+      () => false,
+    )
+  }
+
   async list(path: string, base?: string): Promise<FolderEntry[]> {
     const folder = await this.inside(path, base)
     const entries = await readdir(folder, { withFileTypes: true })

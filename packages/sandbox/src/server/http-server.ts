@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { type Duplex, Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { setTimeout } from 'node:timers/promises'
 import { CORS_METHODS, CORS_REQUEST_HEADERS, CORS_RESPONSE_HEADERS } from 'tamber-shared/http'
 import { isLoopbackUrl } from 'tamber-shared/secure-url'
 import { json, notFound, Refusal, Reply } from './reply.ts'
@@ -13,8 +14,8 @@ export interface HttpServerOptions {
   router: Router
   /** Answers a GET that no route takes. */
   webFiles?: (path: string) => Promise<Reply | null>
-  /** Runs before the route: may delay the request, or throw the refusal that a test asked for. */
-  beforeRoute?: (method: string, path: string) => Promise<void>
+  /** Runs before the route: may delay the request, slow its answer down or throw the refusal that a test asked for. */
+  beforeRoute?: (method: string, path: string) => Promise<number | undefined>
   onUpgrade: (incoming: IncomingMessage, socket: Duplex, head: Buffer) => void
 }
 
@@ -22,6 +23,8 @@ export interface HttpServer {
   readonly port: number
   close(): Promise<void>
 }
+
+const SLOW_PIECE = 8_192
 
 /** A name that leads here only when someone else's DNS says so could carry a foreign page's requests to us. */
 const isOwnHost = (host: string | undefined) => host !== undefined && isLoopbackUrl(`http://${host}`)
@@ -94,7 +97,7 @@ async function answer(options: HttpServerOptions, incoming: IncomingMessage, met
   const origin = `http://${incoming.headers.host}`
   const url = URL.parse(incoming.url ?? '/', origin)
   if (!url) throw notFound()
-  await options.beforeRoute?.(method, url.pathname)
+  const bytesPerSecond = await options.beforeRoute?.(method, url.pathname)
   const route = options.router.find(method === 'HEAD' ? 'GET' : method, url.pathname)
   if (route) {
     const body = route.raw ? {} : await readFields(incoming)
@@ -108,12 +111,24 @@ async function answer(options: HttpServerOptions, incoming: IncomingMessage, met
       incoming,
     }
     const result = await route.handler(context)
-    return result instanceof Reply ? result : json(result ?? {})
+    const reply = result instanceof Reply ? result : json(result ?? {})
+    if (!bytesPerSecond || !(reply.body instanceof Readable)) return reply
+    return new Reply(reply.status, Readable.from(slowly(reply.body, bytesPerSecond)), reply.headers)
   }
   const isPage = (method === 'GET' || method === 'HEAD') && !/^\/(api|v1|__sandbox)(\/|$)/.test(url.pathname)
   const page = isPage ? await options.webFiles?.(url.pathname) : null
   if (page) return page
   throw notFound()
+}
+
+async function* slowly(content: Readable, bytesPerSecond: number): AsyncGenerator<Uint8Array> {
+  for await (const piece of content as AsyncIterable<Buffer>) {
+    for (let at = 0; at < piece.length; at += SLOW_PIECE) {
+      const part = piece.subarray(at, at + SLOW_PIECE)
+      yield part
+      await setTimeout((part.length / bytesPerSecond) * 1_000)
+    }
+  }
 }
 
 function corsHeaders(origin: string | undefined): Record<string, string> {

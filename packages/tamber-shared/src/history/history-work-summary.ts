@@ -1,15 +1,12 @@
 import { fnv1a } from '../fnv1a.ts'
-import { asRecord, readFitting, readNumber } from '../read-record.ts'
+import { asRecord, readFitting, readMoment } from '../read-record.ts'
 import type { HistoryRow, HistoryWorkSummary } from '../records.ts'
 import { HISTORY_LIVE_PREFIX } from './history-items.ts'
 
-export const timeOfRow = ({ createdAt }: HistoryRow): number | null => {
-  const time = Date.parse(createdAt)
-  return Number.isNaN(time) ? null : time
-}
+export const timeOfRow = ({ createdAt }: HistoryRow): number | null => readMoment(createdAt)
 /** A thought is dated when it began and ends later. */
 export const endOfRow = (row: HistoryRow): number | null =>
-  (row.role === 'thinking' ? readNumber(asRecord(row.content)?.finishedAt) : null) ?? timeOfRow(row)
+  (row.role === 'thinking' ? readMoment(asRecord(row.content)?.finishedAt) : null) ?? timeOfRow(row)
 
 export const artifactsOf = (rows: readonly HistoryRow[]): Record<string, unknown>[] =>
   rows.flatMap(({ historyArtifacts }) => readFitting(historyArtifacts, asRecord))

@@ -17,10 +17,10 @@ import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
 import { TextInput } from '@/ui/text/text-input'
 import { useAuth } from '../auth-context'
+import { CODE_LENGTH, digitsOfCode } from '../login/login-input-rules'
 import { type LoginTextKey, loginText } from '../login-texts'
 import { useAccountDeletion } from './use-account-deletion'
 
-const CODE_LENGTH = 6
 const REFUSALS = {
   pending: 'accountDeletionErrorPending',
   processing: 'accountDeletionErrorProcessing',
@@ -146,8 +146,7 @@ function Confirmation({ deletion }: { deletion: ReturnType<typeof useAccountDele
             placeholder={'•'.repeat(CODE_LENGTH)}
             placeholderTextColor={colors.textPlaceholder}
             value={code}
-            onChangeText={(text) => setCode(text.replace(/\D/g, ''))}
-            maxLength={CODE_LENGTH}
+            onChangeText={(text) => setCode(digitsOfCode(text))}
             keyboardType="number-pad"
             autoComplete="one-time-code"
             editable={!busy}

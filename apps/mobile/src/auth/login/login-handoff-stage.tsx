@@ -83,6 +83,8 @@ function Stage(props: StageProps) {
   const { fits, ...column } = brandPlace(surface, insets, panelTop)
   const move = useBrandMove(phase, SPLASH_TOP * surface.viewportHeight - column.top, surface.mode)
   const isCovered = phase === 'done' && (keyboardShiftPx > 0 || !fits)
+  // The sign-in screen finds its own place; any other words stand where its panel would.
+  const besideBrand = staticBrand && surface.mode === 'compact-wide' && { marginLeft: column.left + column.width }
   return (
     <View
       accessibilityLabel={accessibilityLabel}
@@ -97,7 +99,7 @@ function Stage(props: StageProps) {
           {phase !== 'done' && handoff ? <SplashSpinner size={LOGIN_SPINNER.size} opacity={spinnerOpacity} /> : null}
         </Animated.View>
       ) : null}
-      <View style={styles.children}>{children}</View>
+      <View style={[styles.children, besideBrand]}>{children}</View>
     </View>
   )
 }

@@ -3,6 +3,7 @@ import { parseLegalSegments } from './legal-links'
 import {
   computeLoginKeyboardShift,
   controlsFullyVisibleAfterShift,
+  digitsOfCode,
   isCompleteCnPhone,
   type LoginKeyboardShiftInput,
   sanitizeCnPhoneInput,
@@ -56,4 +57,8 @@ test('a statement is split at its links, and a link that is not closed stays tex
     { kind: 'privacy', text: 'Policy' },
   ])
   expect(parseLegalSegments('<terms>Terms</privacy>')).toEqual([{ kind: 'text', text: '<terms>Terms</privacy>' }])
+})
+
+test('a code that is pasted as a message writes it keeps all its digits', () => {
+  expect(['399 780', ' 399-780\n', '3997801'].map(digitsOfCode)).toEqual(['399780', '399780', '399780'])
 })

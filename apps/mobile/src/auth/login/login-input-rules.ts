@@ -110,3 +110,8 @@ export function makeConsentStamp(step: string | null | undefined, busy: boolean,
 export function canResumePendingConsent(requested: ConsentStamp, now: ConsentStamp): boolean {
   return !now.authenticated && !now.busy && now.step === requested.step
 }
+
+export const CODE_LENGTH = 6
+
+/** Messages write codes in groups: the field itself must not cut what is pasted before the blanks are out. */
+export const digitsOfCode = (text: string): string => text.replace(/\D/g, '').slice(0, CODE_LENGTH)

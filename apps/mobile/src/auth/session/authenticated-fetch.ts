@@ -1,7 +1,7 @@
-import { getSelfHostedRelayRouteGeneration, isSelfHostedRelayBaseUrl } from '@/device-link/client/self-hosted-relay'
 import { asRecord } from '@/lib/read-record'
 import { ApiError, type ApiFetchOptions, apiFetchRaw } from '../api-fetch'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '../auth-owner'
+import { getSelfHostedRelayRouteGeneration, isSelfHostedRelayBaseUrl } from '../self-hosted-relay'
 import { authCodeError } from '../service/auth-api-error'
 import { isRefreshableUnauthorizedCode } from '../service/refusal-codes'
 import type { GuardedFetchOptions } from './peer-network-requests'

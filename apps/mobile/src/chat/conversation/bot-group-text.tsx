@@ -1,10 +1,10 @@
-import { useCallback, useContext, useId, useMemo, useState } from 'react'
+import { useCallback, useContext, useId, useMemo } from 'react'
 import { type GestureResponderEvent, useWindowDimensions, View } from 'react-native'
 import { withKeys } from '@/lib/with-keys'
 import { MessageHeavyContentVisibilityContext } from '@/sessions/conversation-view/list/use-message-visibility'
 import { MarkdownBody } from '@/sessions/conversation-view/markdown/markdown-body'
 import { SelectionMenuText } from '@/sessions/conversation-view/markdown/selection-menu-text'
-import { MessagePayloadModal } from '@/sessions/conversation-view/payload/message-payload-modal'
+import { usePayloadViewer } from '@/sessions/conversation-view/payload/use-payload-viewer'
 import { SessionQuickSendProvider, useSessionQuickSend } from '@/sessions/conversation-view/rich-answer/interactions'
 import { buildMessageContentLayout } from '@/sessions/message-content-layout'
 import type { MessagePayload } from '@/sessions/presentation/messages/message-payload'
@@ -59,6 +59,8 @@ interface BotGroupMarkdownTextProps {
   readOnly?: boolean
 }
 
+const PUBLIC_ONLY = {}
+
 /** A message of a group, as its writer meant it. Files of computers mean nothing here. */
 export function BotGroupMarkdownText(props: BotGroupMarkdownTextProps) {
   const { content, mentionContext, richContent = false, interactive = true, active = true, readOnly = false } = props
@@ -68,16 +70,20 @@ export function BotGroupMarkdownText(props: BotGroupMarkdownTextProps) {
   const layout = useMemo(() => buildMessageContentLayout({ screenWidth: width }), [width])
   const isNear = useContext(MessageHeavyContentVisibilityContext)
   const send = useSessionQuickSend()
-  const [payload, setPayload] = useState<MessagePayload | null>(null)
+  const viewer = usePayloadViewer(PUBLIC_ONLY)
   const labels = mentionContext?.labels
   const renderPlainText = useCallback(
     (text: string) => (labels ? <Mentions text={text} labels={labels} context={mentionContext} /> : text),
     [labels, mentionContext],
   )
-  const open = useCallback((opened: MessagePayload) => {
-    const isPublic = opened.kind === 'media' && /^https?:\/\//i.test(opened.media.url)
-    if (opened.kind === 'mermaid' || isPublic) setPayload(opened)
-  }, [])
+  const openPayload = viewer.open
+  const open = useCallback(
+    (opened: MessagePayload) => {
+      const isPublic = opened.kind === 'media' && /^https?:\/\//i.test(opened.media.url)
+      if (opened.kind === 'mermaid' || isPublic) openPayload(opened)
+    },
+    [openPayload],
+  )
   return (
     <ChatFilePathContext value={null}>
       <SessionQuickSendProvider value={readOnly || !interactive ? null : send}>
@@ -95,7 +101,7 @@ export function BotGroupMarkdownText(props: BotGroupMarkdownTextProps) {
           />
         </MessageHeavyContentVisibilityContext>
       </SessionQuickSendProvider>
-      <MessagePayloadModal payload={payload} onClose={() => setPayload(null)} />
+      {viewer.host}
     </ChatFilePathContext>
   )
 }

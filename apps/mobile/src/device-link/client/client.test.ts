@@ -3,10 +3,10 @@ import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import { SHARED_TASK_RELAY_CAPABILITY } from 'tamber-shared/protocol'
 import { TRANSPORT_MAX_PAYLOAD_BYTES } from 'tamber-shared/reliable-transport'
 import { describe, expect, it } from 'vitest'
+import { sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
 import { ManualClock } from '@/lib/manual-clock'
 import type { PeerPathChange } from './client-types'
 import { RoutedDeviceLinkClient } from './routed-client'
-import { sharedTaskHostPeer } from './scoped-peers'
 import { FakeRelay, HOST_ID, PHONE_ID } from './testing/fake-relay'
 import { ACK, LINK_OFFER, metaOf, startClient } from './testing/linked-client'
 
@@ -44,6 +44,21 @@ describe('sending', () => {
       { reason: { code: 'NOT_CONNECTED', inFlight: undefined } },
       { reason: { code: 'INVOKE_TIMEOUT', inFlight: true } },
     ])
+  })
+
+  it('does not wait for the answer of a computer that took the request in and then started anew', async () => {
+    const { acknowledge, client, clock, openLink, sent } = await startClient()
+    await openLink()
+    const taken = client.invoke(HOST_ID, request())
+    const outcome = Promise.allSettled([taken])
+    await clock.advance(0)
+    acknowledge(1)
+    const waiting = client.invoke(HOST_ID, request())
+    await openLink('stream-of-the-next-run')
+    expect(await outcome).toMatchObject([{ reason: { code: 'NOT_CONNECTED', inFlight: true } }])
+    expect(metaOf(sent('invoke').at(-1))).toMatchObject({ seq: 2, baseSeq: 2 })
+    client.stop()
+    await expect(waiting).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
   })
 
   it('refuses a message that does not fit, and passes on those behind it', async () => {

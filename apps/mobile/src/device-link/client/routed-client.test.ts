@@ -1,9 +1,9 @@
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { providerShareHostPeer, sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
 import { Listeners } from '@/lib/listeners'
 import type { DeviceLinkClientOptions, DeviceLinkStatus } from './client-types'
 import { type CrossAccountConfig, type LegacyConfig, RoutedDeviceLinkClient } from './routed-client'
-import { providerShareHostPeer, sharedTaskHostPeer } from './scoped-peers'
 
 /** A connection that only notes what it is told to do. */
 vi.mock('./client', () => ({

@@ -1,4 +1,5 @@
 import type { LinkAcceptPayload } from 'tamber-shared/envelope'
+import { isScopedPeer } from '@/labels/computers/scoped-peers'
 import { DeviceLinkClient } from './client'
 import type {
   ConnectionIssue,
@@ -9,10 +10,11 @@ import type {
   NetworkChangeOptions,
   PeerLinkSnapshot,
   PeerRouteState,
+  PeerTransportReset,
+  StaleLinkHandler,
 } from './client-types'
 import { type LegacyPeerRules, LegacyPeers } from './legacy-peers'
 import { type ConnectionScope, ScopedConnections, type ScopedRegistration } from './scoped-connections'
-import { isScopedPeer } from './scoped-peers'
 
 /** A connection for the shared tasks and provider shares that have none of their own. */
 export interface CrossAccountConfig {
@@ -231,12 +233,31 @@ export class RoutedDeviceLinkClient extends DeviceLinkClient {
   }
 
   override onPeerRouteStateChanged(handler: (state: PeerRouteState) => void): () => void {
-    const filterFor = (connection: DeviceLinkClient) => (state: PeerRouteState) => {
-      if (this.acceptsScopedEvent(connection, state.deviceId)) handler(state)
-    }
+    const filterFor = this.ofServingConnection(handler)
     return this.both(super.onPeerRouteStateChanged(filterFor(this)), (connection) =>
       connection.onPeerRouteStateChanged(filterFor(connection)),
     )
+  }
+
+  override onPeerTransportReset(handler: (reset: PeerTransportReset) => void): () => void {
+    const filterFor = this.ofServingConnection(handler)
+    return this.both(super.onPeerTransportReset(filterFor(this)), (connection) =>
+      connection.onPeerTransportReset(filterFor(connection)),
+    )
+  }
+
+  override onStaleLink(handler: StaleLinkHandler): () => void {
+    const filterFor =
+      (connection: DeviceLinkClient): StaleLinkHandler =>
+      (peerId) =>
+        this.acceptsScopedEvent(connection, peerId) && handler(peerId)
+    return this.both(super.onStaleLink(filterFor(this)), (connection) => connection.onStaleLink(filterFor(connection)))
+  }
+
+  private ofServingConnection<Event extends { deviceId: string }>(handler: (event: Event) => void) {
+    return (connection: DeviceLinkClient) => (event: Event) => {
+      if (this.acceptsScopedEvent(connection, event.deviceId)) handler(event)
+    }
   }
 
   onSeparateCrossAccountStatus(handler: (status: DeviceLinkStatus) => void): () => void {

@@ -1,5 +1,5 @@
 import { IDENTIFIER } from 'tamber-shared/identifiers'
-import { parseProviderSharePeer, parseSharedTaskPeer } from './scoped-peers'
+import { parseProviderSharePeer, parseSharedTaskPeer } from '@/labels/computers/scoped-peers'
 
 const MAX_SCOPES = 10_000
 

@@ -1,6 +1,6 @@
 import { buildPeerAttachmentRef, OSS_ATTACHMENT_MAX_BYTES } from 'tamber-shared/attachments'
-import type { PeerUploadFile } from '@/files/peer-hooks'
 import { asRecord } from '@/lib/read-record'
+import type { PeerUploadFile } from '../media/peer-hooks'
 import { FILE_PEER_COMMAND_TIMEOUT_MS } from './transfer-guards'
 
 export const PEER_ATTACHMENT_STREAM_WINDOW = 3

@@ -4,17 +4,17 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
-import { createMediaObjects } from '@/files/media-objects'
-import { createPeerFileCache } from '@/files/peer-file-cache'
-import { canMobilePeerUpload, tryMobilePeerFile, tryMobilePeerInvoke, tryMobilePeerUpload } from '@/files/peer-hooks'
-import { peerMediaUri } from '@/files/peer-media'
-import type { RemoteMediaResult } from '@/files/remote-media'
-import { createRemoteMediaBytes } from '@/files/remote-media-bytes'
 import { files } from '@/platform/files/files'
 import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
 import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
 import { createRtcPeer } from '../../../../../packages/sandbox/src/host/direct/rtc-peer.ts'
 import { startSandbox } from '../../../../../packages/sandbox/src/sandbox.ts'
+import { createMediaObjects } from '../media/media-objects'
+import { createPeerFileCache } from '../media/peer-file-cache'
+import { canMobilePeerUpload, tryMobilePeerFile, tryMobilePeerInvoke, tryMobilePeerUpload } from '../media/peer-hooks'
+import { peerMediaUri } from '../media/peer-media'
+import type { RemoteMediaResult } from '../media/remote-media'
+import { takeRemoteFile } from '../media/take-remote-file'
 import { startNewPhone } from '../provider/testing/start-phone'
 import { FILE_PEER_PAGE } from './page/file-peer.page.generated'
 import { PeerFiles } from './peer-files'
@@ -81,10 +81,10 @@ test('a file comes whole, a second time from the phone, and one that shrinks on 
   const first = await read()
   expect(first).toMatchObject({ ...description, ossKey: '' })
   const uri = first && peerMediaUri(first)
-  const bytesOf = createRemoteMediaBytes(
-    createMediaObjects(() => Promise.reject(new Error('nothing lies in the cloud'))),
-  )
-  expect(hashOf(await bytesOf(first as RemoteMediaResult))).toBe(description.version)
+  const objects = createMediaObjects(() => Promise.reject(new Error('nothing lies in the cloud')))
+  const taken = `${files.cacheDirectory}taken.mp4`
+  await takeRemoteFile(first as RemoteMediaResult, taken, objects)
+  expect(hashOf(await files.readBytes(taken))).toBe(description.version)
   expect(progress).toHaveBeenLastCalledWith(content.length, content.length)
   await vi.waitFor(async () => expect(await files.info(uri as string)).toBeNull())
   expect(await read()).toMatchObject(description)

@@ -6,8 +6,14 @@ import {
   parseFilePeerFile,
 } from 'tamber-shared/file-peer/file-peer-messages'
 import { canUsePeerInvoke } from 'tamber-shared/file-peer/peer-invokes'
-import { createFileReadQueue } from '@/files/file-read-queue'
-import { newStagedPath, type PeerFileCache, stageFile } from '@/files/peer-file-cache'
+import { type Clock, systemClock } from '@/lib/clock'
+import { CodedError, errorCode } from '@/lib/coded-error'
+import { log } from '@/lib/log'
+import { asRecord, parseJson } from '@/lib/read-record'
+import { randomUuid } from '@/platform/device/crypto'
+import { files } from '@/platform/files/files'
+import { createFileReadQueue } from '../media/file-read-queue'
+import { newStagedPath, type PeerFileCache, stageFile } from '../media/peer-file-cache'
 import {
   type FileProgress,
   installPeerFileDownload,
@@ -18,15 +24,9 @@ import {
   type PeerFileDownload,
   type PeerInvoke,
   type PeerUpload,
-} from '@/files/peer-hooks'
-import { canStagePeerMedia, peerMediaUri, releasePeerMedia } from '@/files/peer-media'
-import type { RemoteMediaResult } from '@/files/remote-media'
-import { type Clock, systemClock } from '@/lib/clock'
-import { CodedError, errorCode } from '@/lib/coded-error'
-import { log } from '@/lib/log'
-import { asRecord, parseJson } from '@/lib/read-record'
-import { randomUuid } from '@/platform/device/crypto'
-import { files } from '@/platform/files/files'
+} from '../media/peer-hooks'
+import { canStagePeerMedia, peerMediaUri, releasePeerMedia } from '../media/peer-media'
+import type { RemoteMediaResult } from '../media/remote-media'
 import { type ComputerConnection, type ComputerConnectionsOptions, CurrentConnection } from './computer-connection'
 import { PageCommands } from './page-commands'
 import type { PeerFileWriteReply } from './page-messages'

@@ -1,7 +1,7 @@
 import { decodeBase64 } from 'tamber-shared/base64'
 import { FILE_PEER_WRITE_BATCH_BYTES } from 'tamber-shared/file-peer/file-peer-messages'
-import type { FileProgress } from '@/files/peer-hooks'
 import type { FileWriter } from '@/platform/files/files-types'
+import type { FileProgress } from '../media/peer-hooks'
 
 const MAX_BASE64 = Math.ceil(FILE_PEER_WRITE_BATCH_BYTES / 3) * 4
 

@@ -1,33 +1,21 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { isMobileAuthOwnerCurrent, mobileAuthOwner } from '@/auth/auth-owner'
+import { getSelfHostedRelayRouteGeneration, subscribeSelfHostedRelayRoute } from '@/auth/self-hosted-relay'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import { deviceInfo } from '@/platform/device/device-info'
 import { networkState } from '@/platform/network/network-state'
-import { clearHistoryDisk } from '@/sessions/history-view/disk/history-disk-authority'
-import {
-  clearRemoteHistoryViews,
-  remoteHistoryViews,
-  resetRemoteHistoryViews,
-} from '@/sessions/history-view/reads/remote-history-views'
-import { remoteSessionStore } from '@/sessions/store/remote-session-store'
-import { provideSessionBelongings } from '@/sessions/store/session-belongings'
-import { getMobileSkeinPreferences, subscribeMobileSkeinPreferences } from '@/skein/skein-preferences'
 import { RoutedDeviceLinkClient } from '../client/routed-client'
-import { getSelfHostedRelayRouteGeneration, subscribeSelfHostedRelayRoute } from '../client/self-hosted-relay'
 import { DirectLinkTransport } from '../direct/direct-link-transport'
 import { createDirectRuntimeBridge } from '../direct/runtime-bridge'
 import { PeerFileTransport } from '../file-peer/peer-file-transport'
+import { getMobileSkeinPreferences, subscribeMobileSkeinPreferences } from '../skein/skein-preferences'
 import { DeviceLinkContext } from './device-link-context'
 import { DeviceLinkRuntime } from './device-link-runtime'
 import { buildMobileDeviceName } from './device-name'
 import { ProviderState } from './provider-state'
 import { createRnWebSocket } from './relay-socket'
-import { connectSessionMirror } from './session-mirror'
-
-connectSessionMirror(remoteSessionStore, remoteHistoryViews)
-provideSessionBelongings({ clearHistoryDisk, clearRemoteHistoryViews, resetRemoteHistoryViews })
 
 const relayRoute = { get: getSelfHostedRelayRouteGeneration, subscribe: subscribeSelfHostedRelayRoute }
 const skeinPreferences = {

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { installPeerInvoke } from '@/files/peer-hooks'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import type { NetworkNotice } from '@/platform/network/network-state-types'
 import { DeviceLinkError } from '../client/device-link-error'
+import { installPeerInvoke } from '../media/peer-hooks'
 import { LOW_PRIORITY_READ_MAX_ACTIVE } from './calls/low-priority-reads'
 import { DeviceLinkRuntime } from './device-link-runtime'
 import type { DeviceDirectoryEntry } from './device-link-types'
@@ -138,6 +138,27 @@ describe('recovery', () => {
     expect(client.opened).toEqual([MAC, MAC, MAC])
   })
 
+  test('a link that a silent computer lost is opened again over the standing connection, until it answers', async () => {
+    const { client, clock, online, openLink, subscribe, getSubscriptionIdentity } = startRuntime()
+    await online()
+    await openLink(MAC)
+    await subscribe('screen', MAC, ['sessions'])
+    const accept = client.acceptLink
+    client.acceptLink = async () => {
+      throw new DeviceLinkError('INVOKE_TIMEOUT', 'no link-accept')
+    }
+    client.resetTransport(MAC)
+    await clock.advance(60_000)
+    expect(unresponsiveDevicesStore.has(MAC)).toBe(true)
+    expect(getSubscriptionIdentity(MAC, ['sessions'])).toBe(null)
+
+    client.acceptLink = accept
+    client.reply = () => []
+    await clock.advance(60_000)
+    expect(unresponsiveDevicesStore.has(MAC)).toBe(false)
+    expect(getSubscriptionIdentity(MAC, ['sessions'])).toEqual(expect.any(Number))
+  })
+
   test('what passes by itself is tried again, a lasting refusal is not', async () => {
     const { client, clock, online, openLink } = startRuntime()
     await online()
@@ -177,8 +198,6 @@ describe('a computer that stops answering', () => {
     const before = client.sent.length
     await expect(invoke(MAC, 'local-db:sessions:get', ['s1'])).rejects.toMatchObject({ code: 'DEVICE_UNRESPONSIVE' })
 
-    client.setStatus('connecting')
-    await online()
     await clock.advance(9_000)
     expect(client.sent).toHaveLength(before)
     await clock.advance(30_000)

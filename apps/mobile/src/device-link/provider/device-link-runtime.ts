@@ -6,7 +6,6 @@ import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import { type Clock, systemClock } from '@/lib/clock'
 import { log } from '@/lib/log'
 import type { NetworkNotice } from '@/platform/network/network-state-types'
-import { sharedTaskTopics } from '@/sharing/shared-task-topics'
 import type { DeviceLinkClientOptions, DeviceLinkSocket } from '../client/client-types'
 import { DeviceLinkError } from '../client/device-link-error'
 import { invokeOnDevice } from './calls/context-invoke'
@@ -21,6 +20,7 @@ import type { LinkClient } from './connection/link-client'
 import { NetworkPath } from './connection/network-path'
 import type { DeviceDirectoryEntry, DeviceInvoke, DeviceInvokeOptions, DeviceLinkOperations } from './device-link-types'
 import { DeviceLinks } from './links/device-links'
+import { sharedTaskTopics } from './links/shared-task-topics'
 import { meterDeviceLinkInvokes } from './metering/traffic-meter'
 import { DEVICE_DIRECTORY_PATH, DEVICE_DIRECTORY_TIMEOUT_MS, DeviceDirectory } from './presence/device-directory'
 import { DevicePresence } from './presence/device-presence'
@@ -203,8 +203,13 @@ export class DeviceLinkRuntime {
       }),
       client.onPresenceChanged((record) => this.presence.apply(client, record)),
       client.onPeerRouteStateChanged(({ deviceId, state }) => {
-        if (state === 'offline') this.presence.noteRouteLost(client, deviceId)
+        if (state !== 'offline') return
+        this.presence.noteRouteLost(client, deviceId)
+        this.connections.onLinkLost(client, deviceId)
       }),
+      client.onPeerTransportReset(({ deviceId }) => this.connections.onLinkLost(client, deviceId)),
+      client.onStaleLink((deviceId) => this.connections.onStaleLink(client, deviceId)),
+      this.recovery.followUnresponsive(),
       client.onFrame((frame) => routeFrameMeasured(frame, handlers)),
       onRemoteResponseEvidence((deviceId) => this.presence.noteResponse(deviceId)),
     ]

@@ -1,31 +1,27 @@
-import { evictAgentCapabilitiesForDevice } from '@/models/catalog/agent-capabilities-cache'
-import { remoteScheduleEventStore } from '@/resources/remote-schedule-event-store'
-import { evictComposerPaletteCacheForDevice } from '@/sessions/composer/palettes/palette-cache'
+import { linkFeatures } from '../link-features'
+import { evictAgentCapabilitiesForDevice } from './catalogs/agent-capabilities-cache'
 import { evictDeviceModelMeta } from './device-model-meta'
 import { evictDeviceProviders } from './device-providers'
 import { resetRemoteProjectOrderPushFence } from './host-project-order'
 import { evictProviderShareCatalogs } from './provider-share-cache'
 import { removeRemoteProjectAliases } from './remote-project-aliases'
-import { invalidateOfflineScheduleIndexFailureFor, invalidateScheduleIndexForDevice } from './schedule-index-cache'
 import { sessionMirror } from './session-mirror'
 import { evictTaskTagCatalog } from './task-tag-catalog'
 
-/** What the phone keeps of a computer. A new cache of this kind is dropped here, at the time that fits it. */
+/** What the phone keeps of a computer, dropped at the time that fits it. Features name theirs in `link-features.ts`. */
 
 /** Read again at the next use, whatever became of the computer. */
 function evictDeviceReads(deviceId: string): void {
-  invalidateScheduleIndexForDevice(deviceId)
   evictDeviceProviders(deviceId)
   evictProviderShareCatalogs(deviceId)
   evictDeviceModelMeta(deviceId)
   evictAgentCapabilitiesForDevice(deviceId)
-  evictComposerPaletteCacheForDevice(deviceId)
+  for (const feature of linkFeatures()) feature.evict?.(deviceId)
 }
 
 /** The phone has no business with this computer any more. */
 export function purgeDeviceMirrors(deviceId: string): void {
-  remoteScheduleEventStore.clearDevice(deviceId)
-  remoteScheduleEventStore.clearDeviceMirrorInvalidation(deviceId)
+  for (const feature of linkFeatures()) feature.purge?.(deviceId)
   sessionMirror().removeDevice(deviceId)
   evictDeviceReads(deviceId)
 }
@@ -42,11 +38,10 @@ export function purgeDisabledDeviceMirrors(deviceId: string): void {
 export function markOfflineDeviceMirrors(deviceIds: readonly string[]): void {
   sessionMirror().markDevicesOffline(deviceIds)
   for (const deviceId of deviceIds) evictDeviceReads(deviceId)
-  remoteScheduleEventStore.invalidateDeviceMirrors(deviceIds)
+  for (const feature of linkFeatures()) feature.markOffline?.(deviceIds)
 }
 
 /** Back within reach: failures that came from its absence are no reason to wait. */
 export function restoreDeviceMirrors(deviceId: string): void {
-  remoteScheduleEventStore.clearDeviceMirrorInvalidation(deviceId)
-  invalidateOfflineScheduleIndexFailureFor(deviceId)
+  for (const feature of linkFeatures()) feature.restore?.(deviceId)
 }

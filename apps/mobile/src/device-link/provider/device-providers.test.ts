@@ -1,9 +1,9 @@
-import type { ProviderDirectory, ProviderRecord } from 'tamber-shared/records'
+import type { ProviderDirectory } from 'tamber-shared/records'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { createDeviceProviders, orderDeviceProviders } from './device-providers'
 
-const provider = (id: string): ProviderRecord => ({ id, name: id, agents: [], connected: true, models: {} })
+const provider = (id: string) => ({ id, name: id, agents: [], connected: true, models: {} })
 const reply = (id: string, providerContinuity?: ProviderDirectory['providerContinuity']): ProviderDirectory => ({
   providers: [provider(id)],
   ...(providerContinuity && { providerContinuity }),
@@ -106,7 +106,7 @@ test.each([
 })
 
 test('a record of another version is left out instead of breaking every picker', async () => {
-  const odd = [{ id: 'no-agents', name: 'x' }, null, provider('ok')] as ProviderRecord[]
+  const odd = [{ id: 'no-agents', name: 'x' }, null, provider('ok')]
   await cache.fetchDeviceProviders('pc', async () => ({ providers: odd }))
   expect(shown()).toEqual(['ok'])
 })

@@ -1,20 +1,21 @@
+import type { RegistryProvider } from 'model-providers/provider-registry'
 import type { ProviderDirectory } from 'tamber-shared/records'
 import { isChannelRefused, remoteErrorCode } from 'tamber-shared/remote-errors'
 import { type Clock, systemClock } from '@/lib/clock'
 import { CodedError } from '@/lib/coded-error'
 import { DeviceStore } from '@/lib/device-store'
 import { KeyedListeners } from '@/lib/keyed-listeners'
-import { readFitting } from '@/lib/read-record'
+import { asRecord, readFitting } from '@/lib/read-record'
 import { retry } from '@/lib/retry'
-import { MetadataSnapshotExpiry, momentOf } from '@/sharing/metadata-snapshot-expiry'
-import { isProviderAccessDeniedError } from '@/sharing/provider-metadata-continuity'
+import { MetadataSnapshotExpiry, momentOf } from './catalogs/metadata-snapshot-expiry'
+import { isProviderAccessDeniedError } from './catalogs/provider-metadata-continuity'
 import { readProviderRecord } from './catalogs/provider-records'
 
 const READ_ATTEMPTS = 3
 const RETRY_DELAY_MS = 250
 
 /** A computer's providers as the phone keeps them. */
-export type DeviceProviderDirectory = Omit<ProviderDirectory, 'providerOrder'>
+export type DeviceProviderDirectory = Omit<ProviderDirectory<RegistryProvider>, 'providerOrder'>
 export type ReadDeviceProviders = () => Promise<ProviderDirectory>
 /** "fresh-invalidate": a newer list is on its way, the old one may stay on screen. "evict": there is none any more. */
 export type ProvidersGenerationReason = 'evict' | 'fresh-invalidate'
@@ -155,15 +156,11 @@ export const {
 export function orderDeviceProviders<Reply extends ProviderDirectory>(reply: Reply): Reply {
   const { providers, providerOrder } = reply
   if (!Array.isArray(providerOrder) || !Array.isArray(providers)) return reply
-  const byId = new Map(providers.map((provider) => [provider?.id, provider]))
-  const placed = new Map<string, (typeof providers)[number]>()
-  for (const id of providerOrder) {
-    const provider = byId.get(id)
-    if (provider) placed.set(id, provider)
-  }
-  for (const provider of providers) {
-    if (!placed.has(provider?.id)) placed.set(provider?.id, provider)
-  }
+  const idOf = (provider: unknown) => asRecord(provider)?.id
+  const byId = new Map(providers.map((provider) => [idOf(provider), provider]))
+  const placed = new Map<unknown, unknown>()
+  for (const id of providerOrder) if (byId.get(id)) placed.set(id, byId.get(id))
+  for (const provider of providers) if (!placed.has(idOf(provider))) placed.set(idOf(provider), provider)
   return { ...reply, providers: [...placed.values()] }
 }
 

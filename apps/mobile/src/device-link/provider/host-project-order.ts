@@ -1,4 +1,4 @@
-import { remapControllerOrderToHost, remapHostOrderToController } from '@/home/data/projects/project-order-keys'
+import { remapControllerOrderToHost, remapHostOrderToController } from '@/labels/projects/project-order-keys'
 import {
   isHostProjectOrderChannelMissing,
   parseSyncedProjectOrderOwnerStamp,
@@ -9,7 +9,7 @@ import {
   type SyncedProjectOrderOwnerStamp,
   type SyncedProjectOrderSnapshot,
   shouldAcceptHostProjectOrderPush,
-} from '@/home/data/projects/synced-project-order'
+} from '@/labels/projects/synced-project-order'
 import { Listeners } from '@/lib/listeners'
 import type { DeviceInvoke } from './device-link-types'
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { setMobileAuthOwner } from '@/auth/auth-owner'
-import { sharedTaskHostPeer } from '../client/scoped-peers'
+import { sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
 import { createMobileTamberTransport } from './host-transport'
 
 const PLUGINS = [{ enabled: true, instanceKey: 'deploy', manifest: { id: 'deploy', name: 'Deploy', command: 'ship' } }]

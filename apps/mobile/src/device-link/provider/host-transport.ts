@@ -1,5 +1,7 @@
 import type { AgentKind } from 'tamber-shared/agent-kind'
 import { type FastMode, HOST, REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
+import { readHistoryPage, readHistoryRow } from 'tamber-shared/history/read-history'
+import { readFitting } from 'tamber-shared/read-record'
 import type {
   ComposerPlugin,
   GoalStatus,
@@ -13,10 +15,10 @@ import type {
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { getActiveMobileSessionRealm } from '@/auth/session-realm'
 import { i18n } from '@/i18n/i18n'
-import { CodedError } from '@/lib/coded-error'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { CodedError, WordedError } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
-import { pendingWispCardFormDelivery } from '@/plugins/platform/card-form-deliveries'
-import { isSharedTaskPeer } from '../client/scoped-peers'
+import { pendingWispCardFormDelivery } from './calls/card-form-deliveries'
 import { composerPluginListSchema, expandPluginText, startsWithPluginCommand } from './calls/composer-plugins'
 import { bindHostCalls, type HostInvoke } from './calls/host-calls'
 import { createRemoteFileReads, type RemoteFileAnswer } from './files/remote-file-reads'
@@ -99,7 +101,7 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
 
     async send(sessionId: string, message: OutgoingMessage, sendOptions?: Record<string, unknown>, extra?: unknown) {
       const formsArrived = await pendingWispCardFormDelivery(JSON.stringify([deviceId, sessionId]))
-      if (formsArrived === false) throw new Error(i18n.t('plugins.formSyncFailed'))
+      if (formsArrived === false) throw new WordedError(i18n.t('plugins.formSyncFailed'))
       const expanded = await expandMessage(sessionId, message, sendOptions?.workingDir)
       check('Message send superseded')
       return invoke('tamber:send', [sessionId, expanded, sendOptions, extra])
@@ -141,10 +143,15 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
       if (!Array.isArray(messages)) throw new CodedError('INVALID_RESPONSE', 'message page is no list')
       return messages
     },
-    readHistoryView: (sessionId: string, cursor?: string) => host.messagesView(sessionId, cursor ? { cursor } : {}),
-    readWorkDetails: (sessionId: string, work: HistoryWorkReference, cursor?: string) =>
-      host.messagesWorkDetails(sessionId, work, cursor ? { cursor } : {}),
+    readHistoryView: async (sessionId: string, cursor?: string) =>
+      readHistoryPage(await host.messagesView(sessionId, cursor ? { cursor } : {})),
+    readWorkDetails: async (sessionId: string, work: HistoryWorkReference, cursor?: string) => {
+      const page = await host.messagesWorkDetails(sessionId, work, cursor ? { cursor } : {})
+      return { ...page, messages: readFitting(page.messages, readHistoryRow) }
+    },
     setHistoryExpanded: (sessionId: string, works: HistoryWorkReference[]) => host.messagesViewIntent(sessionId, works),
+    aroundMessages: (sessionId: string, id: string, range: { radius: number }) =>
+      invoke<MessageRow[]>('local-db:messages:around', [sessionId, id, range]),
     aroundMessagesByClientId: (sessionId: string, clientId: string, range: { radius: number }) =>
       invoke<MessageRow[]>('local-db:messages:around-client-id', [sessionId, clientId, range]),
     patchSessionMeta: (sessionId: string, patch: SessionPatch) =>

@@ -1,8 +1,8 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { DeviceStore } from '@/lib/device-store'
 import { KeyedListeners } from '@/lib/keyed-listeners'
-import { later, MetadataSnapshotExpiry, type Moment, momentOf, msUntil } from '@/sharing/metadata-snapshot-expiry'
-import { isProviderAccessDeniedError, PROVIDER_METADATA_TRUST_MS } from '@/sharing/provider-metadata-continuity'
+import { later, MetadataSnapshotExpiry, type Moment, momentOf, msUntil } from './catalogs/metadata-snapshot-expiry'
+import { isProviderAccessDeniedError, PROVIDER_METADATA_TRUST_MS } from './catalogs/provider-metadata-continuity'
 import {
   mergeProviderShareCatalogs,
   type ProviderShareCatalogEntry,

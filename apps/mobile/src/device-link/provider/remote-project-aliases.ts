@@ -1,12 +1,12 @@
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
-import { createProjectAliasMirror, type ProjectAliasSnapshots } from '@/home/data/projects/project-alias-mirror'
-import type { HostProjectAliasesSnapshot } from '@/home/data/projects/project-aliases'
+import type { HostProjectAliasesSnapshot } from '@/labels/projects/project-aliases'
 import {
   parseSyncedProjectOrderOwnerStamp,
   type SyncedProjectOrderOwnerStamp,
-} from '@/home/data/projects/synced-project-order'
+} from '@/labels/projects/synced-project-order'
 import { CodedError } from '@/lib/coded-error'
 import { useStore } from '@/lib/use-store'
+import { createProjectAliasMirror, type ProjectAliasSnapshots } from './project-alias-mirror'
 
 /** Whose aliases are shown; replaced as a whole, so that late answers can tell. */
 interface AliasScope {

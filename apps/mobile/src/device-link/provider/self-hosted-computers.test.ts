@@ -1,12 +1,13 @@
 import { connect, createServer } from 'node:net'
 import { parseRelayJoinLink, type RelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { setActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
 import { httpRequest } from '@/platform/network/http'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
-import { mobileRelayAuthCrypto } from '@/skein/relay-auth-crypto'
 import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
 import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
 import { startSelfHostedRelay } from '../../../../../packages/sandbox/src/self-hosted/self-hosted-relay.ts'
+import { mobileRelayAuthCrypto } from '../client/self-hosted/relay-auth-crypto'
 import {
   acceptRelayDeviceCert,
   createRelayJoinIdentity,
@@ -14,7 +15,6 @@ import {
   submitRelayPairRequest,
   waitForRelayApproval,
 } from '../client/self-hosted/relay-pairing'
-import { setActiveSelfHostedRelay } from '../client/self-hosted-relay'
 import { connectSessionMirror } from './session-mirror'
 import { startPhone } from './testing/start-phone'
 

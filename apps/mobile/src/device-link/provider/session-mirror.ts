@@ -1,6 +1,4 @@
 import type { GoalStatus, InputProjection, MessageRow, PendingInteraction } from 'tamber-shared/records'
-import { type HistoryView, HistoryViewController } from '@/sessions/history-view/history-view-controller'
-import type { RemoteHistoryReader } from '@/sessions/history-view/reads/remote-history-views'
 
 /** Who may write a session's messages: the open conversation, or, before it was entered, the list. */
 export interface SessionMessageAuthority {
@@ -11,10 +9,15 @@ export interface UnenteredSessionMessageAuthority extends SessionMessageAuthorit
   readonly resetEpoch: number
 }
 
-/** A session's history as the host lays it out, shared by all screens that show it. */
-export type { HistoryView }
-export interface HistoryViewEntry {
-  readonly view: HistoryView
+/** A session's history as the host lays it out, as far as the link keeps it up to date. */
+export interface HistoryView {
+  isActive(): boolean
+  setActive(active: boolean): void
+  getSnapshot(): { ready: boolean; error: unknown }
+  refresh(older?: boolean, force?: boolean): Promise<void>
+  invalidate(): void
+  applyWorkPatch(data: unknown): void
+  reset(): void
 }
 
 /** What the computers' pushes and recovery write into the phone's copy of their sessions. */
@@ -52,9 +55,6 @@ export interface SessionMirror {
 
 export interface HistoryViewRegistry {
   find(deviceId: string, sessionId: string): HistoryView | null | undefined
-  get(deviceId: string, sessionId: string, reader: RemoteHistoryReader): HistoryViewEntry
-  /** Returns the unmount. */
-  mount(entry: HistoryViewEntry, reader: RemoteHistoryReader, active: boolean): () => void
 }
 
 const NO_INTERACTIONS: readonly PendingInteraction[] = []
@@ -78,19 +78,7 @@ const nothingMirrored: SessionMirror = {
   setInputProjectionIfCurrent: () => false,
   setGoalStatus() {},
 }
-/** Reads like a host that offers no history views, so that everybody takes the messages instead. */
-function unavailableView(): HistoryView {
-  const refuse = () => Promise.reject(new Error('UNSUPPORTED_CAPABILITY'))
-  const view = new HistoryViewController({ page: refuse, details: refuse, expanded: refuse, refreshOnResume: false })
-  const snapshot = { ...view.getSnapshot(), error: new Error('UNSUPPORTED_CAPABILITY') }
-  return { ...view, getSnapshot: () => snapshot, refresh: () => Promise.resolve() }
-}
-const noView = unavailableView()
-const noHistoryViews: HistoryViewRegistry = {
-  find: () => null,
-  get: () => ({ view: noView }),
-  mount: () => () => {},
-}
+const noHistoryViews: HistoryViewRegistry = { find: () => null }
 
 let sessions: SessionMirror = nothingMirrored
 let views: HistoryViewRegistry = noHistoryViews

@@ -1,4 +1,4 @@
-import { normalizeTaskTags, type TaskTag } from '@/home/data/tasks/task-tags'
+import { normalizeTaskTags, type TaskTag } from '@/labels/tasks/task-tags'
 import { LruCache } from '@/lib/lru-cache'
 
 const MAX_CATALOGS = 32

@@ -1,13 +1,16 @@
 import { type ComponentRef, useCallback, useMemo, useRef, useState } from 'react'
-import { ScrollView, useWindowDimensions, View } from 'react-native'
+import { ScrollView, useWindowDimensions } from 'react-native'
+import { GestureHandlerRootView } from 'react-native-gesture-handler'
 import { useTranslation } from '@/i18n/use-translation'
+import { imageMimeForUriFallback } from '@/labels/remote-file-names'
 import { showAlert } from '@/platform/device/alerts'
 import { Modal } from '@/platform/views/modal'
-import { imageMimeForUriFallback } from '@/sessions/composer/annotations/annotation-burn-in'
+import { sharePicture } from '../transfers/share-picture'
 import { AnnotationToolbar, LightboxHeader } from './lightbox-chrome'
-import { LightboxPage, type NaturalSize } from './lightbox-page'
+import { LightboxPage, type ShownPicture } from './lightbox-page'
 import type { LightboxAnnotation, LightboxImage } from './lightbox-types'
 import { useAnnotationStrokes } from './use-annotation-strokes'
+import type { ResolvePicture } from './use-lightbox-picture'
 
 interface ImageLightboxProps {
   images: readonly LightboxImage[]
@@ -15,6 +18,8 @@ interface ImageLightboxProps {
   initialUrl?: string
   onClose: () => void
   annotation?: LightboxAnnotation
+  /** For pictures that lie on a computer. */
+  onResolveRemoteMedia?: ResolvePicture
 }
 
 /** Pictures over the whole screen, one beside the other. */
@@ -39,10 +44,13 @@ export function ImageLightbox(props: ImageLightboxProps) {
     (pager: ComponentRef<typeof ScrollView> | null) => pager?.scrollTo({ ...start, animated: false }),
     [start],
   )
-  const [sizes, setSizes] = useState<Readonly<Record<string, NaturalSize>>>({})
+  const [pictures, setPictures] = useState<Readonly<Record<string, ShownPicture>>>({})
+  const [isZoomed, setZoomed] = useState(false)
+  const [isSharing, setSharing] = useState(false)
   const [isAnnotating, setAnnotating] = useState(false)
   const [isBusy, setBusy] = useState(false)
   const [isChromeShown, setChromeShown] = useState(true)
+  const toggleChrome = useCallback(() => setChromeShown((shown) => !shown), [])
   const isAsking = useRef(false)
   const strokesOf = (of: LightboxImage | undefined) => (of && annotation?.initialStrokesFor?.(of)) ?? NONE
   const drawn = useAnnotationStrokes(strokesOf(image))
@@ -52,10 +60,10 @@ export function ImageLightbox(props: ImageLightboxProps) {
     if (!annotation || !image || isBusy) return
     setBusy(true)
     try {
-      const size = sizes[image.key]
-      await annotation.onSubmit(image, image.url, drawn.strokes, {
+      const picture = pictures[image.key]
+      await annotation.onSubmit(image, picture?.uri ?? image.url, drawn.strokes, {
         mimeType: image.payload.media.mimeType ?? imageMimeForUriFallback(image.url),
-        ...(size && { naturalWidth: size.width, naturalHeight: size.height }),
+        ...(picture && { naturalWidth: picture.width, naturalHeight: picture.height }),
       })
       onClose()
     } catch {
@@ -63,6 +71,16 @@ export function ImageLightbox(props: ImageLightboxProps) {
     } finally {
       setBusy(false)
     }
+  }
+
+  async function share(): Promise<void> {
+    const picture = image && pictures[image.key]
+    if (!picture || !image) return
+    setSharing(true)
+    await sharePicture(picture.uri, image.title, image.payload.media.mimeType).catch(() =>
+      showAlert({ title: t('files.browser.shareFailed') }),
+    )
+    setSharing(false)
   }
 
   function requestClose(): void {
@@ -91,19 +109,21 @@ export function ImageLightbox(props: ImageLightboxProps) {
   function turnTo(next: number): void {
     if (next === index || !images[next]) return
     setIndex(next)
+    setZoomed(false)
     drawn.reset(strokesOf(images[next]))
   }
 
   return (
     <Modal animationType="fade" onRequestClose={requestClose} statusBarTranslucent visible>
-      <View style={{ flex: 1, backgroundColor: '#000000' }} testID="message.imageLightbox">
+      {/* A layer of its own has a root of its own. */}
+      <GestureHandlerRootView style={{ flex: 1, backgroundColor: '#000000' }} testID="message.imageLightbox">
         <ScrollView
           key={width}
           ref={openAtStart}
           horizontal
           pagingEnabled
           // Marks belong to one picture: they are kept or given up before the next one.
-          scrollEnabled={!isAnnotating && !drawn.isChanged}
+          scrollEnabled={!isAnnotating && !drawn.isChanged && !isZoomed}
           showsHorizontalScrollIndicator={false}
           contentOffset={start}
           onScroll={({ nativeEvent }) => turnTo(Math.round(nativeEvent.contentOffset.x / width))}
@@ -115,12 +135,16 @@ export function ImageLightbox(props: ImageLightboxProps) {
               image={item}
               width={width}
               height={height}
-              naturalSize={sizes[item.key] ?? null}
-              onNaturalSize={(size) => setSizes((known) => ({ ...known, [item.key]: size }))}
+              isNear={Math.abs(at - index) <= 1}
+              shown={pictures[item.key] ?? null}
+              onShown={(shown) => setPictures((known) => ({ ...known, [item.key]: shown }))}
+              onResolve={props.onResolveRemoteMedia}
               strokes={at === index ? drawn.strokes : strokesOf(item)}
               annotating={isAnnotating && at === index && !isBusy}
               onStroke={drawn.add}
-              onToggleChrome={() => setChromeShown((shown) => !shown)}
+              onToggleChrome={toggleChrome}
+              onZoomChange={setZoomed}
+              onThrownAway={requestClose}
             />
           ))}
         </ScrollView>
@@ -129,7 +153,8 @@ export function ImageLightbox(props: ImageLightboxProps) {
             title={image.title}
             onClose={requestClose}
             annotating={isAnnotating}
-            onAnnotate={annotation && sizes[image.key] ? () => setAnnotating((on) => !on) : undefined}
+            onShare={pictures[image.key] && !isSharing ? () => void share() : undefined}
+            onAnnotate={annotation && pictures[image.key] ? () => setAnnotating((on) => !on) : undefined}
           />
         ) : null}
         {annotation && (isAnnotating || drawn.isChanged) ? (
@@ -141,7 +166,7 @@ export function ImageLightbox(props: ImageLightboxProps) {
             busy={isBusy}
           />
         ) : null}
-      </View>
+      </GestureHandlerRootView>
     </Modal>
   )
 }

@@ -1,4 +1,4 @@
-import { PenLine, Redo2, Undo2, X } from 'lucide-react-native'
+import { PenLine, Redo2, Share2, Undo2, X } from 'lucide-react-native'
 import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
@@ -15,9 +15,10 @@ interface LightboxHeaderProps {
   onClose: () => void
   annotating: boolean
   onAnnotate?: () => void
+  onShare?: () => void
 }
 
-export function LightboxHeader({ title, onClose, annotating, onAnnotate }: LightboxHeaderProps) {
+export function LightboxHeader({ title, onClose, annotating, onAnnotate, onShare }: LightboxHeaderProps) {
   const { t } = useTranslation()
   const { top } = useSafeAreaInsets()
   return (
@@ -47,8 +48,11 @@ export function LightboxHeader({ title, onClose, annotating, onAnnotate }: Light
             color={annotating ? colors.ctaText : colors.textPrimary}
           />
         </RoundButton>
-      ) : (
-        <View style={styles.round} />
+      ) : null}
+      {annotating ? null : (
+        <RoundButton label={t('files.browser.exportShare')} onPress={onShare} testID="message.sharePicture">
+          <Share2 size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+        </RoundButton>
       )}
     </View>
   )

@@ -1,53 +1,124 @@
 import { Image } from 'expo-image'
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { type GestureResponderEvent, StyleSheet, View } from 'react-native'
-import Svg, { Path } from 'react-native-svg'
+import { GestureDetector } from 'react-native-gesture-handler'
+import Animated from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
 import { useViewUri } from '@/platform/files/view-uri'
-import {
-  ANNOTATION_OUTLINE_COLOR,
-  ANNOTATION_STROKE_COLOR,
-  type AnnotationStroke,
-  annotationBaseRect,
-  annotationOutlineWidth,
-  annotationStrokeToSvgPath,
-  annotationStrokeWidth,
-} from '@/sessions/composer/annotations/annotation-strokes'
 import { activePalettes } from '@/theme/palettes'
-import { iconSize, textStyles } from '@/theme/tokens'
+import { iconSize, spacing, textStyles } from '@/theme/tokens'
+import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
+import { type AnnotationStroke, annotationBaseRect } from './annotation-strokes'
 import type { LightboxImage } from './lightbox-types'
+import { StrokeLayer } from './stroke-layer'
 import { createStrokeRecorder } from './stroke-recorder'
+import { type ResolvePicture, useLightboxPicture } from './use-lightbox-picture'
+import { usePictureZoom } from './use-picture-zoom'
 
 export interface NaturalSize {
   width: number
   height: number
+}
+/** A picture as it stands on the screen. */
+export interface ShownPicture extends NaturalSize {
+  uri: string
 }
 
 interface LightboxPageProps {
   image: LightboxImage
   width: number
   height: number
-  naturalSize: NaturalSize | null
-  onNaturalSize: (size: NaturalSize) => void
+  /** It is in front, or beside what is. */
+  isNear: boolean
+  shown: ShownPicture | null
+  onShown: (shown: ShownPicture) => void
+  onResolve?: ResolvePicture
   strokes: readonly AnnotationStroke[]
   annotating: boolean
   onStroke: (stroke: AnnotationStroke) => void
   onToggleChrome: () => void
+  onZoomChange: (isZoomed: boolean) => void
+  onThrownAway: () => void
 }
 
-/** One picture, as large as it fits, with what is drawn on it. */
+/** One picture, with what is drawn on it. It can be enlarged, moved and thrown away. */
 export function LightboxPage(props: LightboxPageProps) {
-  const { image, width, height, naturalSize, annotating, onStroke } = props
+  const { image, width, height, shown, annotating } = props
   const { t } = useTranslation()
-  const address = useViewUri(image.url)
-  const [hasFailed, setFailed] = useState(false)
+  const { uri, failure, noteFailed, retry } = useLightboxPicture(image.url, props.isNear, props.onResolve)
+  const address = useViewUri(uri)
+  const rect = shown && annotationBaseRect(width, height, shown.width, shown.height)
+  const { gesture, style, isZoomed, reset } = usePictureZoom({
+    page: { width, height },
+    displayed: rect ?? { width, height },
+    isLocked: annotating || !rect,
+    onZoomChange: props.onZoomChange,
+    onTap: props.onToggleChrome,
+    onThrownAway: props.onThrownAway,
+  })
+  const { drawing, draft } = useDrawing(props, rect)
+  useEffect(() => {
+    if (annotating) reset()
+  }, [annotating, reset])
+  return (
+    // While the whole picture is in sight, a finger that goes sideways turns the page.
+    <GestureDetector gesture={gesture} touchAction={isZoomed ? 'none' : 'pan-x'}>
+      <View
+        {...(annotating && drawing)}
+        accessibilityLabel={image.title}
+        style={{ width, height, overflow: 'hidden' }}
+        testID="message.imageLightboxPage"
+      >
+        <Animated.View pointerEvents="none" style={[StyleSheet.absoluteFill, style]}>
+          {address && !failure ? (
+            <Image
+              contentFit="contain"
+              onError={noteFailed}
+              onLoad={({ source }) => props.onShown({ uri: uri ?? '', width: source.width, height: source.height })}
+              source={{ uri: address }}
+              style={StyleSheet.absoluteFill}
+              testID="message.imageLightboxPicture"
+            />
+          ) : null}
+          {shown && rect ? (
+            <StrokeLayer strokes={draft ? [...props.strokes, draft] : props.strokes} size={shown} rect={rect} />
+          ) : null}
+        </Animated.View>
+        {shown && !failure ? null : (
+          <View pointerEvents="box-none" style={styles.waiting}>
+            {failure ? (
+              <>
+                <Text style={styles.text}>{t(failure)}</Text>
+                {props.onResolve ? (
+                  <MainWindowActionButton
+                    action={{
+                      label: t('message.lightbox.retry'),
+                      onPress: retry,
+                      testID: 'message.imageLightboxRetryButton',
+                    }}
+                  />
+                ) : null}
+              </>
+            ) : (
+              <Spinner size={iconSize.xl} color={styles.text.color} />
+            )}
+          </View>
+        )}
+      </View>
+    </GestureDetector>
+  )
+}
+
+/** Follows one finger across the picture while marks are drawn. */
+function useDrawing(
+  { width, onStroke }: Pick<LightboxPageProps, 'width' | 'onStroke'>,
+  rect: ReturnType<typeof annotationBaseRect>,
+) {
   const [draft, setDraft] = useState<AnnotationStroke | null>(null)
   const [recorder] = useState(createStrokeRecorder)
   const isDrawing = useRef(false)
-  const rect = naturalSize && annotationBaseRect(width, height, naturalSize.width, naturalSize.height)
-
   const pointOf = ({ nativeEvent }: GestureResponderEvent) => ({ x: nativeEvent.pageX % width, y: nativeEvent.pageY })
   const end = (isComplete: boolean) => {
     if (!isDrawing.current) return
@@ -58,9 +129,9 @@ export function LightboxPage(props: LightboxPageProps) {
   }
   const drawing = {
     onStartShouldSetResponder: () => true,
-    onResponderTerminationRequest: () => !annotating,
+    onResponderTerminationRequest: () => false,
     onResponderGrant(event: GestureResponderEvent) {
-      if (!annotating || !rect) return
+      if (!rect) return
       isDrawing.current = true
       setDraft(recorder.start(pointOf(event), rect))
     },
@@ -70,74 +141,13 @@ export function LightboxPage(props: LightboxPageProps) {
       const next = recorder.move(pointOf(event), rect)
       if (next) setDraft(next)
     },
-    onResponderRelease() {
-      if (annotating) end(true)
-      else props.onToggleChrome()
-    },
+    onResponderRelease: () => end(true),
     onResponderTerminate: () => end(false),
   }
-  return (
-    <View {...drawing} accessibilityLabel={image.title} style={{ width, height }} testID="message.imageLightboxPage">
-      {address && !hasFailed ? (
-        <Image
-          contentFit="contain"
-          onError={() => setFailed(true)}
-          onLoad={({ source }) => props.onNaturalSize({ width: source.width, height: source.height })}
-          pointerEvents="none"
-          source={{ uri: address }}
-          style={StyleSheet.absoluteFill}
-        />
-      ) : null}
-      {naturalSize && rect ? (
-        <StrokeLayer strokes={draft ? [...props.strokes, draft] : props.strokes} size={naturalSize} rect={rect} />
-      ) : (
-        <View pointerEvents="none" style={styles.waiting}>
-          {hasFailed ? (
-            <Text style={styles.text}>{t('message.lightbox.loadFailed')}</Text>
-          ) : (
-            <Spinner size={iconSize.xl} color={styles.text.color} />
-          )}
-        </View>
-      )}
-    </View>
-  )
-}
-
-interface StrokeLayerProps {
-  strokes: readonly AnnotationStroke[]
-  size: NaturalSize
-  rect: { left: number; top: number; width: number; height: number }
-}
-
-/** The same lines as they will be burnt in: by the picture's own pixels, all outlines first. */
-function StrokeLayer({ strokes, size: { width, height }, rect }: StrokeLayerProps) {
-  if (strokes.length === 0) return null
-  const strokeWidth = annotationStrokeWidth(width, height)
-  const paths = strokes.map((stroke) => annotationStrokeToSvgPath(stroke, width, height))
-  const pass = (color: string, lineWidth: number) =>
-    paths.map((path, at) => (
-      <Path
-        // biome-ignore lint/suspicious/noArrayIndexKey: strokes are only added and taken away at the end
-        key={`${color}${at}`}
-        d={path}
-        fill="none"
-        stroke={color}
-        strokeLinecap="round"
-        strokeLinejoin="round"
-        strokeWidth={lineWidth}
-      />
-    ))
-  return (
-    <View pointerEvents="none" style={{ position: 'absolute', ...rect }} testID="message.imageLightboxStrokes">
-      <Svg width="100%" height="100%" viewBox={`0 0 ${width} ${height}`}>
-        {pass(ANNOTATION_OUTLINE_COLOR, annotationOutlineWidth(strokeWidth))}
-        {pass(ANNOTATION_STROKE_COLOR, strokeWidth)}
-      </Svg>
-    </View>
-  )
+  return { drawing, draft }
 }
 
 const styles = {
-  waiting: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center' },
-  text: { ...textStyles.body, color: activePalettes.dark.textPrimary },
+  waiting: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center', gap: spacing.lg },
+  text: { ...textStyles.body, textAlign: 'center', color: activePalettes.dark.textPrimary },
 } as const

@@ -1,12 +1,11 @@
-import type { AnnotationStroke } from '@/sessions/composer/annotations/annotation-strokes'
-import type { MediaPayload } from '@/sessions/presentation/messages/message-payload'
+import type { AnnotationStroke } from './annotation-strokes'
 
 export interface LightboxImage {
   /** The only one in its gallery. */
   key: string
   title: string
   url: string
-  payload: MediaPayload
+  payload: { media: { mimeType?: string } }
 }
 
 /** Lets the user draw on the picture that is shown. */

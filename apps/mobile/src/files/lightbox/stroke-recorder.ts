@@ -6,7 +6,7 @@ import {
   normalizeAnnotationPoint,
   shouldAppendAnnotationPoint,
   shouldDiscardInterruptedStroke,
-} from '@/sessions/composer/annotations/annotation-strokes'
+} from './annotation-strokes'
 
 /** Follows one finger across a picture. Points are given as they lie on the screen. */
 export function createStrokeRecorder() {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { type AnnotationStroke, annotationStrokesEqual } from '@/sessions/composer/annotations/annotation-strokes'
+import { type AnnotationStroke, annotationStrokesEqual } from './annotation-strokes'
 
 /** The marks on one picture, with a way back and forth. */
 export function useAnnotationStrokes(initial: readonly AnnotationStroke[]) {

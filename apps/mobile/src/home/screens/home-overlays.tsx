@@ -48,6 +48,7 @@ export function HomeChrome({ open, onClose, onOpenSearch }: ChromeProps) {
             onOpenSearch={closeThen(onOpenSearch)}
             onOpenAccounts={closeThen(() => setShowsAccounts(true))}
             onOpenDevices={closeThen(() => router.push('/devices/manage'))}
+            onOpenSettings={closeThen(() => router.push('/settings'))}
             onDeleteAccount={closeThen(() => router.push('/account-deletion'))}
             onLogout={() => {
               setLoggingOut(true)

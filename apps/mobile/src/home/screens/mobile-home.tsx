@@ -5,6 +5,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useAuth } from '@/auth/auth-context'
 import { useStore } from '@/lib/use-store'
 import { restoreRemoteHistoryAhead } from '@/sessions/history-view/reads/remote-history-views'
+import { newSessionRoute } from '@/sessions/new-session/new-session-entry'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -36,6 +37,7 @@ import { homePlaceholder } from './list/home-placeholder'
 import { useMinuteNow } from './list/minute-clock'
 import { HomeRowDisplayContext } from './list/row-display'
 import { useHomeEntries } from './list/use-home-entries'
+import { HomeNewTaskButton } from './new-task-button'
 import type { HomeListHandlers } from './rows/home-list-row'
 import { SelectionBar, SelectionHeader } from './selection/selection-bar'
 import { useTaskSelection } from './selection/use-task-selection'
@@ -103,7 +105,8 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
   const actions = useSessionListActions({ animateListChange: useDisclosure() })
   const selection = useTaskSelection({ visibleIds: taskIds, patchSession: actions.patchSession })
   const drag = useProjectDrag({ root, onStart: actions.swipeRegistry.closeOpenRow, onDrop: order.drop })
-  const handlers = useHandlers({ folds, search, selection, registry: actions.swipeRegistry })
+  const { selectedDevice } = preferences
+  const handlers = useHandlers({ folds, search, selection, selectedDevice, registry: actions.swipeRegistry })
   const rowDisplay = useMemo(
     () => ({ taskInfoFields: preferences.taskInfoFields, viewMode: preferences.viewMode }),
     [preferences.taskInfoFields, preferences.viewMode],
@@ -114,6 +117,7 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
   const placeholder = useStore(homeSyncState, (sync) => homePlaceholder({ home, sync, isFiltering, searchStatus }))
   useStartPicture(root, !sidebar && !isSelecting && !search.isOpen)
   const showsGuide = entries.length === 0 && placeholder === 'guide'
+  const showsFailure = entries.length === 0 && placeholder === 'unavailable'
   return (
     <HomeRowDisplayContext.Provider value={rowDisplay}>
       <View ref={root} style={[styles.screen, { paddingTop: insets.top }]} testID="home.taskList">
@@ -131,7 +135,7 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
           />
         )}
         <View style={homeColumn}>
-          <HomeConnectionRow home={home} suppressed={showsGuide} />
+          <HomeConnectionRow home={home} suppressed={showsGuide || showsFailure} />
           <Unfolding open={search.isOpen}>
             <OpenSearch search={search} />
           </Unfolding>
@@ -155,6 +159,7 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
           onResetFilters={() => display.onAction('filter.reset')}
         />
         {isSelecting ? <SelectionBar selection={selection} /> : null}
+        {isSelecting || showsGuide ? null : <HomeNewTaskButton onPress={() => handlers.onNewTask(null)} />}
         <ProjectDragOverlay drag={drag} />
         <HomeChrome open={showsMenu} onClose={() => setShowsMenu(false)} onOpenSearch={search.open} />
         <SessionListActionOverlays actions={actions} onSelect={selection.start} />
@@ -167,6 +172,7 @@ interface HandlerInput {
   folds: HomeView['folds']
   search: ReturnType<typeof useHomeSearch>
   selection: ReturnType<typeof useTaskSelection>
+  selectedDevice: HomeView['preferences']['selectedDevice']
   registry: ReturnType<typeof useSessionListActions>['swipeRegistry']
 }
 
@@ -207,6 +213,13 @@ function useHandlers(input: HandlerInput): HomeListHandlers {
       },
       onToggleProject: (key) => changeList(() => latest.current.folds.toggleProject(key)),
       onOpenList: (key) => changeList(() => latest.current.folds.openList(key)),
+      onNewTask(row) {
+        const { deviceId, deviceName, workingDir } = row?.project ?? {}
+        // Alone, the button begins where the home looks.
+        const { selectedDevice } = latest.current
+        const device = deviceId ? { deviceId, deviceName } : { deviceId: selectedDevice?.deviceId }
+        navigate(newSessionRoute({ ...device, workingDir }))
+      },
       onSearchProject: ({ project }) => latest.current.search.openFor(project),
     }),
     [open, navigate, changeList],

@@ -1,8 +1,8 @@
 import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
 import type { FastMode } from 'tamber-shared/channels'
 import type { OpenRecord } from 'tamber-shared/records'
+import type { MobileAgentCapabilities } from '@/device-link/provider/catalogs/agent-capabilities'
 import { asRecord, own, readName, readOneOf, readText } from '@/lib/read-record'
-import type { MobileAgentCapabilities } from '../catalog/agent-capabilities'
 
 /** With what a task goes on once its next message is sent. */
 export interface SessionAgentSwitchIntent {
@@ -42,6 +42,9 @@ export const supportsMobileSessionAgentSwitch = (
   session: OpenRecord,
   capabilities: MobileAgentCapabilities | null,
 ): boolean => capabilities?.supportsSessionAgentSwitch === true && !session.remoteHostId
+
+export const sessionAgentRunsOnOtherComputer = (session: OpenRecord | null | undefined): boolean =>
+  readName(session?.agentDeviceId) !== null
 
 export const intentChangesAgentLocation = (intent: SessionAgentSwitchIntent | null): boolean =>
   intent?.agentDeviceId !== undefined

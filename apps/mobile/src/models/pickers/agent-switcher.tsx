@@ -1,13 +1,13 @@
 import { useState } from 'react'
 import { View } from 'react-native'
 import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
-import { MobileVendorIcon } from '@/home/screens/rows/session-status-mark'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, radius, spacing, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
+import { MobileAgentMark } from '../marks/agent-mark'
 
 const LABELS: Record<AgentKind, string> = { 'claude-code': 'Claude', codex: 'Codex', pi: 'Pi' }
 
@@ -46,9 +46,7 @@ export function MobileAgentSwitcher({ value, onChange, disabled = false }: Switc
             testID={`models.agent.${agent}`}
           >
             <View style={[styles.face, selected && styles.selected]}>
-              <View aria-hidden>
-                <MobileVendorIcon vendor={agent} color={color} size={iconSize.md} />
-              </View>
+              <MobileAgentMark agentKind={agent} color={color} size={iconSize.md} />
               <Text numberOfLines={1} style={[styles.label, { color }]}>
                 {LABELS[agent]}
               </Text>

@@ -1,4 +1,4 @@
-import type { MobileChoiceOption } from '../catalog/agent-capabilities'
+import type { MobileChoiceOption } from '@/device-link/provider/catalogs/agent-capabilities'
 
 const asksFirst = (id: string) => id === 'default' || id === 'ask'
 

@@ -1,3 +1,4 @@
+import { connectionRecoverySyncRetryDelayMs } from '@/device-link/notice/connection-copy'
 import {
   type DeviceProviderDirectory,
   fetchDeviceProviders,
@@ -13,10 +14,9 @@ import {
   subscribeDeviceProvidersGen,
 } from '@/device-link/provider/device-providers'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
+import { formatRemoteError, isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import { createStore } from '@/lib/store'
 import { appState } from '@/platform/device/app-state'
-import { connectionRecoverySyncRetryDelayMs } from '@/sessions/presentation/errors/connection-copy'
-import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
 
 export interface WatchedProviders {
   directory: DeviceProviderDirectory

@@ -4,6 +4,8 @@ import { useMobileTamberTransport } from '@/device-link/provider/use-host-transp
 import { useStore } from '@/lib/use-store'
 import { ProviderWatch } from './provider-watch'
 
+export type KnownProviders = ReturnType<typeof useDeviceProviders>
+
 /** Who delivers models to a computer, and which of them its owner wants to see. */
 export function useDeviceProviders(deviceId: string) {
   const { connectionEpoch, status, recoveringDeviceIds } = useDeviceLink(deviceId)

@@ -4,8 +4,8 @@ import {
   presentationText,
   presentationTime,
   type TextSource,
-} from '@/home/data/presentation-text'
-import { asRecord, readFitting, readName, readNumber, type UnknownRecord } from '@/lib/read-record'
+} from '@/labels/presentation-text'
+import { asRecord, readFitting, readMoment, readName, readNumber, type UnknownRecord } from '@/lib/read-record'
 import type { UsageSummaryRow } from './context-usage'
 import { formatPercent } from './number-texts'
 
@@ -18,8 +18,9 @@ const isLimitReached = (type: string | null) => type !== null && !type.includes(
 
 /** A day is told only when it is not today. */
 function timeText(seconds: number | null, now: number, texts?: TextSource): string | null {
-  if (seconds === null || seconds <= 0) return null
-  const date = new Date(seconds * 1_000)
+  const moment = seconds && readMoment(seconds * 1_000)
+  if (!moment) return null
+  const date = new Date(moment)
   const time = presentationTime(texts, date)
   return date.toDateString() === new Date(now).toDateString() ? time : `${presentationDate(texts, date)} ${time}`
 }

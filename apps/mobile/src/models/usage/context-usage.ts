@@ -1,5 +1,5 @@
 import { messageContentToPreview } from 'tamber-shared/conversation/message-text'
-import { joinParts, presentationText, type TextSource } from '@/home/data/presentation-text'
+import { joinParts, presentationText, type TextSource } from '@/labels/presentation-text'
 import { asRecord, own, readFitting, readName, readNumber, type UnknownRecord } from '@/lib/read-record'
 import { formatNumber } from './number-texts'
 

@@ -1,4 +1,4 @@
-import { joinParts, presentationText, type TextSource } from '@/home/data/presentation-text'
+import { joinParts, presentationText, type TextSource } from '@/labels/presentation-text'
 import { readNumber, type UnknownRecord } from '@/lib/read-record'
 import { formatCompactNumber, formatPercent } from './number-texts'
 

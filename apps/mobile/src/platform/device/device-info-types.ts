@@ -4,4 +4,5 @@ export interface DeviceInfo {
   platform: 'android' | 'web'
   appVersion: string
   buildNumber: string
+  osVersion: string
 }

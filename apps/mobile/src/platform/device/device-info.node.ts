@@ -5,4 +5,5 @@ export const deviceInfo: DeviceInfo = {
   platform: 'android',
   appVersion: '1.0.0',
   buildNumber: '1',
+  osVersion: '15',
 }

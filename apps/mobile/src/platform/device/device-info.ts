@@ -1,5 +1,5 @@
 import { nativeApplicationVersion, nativeBuildVersion } from 'expo-application'
-import { deviceName, modelName } from 'expo-device'
+import { deviceName, modelName, osVersion } from 'expo-device'
 import type { DeviceInfo } from './device-info-types'
 
 export const deviceInfo: DeviceInfo = {
@@ -7,4 +7,5 @@ export const deviceInfo: DeviceInfo = {
   platform: 'android',
   appVersion: nativeApplicationVersion ?? '0.0.0',
   buildNumber: nativeBuildVersion ?? '0',
+  osVersion: osVersion ?? '',
 }

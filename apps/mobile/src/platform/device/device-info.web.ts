@@ -6,4 +6,5 @@ export const deviceInfo: DeviceInfo = {
   platform: 'web',
   appVersion: Constants.expoConfig?.version ?? '0.0.0',
   buildNumber: '0',
+  osVersion: navigator.userAgent,
 }

@@ -25,15 +25,22 @@ export interface NotificationChannel {
   badge: boolean
 }
 
+/** How a notification that arrives while the user has the app open is shown. */
+export type ForegroundPresentation = 'hidden' | 'silent' | 'loud'
+
 /** Notifications of the system. Where there are none, `isAvailable` is false, no permission is granted and nothing arrives. */
 export interface Notifications {
   readonly isAvailable: boolean
+  /** They arrive only while the app is open somewhere: nothing wakes it. */
+  readonly needOpenApp: boolean
   getPermission(): Promise<NotificationPermission>
   requestPermission(): Promise<NotificationPermission>
   /** Creates the channel, or gives the one that exists these values. */
   setChannel(channel: NotificationChannel): Promise<void>
   /** Rejects where the device can't receive pushes. */
   getPushToken(): Promise<PushToken>
+  /** Gives the token up, so that nothing sent to it arrives any more; the next one is new. */
+  forgetPushToken(): Promise<void>
   subscribePushToken(listener: (token: PushToken) => void): () => void
   subscribeReceived(listener: (notification: ReceivedNotification) => void): () => void
   /** The user tapped a notification. */
@@ -41,7 +48,7 @@ export interface Notifications {
   getLastResponse(): Promise<NotificationResponse | null>
   clearLastResponse(): Promise<void>
   /** Decides for each notification that arrives while the user has the app open. */
-  setForegroundRule(shouldShow: (notification: ReceivedNotification) => boolean | Promise<boolean>): void
+  setForegroundRule(rule: (notification: ReceivedNotification) => Promise<ForegroundPresentation>): void
   setBadgeCount(count: number): Promise<void>
   dismissAll(): Promise<void>
 }

@@ -1,4 +1,5 @@
 import type {
+  ForegroundPresentation,
   NotificationChannel,
   NotificationPermission,
   NotificationResponse,
@@ -22,17 +23,18 @@ function channel<Event>() {
 const tokens = channel<PushToken>()
 const received = channel<ReceivedNotification>()
 const responses = channel<NotificationResponse>()
-let foregroundRule: Parameters<Notifications['setForegroundRule']>[0] = () => false
+let foregroundRule: Parameters<Notifications['setForegroundRule']>[0] = async () => 'hidden'
 
 /** The phone that tests play: what it would answer, and what the app left on it. */
 export const testPhone = {
   permission: { granted: true, canAskAgain: true } as NotificationPermission,
   pushToken: { type: 'android', data: 'push-token' } as PushToken | null,
+  forgottenTokens: [] as unknown[],
   lastResponse: null as NotificationResponse | null,
   badge: 0,
   channels: new Map<string, NotificationChannel>(),
-  /** Tells whether the notification would be shown while the app is open. */
-  async receive(notification: ReceivedNotification): Promise<boolean> {
+  /** Tells how the notification would be shown while the app is open. */
+  async receive(notification: ReceivedNotification): Promise<ForegroundPresentation> {
     received.emit(notification)
     return foregroundRule(notification)
   },
@@ -48,6 +50,7 @@ export const testPhone = {
 
 export const notifications: Notifications = {
   isAvailable: true,
+  needOpenApp: false,
   getPermission: async () => testPhone.permission,
   requestPermission: async () => testPhone.permission,
   async setChannel(value) {
@@ -57,6 +60,10 @@ export const notifications: Notifications = {
     if (!testPhone.pushToken) throw new Error('No push service')
     return testPhone.pushToken
   },
+  async forgetPushToken() {
+    testPhone.forgottenTokens.push(testPhone.pushToken?.data)
+    testPhone.pushToken = { type: 'android', data: `push-token-${testPhone.forgottenTokens.length + 1}` }
+  },
   subscribePushToken: tokens.subscribe,
   subscribeReceived: received.subscribe,
   subscribeResponse: responses.subscribe,
@@ -64,8 +71,8 @@ export const notifications: Notifications = {
   async clearLastResponse() {
     testPhone.lastResponse = null
   },
-  setForegroundRule(shouldShow) {
-    foregroundRule = shouldShow
+  setForegroundRule(rule) {
+    foregroundRule = rule
   },
   async setBadgeCount(count) {
     testPhone.badge = count

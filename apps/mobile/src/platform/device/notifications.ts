@@ -13,6 +13,7 @@ import {
   setBadgeCountAsync,
   setNotificationChannelAsync,
   setNotificationHandler,
+  unregisterForNotificationsAsync,
 } from 'expo-notifications'
 import type { Notifications } from './notifications-types'
 
@@ -21,6 +22,7 @@ const VISIBILITY = { public: AndroidNotificationVisibility.PUBLIC, private: Andr
 
 export const notifications: Notifications = {
   isAvailable: true,
+  needOpenApp: false,
   getPermission: () => getPermissionsAsync(),
   requestPermission: () => requestPermissionsAsync(),
   async setChannel({ id, name, importance, lockScreen, badge }) {
@@ -32,6 +34,7 @@ export const notifications: Notifications = {
     })
   },
   getPushToken: () => getDevicePushTokenAsync(),
+  forgetPushToken: () => unregisterForNotificationsAsync(),
   subscribePushToken(listener) {
     const subscription = addPushTokenListener(listener)
     return () => subscription.remove()
@@ -46,11 +49,17 @@ export const notifications: Notifications = {
   },
   getLastResponse: () => getLastNotificationResponseAsync(),
   clearLastResponse: () => clearLastNotificationResponseAsync(),
-  setForegroundRule(shouldShow) {
+  setForegroundRule(rule) {
     setNotificationHandler({
       async handleNotification(notification) {
-        const shown = await shouldShow(notification)
-        return { shouldShowBanner: shown, shouldShowList: shown, shouldPlaySound: shown, shouldSetBadge: false }
+        const presentation = await rule(notification)
+        const isLoud = presentation === 'loud'
+        return {
+          shouldShowBanner: isLoud,
+          shouldShowList: presentation !== 'hidden',
+          shouldPlaySound: isLoud,
+          shouldSetBadge: false,
+        }
       },
     })
   },

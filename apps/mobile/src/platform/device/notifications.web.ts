@@ -1,21 +1,44 @@
-import type { Notifications } from './notifications-types'
+import { type BrowserNotification, browserNotifications } from './browser-notifications.web'
+import type { NotificationPermission, NotificationResponse, Notifications } from './notifications-types'
 
-const refused = async () => ({ granted: false, canAskAgain: false })
 const nothing = () => () => undefined
 
-/** The cloud sends pushes to phones only. */
+const readPermission = (): NotificationPermission => ({
+  granted: Notification.permission === 'granted',
+  canAskAgain: Notification.permission === 'default',
+})
+
+const asResponse = ({ id, ...data }: BrowserNotification): NotificationResponse => ({
+  notification: { request: { identifier: id, content: { data }, trigger: null } },
+})
+
+/** No push service reaches a page here: what arrives is heard by an open tab and shown by the service worker. */
 export const notifications: Notifications = {
-  isAvailable: false,
-  getPermission: refused,
-  requestPermission: refused,
+  isAvailable: 'Notification' in window && 'serviceWorker' in navigator,
+  needOpenApp: true,
+  getPermission: async () => readPermission(),
+  async requestPermission() {
+    // Within the tap that asked for it: browsers refuse the question later.
+    await Notification.requestPermission()
+    return readPermission()
+  },
   async setChannel() {},
-  getPushToken: () => Promise.reject(new Error('This browser receives no pushes')),
+  getPushToken: () => Promise.reject(new Error('No push service reaches this browser')),
+  async forgetPushToken() {},
   subscribePushToken: nothing,
-  subscribeReceived: nothing,
-  subscribeResponse: nothing,
+  subscribeReceived: (listener) =>
+    browserNotifications.subscribeReceived((notification) => listener(asResponse(notification).notification)),
+  subscribeResponse: (listener) =>
+    browserNotifications.subscribeOpened((notification) => listener(asResponse(notification))),
+  // A tap without an open tab opens one at the right address.
   getLastResponse: async () => null,
   async clearLastResponse() {},
-  setForegroundRule() {},
-  async setBadgeCount() {},
-  async dismissAll() {},
+  setForegroundRule(rule) {
+    browserNotifications.setRule((notification) => rule(asResponse(notification).notification))
+  },
+  async setBadgeCount(count) {
+    if (count > 0) await navigator.setAppBadge?.(count)
+    else await navigator.clearAppBadge?.()
+  },
+  dismissAll: browserNotifications.dismissAll,
 }

@@ -21,6 +21,8 @@ export interface Files {
   readBytes(path: string, range?: { offset: number; length: number }): Promise<Uint8Array<ArrayBuffer>>
   writeText(path: string, text: string): Promise<void>
   writeBytes(path: string, bytes: Uint8Array): Promise<void>
+  /** Behind what stands there, or as a new file. */
+  appendText(path: string, text: string): Promise<void>
   /** For what is too large to stand in memory. Starts the file anew; one writer at a time. */
   openWriter(path: string): Promise<FileWriter>
   /** Written beside, then renamed: after a crash the old text stands there, or the new one, whole. */

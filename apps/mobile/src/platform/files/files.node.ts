@@ -1,5 +1,17 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, statfs, writeFile } from 'node:fs/promises'
+import {
+  appendFile,
+  copyFile,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  statfs,
+  writeFile,
+} from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -42,6 +54,7 @@ export const files: Files = {
   },
   writeText: async (path, text) => writeFile(await writable(path), text),
   writeBytes: async (path, bytes) => writeFile(await writable(path), bytes),
+  appendText: async (path, text) => appendFile(await writable(path), text),
   async openWriter(path) {
     const handle = await open(await writable(path), 'w')
     return { write: async (bytes) => void (await handle.writeFile(bytes)), close: () => handle.close() }

@@ -35,6 +35,10 @@ export const files: Files = {
     ensureParent(path)
     await new File(path).write(bytes)
   },
+  async appendText(path, text) {
+    ensureParent(path)
+    await new File(path).write(text, { append: true })
+  },
   async openWriter(path) {
     ensureParent(path)
     const file = new File(path)

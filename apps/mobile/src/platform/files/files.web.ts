@@ -45,6 +45,10 @@ export const files: Files = {
   },
   writeText: (path, text) => write(path, new Blob([text])),
   writeBytes: (path, bytes) => write(path, new Blob([new Uint8Array(bytes)])),
+  async appendText(path, text) {
+    const before = await records.get<StoredFile>(path)
+    await write(path, new Blob([...(before ? [before.content] : []), text]))
+  },
   async openWriter(path) {
     // The browser moves the pieces out of the page's memory; appending would copy the whole file each time.
     const pieces: Blob[] = []

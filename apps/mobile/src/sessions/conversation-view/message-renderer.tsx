@@ -5,6 +5,7 @@ import { useStore } from '@/lib/use-store'
 import { deviceInfo } from '@/platform/device/device-info'
 import { MeasuredRow, ScrollArea } from '@/platform/touch/scroll-area'
 import { spacing } from '@/theme/tokens'
+import { RowBoundary } from '@/ui/notices/row-boundary'
 import type { MessageRenderItem } from '../conversation/items/render-items'
 import { RichContentContext } from '../rich-text/pages/rich-content-context'
 import type { ReadingPosition } from '../store/messages/reading-positions'
@@ -153,7 +154,9 @@ const ListRow = memo(function ListRow({ list, ...row }: RowProps & { list: Messa
   return (
     <MeasuredRow onHeight={(height) => list.heightChanged(row.item.key, height)}>
       <View style={readableColumn(row.actions.screenWidth)}>
-        <RenderListItemView {...row} />
+        <RowBoundary of={row.item}>
+          <RenderListItemView {...row} />
+        </RowBoundary>
       </View>
     </MeasuredRow>
   )

@@ -1,18 +1,18 @@
 import { historyWorkSummaries, workReference } from 'tamber-shared/history/history-items'
+import { readHistoryItem } from 'tamber-shared/history/read-history'
 import { asRecord } from 'tamber-shared/read-record'
 import type {
   HistoryDetailPage,
   HistoryRow,
   HistoryViewItem,
   HistoryViewPage,
-  HistoryWorkItem,
   HistoryWorkReference,
   HistoryWorkSummary,
 } from 'tamber-shared/records'
+import { isHistoryViewUnavailable } from '@/device-link/provider/calls/history-view-availability'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { createDeferred } from '@/lib/deferred'
 import { Listeners } from '@/lib/listeners'
-import { isHistoryViewUnavailable } from './history-view-availability'
 import { describeHistoryView, type HistoryViewChange, type HistoryViewDiagnostic } from './history-view-diagnostic'
 import type { HistoryViewSnapshot, HistoryWorkDetail } from './history-view-types'
 import { appendDetailRows, keepUnchangedItems, trimCollapsedDetails } from './reads/history-details'
@@ -189,7 +189,7 @@ export class HistoryViewController {
   applyWorkPatch = (data: unknown): void => {
     if (!this.isActive()) return
     const patch = asRecord(data)
-    const item = asRecord(patch?.item) as HistoryWorkItem | null
+    const item = readHistoryItem(patch?.item)
     const { items, ready } = this.snapshot
     const at = items.findIndex(({ key }) => key === item?.key)
     const held = items[at]
@@ -201,7 +201,7 @@ export class HistoryViewController {
       !held.children &&
       item?.type === 'work' &&
       held.summary.revision === patch?.baseRevision &&
-      held.summary.firstMessageId === asRecord(item.summary)?.firstMessageId
+      held.summary.firstMessageId === item.summary.firstMessageId
     if (!fits) {
       this.invalidate()
       return

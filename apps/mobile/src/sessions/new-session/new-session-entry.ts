@@ -1,7 +1,5 @@
-export interface NewSessionRequest {
-  /** A ready-made first task, by its id. */
-  suggestion?: string
-}
+import type { RouteRecord } from '@/ui/navigation/task-list-destinations'
+import type { NewSessionParams } from './screen/new-session-params'
 
-/** Opens the flow in which a task begins. Null: the phone does not create sessions yet, and offers nothing that would. */
-export const openNewSession: ((request: NewSessionRequest) => void) | null = null
+/** Where a task begins; open it as any other route. */
+export const newSessionRoute = (params: NewSessionParams = {}): RouteRecord => ({ pathname: '/sessions/new', params })

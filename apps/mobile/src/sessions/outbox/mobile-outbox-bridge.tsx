@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { mobileAuthOwner } from '@/auth/auth-owner'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import type { MediaRequest } from './attachments/attachment-objects'
@@ -37,8 +38,10 @@ export function MobileOutboxBridge() {
     }
   }, [owner])
 
-  const { status, connectionEpoch, presenceVersion, sharedTaskConnection } = link
+  const unresponsive = useUnresponsiveDevices()
+  const { status, connectionEpoch, presenceVersion, sharedTaskConnection, recoveringDeviceIds } = link
+  const news = [status, connectionEpoch, presenceVersion, sharedTaskConnection, recoveringDeviceIds, unresponsive]
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may have brought a computer within reach
-  useEffect(() => service.current?.wake(), [status, connectionEpoch, presenceVersion, sharedTaskConnection])
+  useEffect(() => service.current?.wake(), news)
   return null
 }

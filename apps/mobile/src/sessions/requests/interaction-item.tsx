@@ -1,8 +1,8 @@
 import { useRef } from 'react'
 import type { PendingInteraction } from 'tamber-shared/records'
-import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useTranslation } from '@/i18n/use-translation'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import {
   buildPluginSetupCancelDecision,
   remoteInteractionHandling,

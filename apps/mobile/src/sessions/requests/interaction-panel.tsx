@@ -1,9 +1,9 @@
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import { ScrollView, useWindowDimensions, View } from 'react-native'
 import type { PendingInteraction } from 'tamber-shared/records'
 import { useTranslation } from '@/i18n/use-translation'
 import { spacing } from '@/theme/tokens'
-import { sortPendingInteractions } from '../conversation/requests/interaction-handling'
+import { selectActivePendingInteraction } from '../conversation/requests/interaction-handling'
 import { buildPendingInteractionQueuePresentation } from '../conversation/requests/interaction-queue'
 import { interactionKind, readRequestId } from '../conversation/requests/pending-interaction'
 import { ChatFilePathContext, type ChatFilePaths } from '../rich-text/links/chat-file-path-context'
@@ -18,6 +18,9 @@ interface InteractionPanelContentProps {
   deviceId: string
   sessionId: string
   interactions: readonly PendingInteraction[]
+  /** The request that the user looks at; none of that id: the most urgent one. */
+  chosenId: string | null
+  onChoose: (requestId: string | null) => void
   onError: (text: string | null) => void
   /** Stands inside something else that scrolls. */
   embedded?: boolean
@@ -60,19 +63,17 @@ const BELOW = { paddingBottom: spacing.lg }
 
 /** One request at a time, the most urgent first; the header leads to the others. */
 function InteractionPanelContent(props: InteractionPanelContentProps) {
-  const { interactions, embedded = false, onCollapse, ...item } = props
+  const { interactions, chosenId, onChoose, embedded = false, onCollapse, ...item } = props
   const styles = useRequestStyles()
   const { language } = useTranslation()
   const { width } = useWindowDimensions()
-  const [chosenId, choose] = useState<string | null>(null)
   const touchLayout = useMemo(
     () => buildInteractionTouchLayout({ screenWidth: width, actionCount: MOST_ACTIONS }),
     [width],
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: its texts follow the language
   const queue = useMemo(() => buildPendingInteractionQueuePresentation(interactions), [interactions, language])
-  const sorted = useMemo(() => sortPendingInteractions(interactions), [interactions])
-  const active = sorted.find((entry) => chosenId !== null && readRequestId(entry) === chosenId) ?? sorted[0]
+  const active = selectActivePendingInteraction(interactions, chosenId)
   const activeId = active ? readRequestId(active) : null
   const answerScroll = usePendingQuestionScroll(activeId)
   if (!active) return null
@@ -87,7 +88,7 @@ function InteractionPanelContent(props: InteractionPanelContentProps) {
       <PendingTaskHeader
         presentation={presentation}
         touchLayout={touchLayout}
-        onSelectRequest={choose}
+        onSelectRequest={onChoose}
         onCollapse={collapse}
       />
       {embedded || interactionKind(active) === 'issue_confirm' ? (

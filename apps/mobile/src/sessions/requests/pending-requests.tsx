@@ -45,7 +45,12 @@ export function PendingRequests({ deviceId, sessionId }: PendingRequestsProps) {
   const fadeMs = useMotionDuration(motionDuration.base)
   useEffect(() => prunePendingInteractionCollapse(key, interactions), [key, interactions])
   const workdir = readText(useRemoteSessionDetail(deviceId, sessionId)?.workingDir) ?? ''
-  const active = selectActivePendingInteraction(interactions)
+  const mostUrgent = selectActivePendingInteraction(interactions)
+  // Something more urgent comes first again, also when the user has folded another one.
+  const [choice, setChoice] = useState<{ id: string | null; before: string | null }>({ id: null, before: null })
+  const before = mostUrgent && readRequestId(mostUrgent)
+  const chosenId = choice.before === before ? choice.id : null
+  const active = selectActivePendingInteraction(interactions, chosenId)
   if (!active) return null
   const activeId = readRequestId(active)
   if (activeId && collapsedIds.includes(activeId)) {
@@ -63,6 +68,8 @@ export function PendingRequests({ deviceId, sessionId }: PendingRequestsProps) {
           deviceId={deviceId}
           sessionId={sessionId}
           interactions={interactions}
+          chosenId={chosenId}
+          onChoose={(id) => setChoice({ id, before })}
           onCollapse={(requestId) => togglePendingInteractionCollapse(key, requestId)}
           onError={setError}
         />

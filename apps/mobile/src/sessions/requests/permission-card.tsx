@@ -2,6 +2,7 @@ import { useContext, useMemo, useState } from 'react'
 import { View } from 'react-native'
 import type { PendingInteraction } from 'tamber-shared/records'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { asRecord, readText } from '@/lib/read-record'
 import { openUrl } from '@/platform/device/links'
 import { useTheme } from '@/theme/theme-provider'
@@ -20,7 +21,6 @@ import { PermissionEvidence } from './permission-evidence'
 import { useRequestStyles } from './request-styles'
 import { ResolveButton } from './resolve-button'
 import type { InteractionTouchLayout } from './touch-layout'
-import { decisionErrorText } from './use-submit-decision'
 
 interface PermissionCardProps {
   item: PendingInteraction
@@ -125,7 +125,7 @@ function WebAddress({ url, onError }: { url: string | null; onError: (text: stri
   return (
     <Text
       accessibilityRole="link"
-      onPress={() => void openUrl(url).catch((failure: unknown) => onError(decisionErrorText(failure)))}
+      onPress={() => void openUrl(url).catch((failure: unknown) => onError(humanizeRemoteError(failure)))}
       style={[styles.detail, { color: colors.cta, textDecorationLine: 'underline' }]}
       testID="interaction.permission.link"
     >

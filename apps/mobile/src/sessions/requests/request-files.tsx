@@ -1,6 +1,5 @@
-import { type ReactNode, useState } from 'react'
-import { MessagePayloadModal } from '../conversation-view/payload/message-payload-modal'
-import type { MessagePayload } from '../presentation/messages/message-payload'
+import type { ReactNode } from 'react'
+import { usePayloadViewer } from '../conversation-view/payload/use-payload-viewer'
 import { ChatFilePathContext } from '../rich-text/links/chat-file-path-context'
 import { useConversationFiles } from '../session-screen/use-conversation-files'
 
@@ -13,18 +12,12 @@ interface RequestFilesProps {
 
 /** Lets the user look at the files that a request names before deciding. */
 export function RequestFiles({ children, ...place }: RequestFilesProps) {
-  const [payload, setPayload] = useState<MessagePayload | null>(null)
-  const { paths, readFile, share, onResolveRemoteMedia } = useConversationFiles(place, setPayload, undefined)
+  const { paths, readFile, fileOf, onResolveRemoteMedia } = useConversationFiles(place, undefined)
+  const viewer = usePayloadViewer({ fileOf, onReadTextFilePreview: readFile, onResolveRemoteMedia })
   return (
     <ChatFilePathContext value={paths}>
       {children}
-      <MessagePayloadModal
-        payload={payload}
-        onClose={() => setPayload(null)}
-        onReadTextFilePreview={readFile}
-        onResolveRemoteMedia={onResolveRemoteMedia}
-        onShareFile={share}
-      />
+      {viewer.host}
     </ChatFilePathContext>
   )
 }

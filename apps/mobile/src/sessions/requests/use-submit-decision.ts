@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { PendingInteraction } from 'tamber-shared/records'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { i18n } from '@/i18n/i18n'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { canStartInteractionResolve, resolveInteractionResilient } from '../conversation/requests/interaction-decisions'
 import {
   clearAskUserDraft,
@@ -9,8 +10,6 @@ import {
   clearPlanReviewDraft,
 } from '../conversation/requests/interaction-drafts'
 import { interactionKind, readRequestId } from '../conversation/requests/pending-interaction'
-import { formatRemoteError } from '../presentation/errors/remote-error'
-import { remoteErrorInWords } from '../presentation/errors/remote-error-copy'
 import { remoteSessionStore as store } from '../store/remote-session-store'
 import { useSessionInputProjection, useSessionRunStatus } from '../store/use-session-store'
 import { answerWithdrawnQuestion } from './withdrawn-question'
@@ -34,8 +33,6 @@ const DRAFTS: Record<string, (requestId: string) => void> = {
   plan_review: clearPlanReviewDraft,
   issue_confirm: clearIssueConfirmDraft,
 }
-
-export const decisionErrorText = (failure: unknown): string => remoteErrorInWords(formatRemoteError(failure))
 
 /** The one way of every decision to the computer. The card leaves at once and comes back when the decision fails. */
 export function useSubmitDecision({ deviceId, sessionId, item, onError }: Submission) {
@@ -84,7 +81,7 @@ export function useSubmitDecision({ deviceId, sessionId, item, onError }: Submis
     } catch (failure) {
       if (!isCurrent()) return
       if (isOptimistic) store.settleOptimisticInteractionDismiss(sessionId, requestId, { kind: 'restore', item })
-      onError(isRetained ? i18n.t('interaction.panel.decisionNotAccepted') : decisionErrorText(failure))
+      onError(isRetained ? i18n.t('interaction.panel.decisionNotAccepted') : humanizeRemoteError(failure))
     } finally {
       if (submittingId.current === requestId) submittingId.current = null
       setBusy(false)

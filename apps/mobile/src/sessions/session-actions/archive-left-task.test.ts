@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
-import { createWispCardTaskAutoArchive } from '@/plugins/platform/task-auto-archive'
 import { archiveUndo, undoArchive } from '@/ui/archive-undo/archive-undo-notice'
 import type { RemoteSession } from '../store/remote-session'
 import { remoteSessionStore as store } from '../store/remote-session-store'
 import { autoArchiveLeftTask } from './archive-left-task'
+import { createWispCardTaskAutoArchive } from './task-auto-archive'
 
 const now = '2026-03-01T10:00:00.000Z'
 const session = {

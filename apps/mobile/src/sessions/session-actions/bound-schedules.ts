@@ -1,8 +1,8 @@
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
-import { sessionMayHaveScheduleRuns } from '@/device-link/provider/schedule-index-cache'
 import { withDeadline } from '@/lib/abort'
 import { showAlert } from '@/platform/device/alerts'
-import { normalizeScheduleList, type ScheduleRecord } from '@/resources/schedule-records'
+import { sessionMayHaveScheduleRuns } from '@/resources/schedules/schedule-index-cache'
+import { normalizeScheduleList, type ScheduleRecord } from '@/resources/schedules/schedule-records'
 import type { RemoteSession } from '../store/remote-session'
 
 export const SCHEDULE_LOOKUP_WAIT_MS = 1_500

@@ -1,6 +1,8 @@
 import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { i18n } from '@/i18n/i18n'
+import { WordedError } from '@/lib/coded-error'
+import { giveUpNewSession } from '../new-session/creation/session-creations'
 import { isExplicitRemoteNotFoundError } from '../new-session/remote-not-found'
 import {
   pickWriteFields,
@@ -35,8 +37,10 @@ type Guard = { isLatest(): boolean }
  */
 export async function patchSession(request: SessionPatchRequest): Promise<void> {
   const { session, patch, preflight } = request
+  const leaves = patch.status === 'deleted' || patch.status === 'archived'
+  if (leaves && (await giveUpNewSession(session.id))) return
   const devices = resolveSessionWriteDevices(session.id, session, request.preferredRpcDeviceId)
-  if (!devices) throw new Error(i18n.t('devices.list.error.sessionDeviceNotFound'))
+  if (!devices) throw new WordedError(i18n.t('devices.list.error.sessionDeviceNotFound'))
   const fields = Object.keys(patch)
   const change = listChange(request.animateListChange)
   const release = sessionPendingWrites.track(session.id, fields)

@@ -1,17 +1,17 @@
 import { useLocalSearchParams } from 'expo-router'
-import { useCallback, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
+import { shareRemoteFile } from '@/files/transfers/share-remote-file'
 import { useStore } from '@/lib/use-store'
 import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
 import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { MessageRenderer } from '../conversation-view/message-renderer'
-import { MessagePayloadModal } from '../conversation-view/payload/message-payload-modal'
+import { usePayloadViewer } from '../conversation-view/payload/use-payload-viewer'
 import type { MessageRowActions } from '../conversation-view/row-actions'
 import { buildMobileReadableViewportLayout } from '../conversation-view/view-layouts'
 import type { PendingSendItem } from '../outbox/pending/pending-send-item'
 import { appendPendingSendItems } from '../outbox/pending/pending-send-items'
 import type { PendingSendActions } from '../outbox/pending/use-pending-send-actions'
-import type { MessagePayload } from '../presentation/messages/message-payload'
 import { ChatFilePathContext, type ChatPathTarget } from '../rich-text/links/chat-file-path-context'
 import { messageReadingPosition } from '../store/messages/reading-positions'
 import { useSessionInputProjection } from '../store/use-session-store'
@@ -19,7 +19,7 @@ import { MessageTextActions } from './composer/message-text-actions'
 import { useMessageHandlers } from './composer/use-message-handlers'
 import type { SessionComposerState } from './composer/use-session-composer'
 import { ChatFileChipMenuSheet } from './files/chat-file-chip-menu-sheet'
-import { mentionPath } from './files/mention-path'
+import { mentionChatPath } from './files/mention-path'
 import { useCopyMessageLink } from './links/use-copy-message-link'
 import { useMessageOrigins } from './links/use-message-origins'
 import { useSessionLinks } from './links/use-session-links'
@@ -57,21 +57,20 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
   const { continuationTurnClientId, continuationInFlightProjectionCapability } = useSessionInputProjection(sessionId)
   const shownItemKey = useStore(shownItem)
   const [chipTarget, setChipTarget] = useState<ChatPathTarget | null>(null)
-  const [payload, setPayload] = useState<MessagePayload | null>(null)
-  const closePayload = useCallback(() => setPayload(null), [])
   const [width, setWidth] = useState(usePaneViewport().width)
   const window = useWindowDimensions()
   const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth: width, screenHeight: window.height })
   const items = useMemo(() => appendPendingSendItems(said, pending), [said, pending])
   const workdir = typeof session?.workingDir === 'string' ? session.workingDir : ''
-  const { paths, readFile, share, onLoadToolInput, onResolveRemoteMedia } = useConversationFiles(
+  const { paths, readFile, fileOf, onLoadToolInput, onResolveRemoteMedia } = useConversationFiles(
     { deviceId, sessionId, workdir },
-    setPayload,
     setChipTarget,
   )
+  const viewer = usePayloadViewer({ fileOf, onReadTextFilePreview: readFile, onResolveRemoteMedia })
+  const openPayload = viewer.open
   const diagnose = useErrorDiagnosis(screen)
   const { draft } = composer
-  const addToMessage = (target: ChatPathTarget) => draft.edit(mentionPath(draft.current(), target))
+  const addToMessage = (target: ChatPathTarget) => draft.edit(mentionChatPath(draft.current(), target))
   const messageHandlers = useMessageHandlers(screen, composer)
   const actions = useMemo<MessageRowActions>(
     () => ({
@@ -82,7 +81,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
       continuationTurnClientId: continuationTurnClientId ?? undefined,
       continuationInFlightProjectionCapability,
       ...origins,
-      onOpenPayload: setPayload,
+      onOpenPayload: openPayload,
       onOpenSessionLink: openSessionLink,
       onCopyMessageLink: copyMessageLink,
       onLoadToolInput,
@@ -101,6 +100,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
       origins,
       onLoadToolInput,
       onResolveRemoteMedia,
+      openPayload,
       openSessionLink,
       copyMessageLink,
       pendingActions,
@@ -136,17 +136,11 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
         target={chipTarget}
         onClose={() => setChipTarget(null)}
         onOpen={(target) => paths?.onOpenPath(target)}
-        onShare={share}
+        onShare={(path) => shareRemoteFile(fileOf(path))}
         onAddToMessage={addToMessage}
         notice={notice}
       />
-      <MessagePayloadModal
-        payload={payload}
-        onClose={closePayload}
-        onReadTextFilePreview={readFile}
-        onResolveRemoteMedia={onResolveRemoteMedia}
-        onShareFile={share}
-      />
+      {viewer.host}
     </View>
   )
 }

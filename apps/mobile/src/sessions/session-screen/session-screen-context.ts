@@ -14,8 +14,8 @@ import { type SessionDetailSync, useSessionDetailSync } from './sync/use-session
 
 /** The sheet that lies over the session; one at a time. */
 export type SessionSheet =
-  | { kind: 'menu'; view: 'menu' | 'model' | 'info' | 'rename' | 'folders' }
-  | { kind: 'search' | 'tags' | 'move' | 'side-chats' | 'goal' | 'permission' }
+  | { kind: 'menu'; view: 'menu' | 'usage' | 'info' | 'rename' | 'folders' }
+  | { kind: 'model' | 'search' | 'tags' | 'move' | 'side-chats' | 'goal' | 'permission' }
 
 export interface ShownConversation extends SessionRenderWindow {
   /** Its rows, from the folded history and from what came since; of an answer being written perhaps only the beginning. */

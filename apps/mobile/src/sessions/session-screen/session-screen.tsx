@@ -3,7 +3,6 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { StyleSheet, TextInput, useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useAuth } from '@/auth/auth-context'
-import { ConversationPaneLayout } from '@/home/panes/conversation-pane-layout'
 import { useStore } from '@/lib/use-store'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -15,12 +14,14 @@ import type { ScreenNavigation } from '@/ui/navigation/front-screen'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 import type { Destination } from '@/ui/navigation/task-list-destinations'
 import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
+import { ConversationPaneLayout } from '@/ui/panes/conversation-pane-layout'
 import { RecentMessageHistories } from '@/ui/panes/recent-message-histories'
 import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { buildComposerTouchLayout } from '../composer/composer-layout'
 import { ComposerKeyboardAvoidingView } from '../composer/dock/composer-frame'
 import { EmptyMessages } from '../conversation-view/list/empty-messages'
 import { buildMobileReadableViewportLayout, readableColumn } from '../conversation-view/view-layouts'
+import { useFailedCreationReturnToEdit } from '../new-session/creation/use-failed-creation-return'
 import { PendingRequests } from '../requests/pending-requests'
 import { rememberRecentTask } from '../store/lists/recent-tasks'
 import { useSessionDeviceId } from '../store/use-session-store'
@@ -82,6 +83,7 @@ const LOWEST_WITH_NOTICES = 320
 
 /** What was said, what waits for an answer, and where to write. */
 function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace) {
+  useFailedCreationReturnToEdit(sessionId)
   const styles = useThemedStyles(createStyles)
   const insets = useSafeAreaInsets()
   const window = useWindowDimensions()

@@ -5,6 +5,7 @@ import { SessionTagsSheet } from './menu/session-tags-sheet'
 import { SessionSearch } from './search/session-search'
 import { useSessionScreen } from './session-screen-context'
 import { NativePermissionSheet } from './settings/native-permission-sheet'
+import { SessionModelSheet } from './settings/session-model-sheet'
 import { SideChatsSheet } from './side-chats/side-chats-sheet'
 
 /** The sheets that the screen can open; which one is open stands in the screen's state. */
@@ -18,6 +19,7 @@ export function SessionSheets() {
       {session ? <SideChatsSheet /> : null}
       <SessionSearch />
       {session ? <NativePermissionSheet /> : null}
+      {session ? <SessionModelSheet /> : null}
       {session ? <GoalSheet /> : null}
     </>
   )

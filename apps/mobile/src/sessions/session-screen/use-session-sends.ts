@@ -3,13 +3,13 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { QueuedTextMessage } from 'tamber-shared/records'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import type { QueuedRemoteMessage } from '../composer/queue/queued-remote-message'
 import { usePendingOutboxActions } from '../outbox/pending/use-pending-outbox-actions'
 import { usePendingSendActions } from '../outbox/pending/use-pending-send-actions'
 import { queueMoveTargetIndex, stopOptionsForProjection } from '../outbox/queue/queue-presentation'
 import { activateCurrentOutbox } from '../outbox/records/mobile-outbox'
 import { prepareMobileQueuedSessionReferencesForSteer } from '../outbox/references/session-references'
-import { formatRemoteError } from '../presentation/errors/remote-error'
 import { remoteSessionStore } from '../store/remote-session-store'
 import { usePendingItems } from './sends/use-pending-items'
 import type { SessionScreenState } from './session-screen-context'
@@ -51,7 +51,7 @@ export function useSessionSends(options: SessionSendsOptions) {
         remoteSessionStore.setInputProjectionIfCurrent(sessionId, await call(), epoch)
         return true
       } catch (failure) {
-        errorLine.set(formatRemoteError(failure))
+        errorLine.set(humanizeRemoteError(failure))
         return false
       } finally {
         setBusyCalls((count) => count - 1)

@@ -1,6 +1,6 @@
 import type { SessionRecord } from 'tamber-shared/records'
-import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '@/home/data/tasks/make-feature'
-import { isTeammateTask } from '@/home/data/tasks/teammate-task'
+import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '@/labels/tasks/make-feature'
+import { isTeammateTask } from '@/labels/tasks/teammate-task'
 import { sameElementRefs, shallowRecordEqual } from './record-equality'
 
 /** A session as its computer lists it, with what the phone knows beside it. */

@@ -1,8 +1,12 @@
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
 import { seededRandom } from 'tamber-shared/seeded-random'
 import { expect, test } from 'vitest'
+import {
+  bridgeLatestMessagePage,
+  type MessagePage,
+  oldestMessageCursor,
+} from '@/device-link/remote-sync/message-window-paging'
 import { ManualClock, settle } from '@/lib/manual-clock'
-import { bridgeLatestMessagePage, type MessagePage, oldestMessageCursor } from './messages/message-window-paging'
 import { createRemoteSessionStore } from './remote-session-store'
 import { range } from './store-fixtures'
 

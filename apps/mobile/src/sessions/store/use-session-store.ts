@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useRef } from 'react'
 import type { PendingInteraction, SessionRecord } from 'tamber-shared/records'
-import type { NamedDevice } from '@/home/data/devices/device-identity'
+import type { NamedDevice } from '@/labels/computers/device-identity'
 import type { InputProjection } from '../composer/queue/input-projection'
 import type { AgentTaskUpdates } from '../conversation/agents/agent-task-updates'
 import type { SessionRunStatus } from './activity/run-status'

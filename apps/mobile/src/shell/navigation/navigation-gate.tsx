@@ -10,8 +10,10 @@ import { useEffect, useMemo } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from '@/auth/login/first-launch-gate'
 import { loginText } from '@/auth/login-texts'
+import { ShownFileHost } from '@/files/preview/shown-file-host'
 import { HomeRosterStoreProvider } from '@/home/data/roster/home-roster'
 import { HomeSync } from '@/home/data/sync/home-sync'
+import { MobileHome } from '@/home/screens/mobile-home'
 import { showAlert } from '@/platform/device/alerts'
 import { subscribeWayOut } from '@/platform/device/back-button'
 import { StatusBar } from '@/platform/screen/status-bar'
@@ -19,6 +21,7 @@ import { createNavigationTheme } from '@/theme/navigation-theme'
 import { useTheme } from '@/theme/theme-provider'
 import { TaskArchiveUndoHost } from '@/ui/archive-undo/archive-undo-toast'
 import { showFirstScreen } from '@/ui/navigation/first-screen'
+import { TaskListContext } from '@/ui/panes/task-list-place'
 import { usePendingRelayJoinIntent } from '../incoming-links/relay-join'
 import { usePendingSharedTaskInvitationIntent } from '../incoming-links/shared-task-invitation'
 import { useHomeStartupSplashRelease, useStartupSplash } from '../startup/startup-splash'
@@ -56,11 +59,14 @@ export function NavigationGate() {
         <HomeRosterStoreProvider>
           <ResidentHomeListProvider>
             <HomeSync />
-            <AdaptiveNavigationStack accountGeneration={accountGeneration} />
+            <TaskListContext.Provider value={MobileHome}>
+              <AdaptiveNavigationStack accountGeneration={accountGeneration} />
+            </TaskListContext.Provider>
           </ResidentHomeListProvider>
         </HomeRosterStoreProvider>
       </RecentMessageHistoriesProvider>
       <TaskArchiveUndoHost />
+      <ShownFileHost />
     </NavigationThemeProvider>
   )
 }

@@ -1,5 +1,6 @@
 import { initMobileOxbow } from '@/auth/oxbow'
 import { migrateLegacySessionMessageCache } from '@/sessions/history-view/disk/session-message-cache'
+import { resumeRecording } from '@/settings/diagnostics/resume-recording'
 import { removeLegacyClipboardInvitationHistory } from './clipboard-history'
 import { noteRootCommitted } from './script-error-guard'
 
@@ -8,5 +9,6 @@ export function startWithFirstCommit(): void {
   noteRootCommitted()
   migrateLegacySessionMessageCache().catch(() => undefined)
   initMobileOxbow().catch(() => undefined)
+  resumeRecording().catch(() => undefined)
   removeLegacyClipboardInvitationHistory().catch(() => undefined)
 }

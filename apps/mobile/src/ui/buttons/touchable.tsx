@@ -18,7 +18,7 @@ export interface TouchableProps
   style?: StyleProp<ViewStyle>
 }
 
-/** True for the face of a menu's trigger: the menu around it takes the press and speaks for it. */
+/** True for the face of a menu's trigger or of a row that is one control: what is around it takes the press and speaks for it. */
 export const MenuTriggerFace = createContext(false)
 
 /**

@@ -2,6 +2,7 @@ import { type ReactNode, useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { SheetModal } from '../sheets/sheet-modal'
 import { SheetSurface, type SheetSurfaceProps } from '../sheets/sheet-surface'
+import type { ContextSheetSnap } from '../sheets/snap-heights'
 import { useSheetSnap } from '../sheets/use-sheet-snap'
 import { ContextSheetError } from './context-sheet-rows'
 import { ContextSheetDismissContext } from './dismiss-context'
@@ -13,6 +14,9 @@ interface ContextSheetProps {
   onBack?: () => void
   /** It has gone from the screen. */
   onClosed?: () => void
+  /** Between the title and what scrolls. */
+  pinnedTop?: ReactNode
+  initialSnap?: ContextSheetSnap
   /** For contents that scroll in a way of their own. */
   renderScrollContent?: SheetSurfaceProps['renderScrollContent']
   /** Above the rows. */
@@ -27,7 +31,7 @@ interface ContextSheetProps {
 export function ContextSheet(props: ContextSheetProps) {
   const { visible, onClose, onBack, testID } = props
   const { t } = useTranslation()
-  const snap = useSheetSnap(visible)
+  const snap = useSheetSnap(visible, props.initialSnap)
   const afterClose = useRef<(() => void) | null>(null)
   useEffect(() => {
     if (visible) afterClose.current = null
@@ -60,6 +64,7 @@ export function ContextSheet(props: ContextSheetProps) {
           onBack={onBack}
           backAccessibilityLabel={t('interaction.contextSheet.backAccessibility')}
           onClose={onClose}
+          pinnedTop={props.pinnedTop}
           footer={props.footer}
           renderScrollContent={props.renderScrollContent}
           testID={testID}

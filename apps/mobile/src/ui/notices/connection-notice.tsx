@@ -30,6 +30,8 @@ interface NoticeLayer {
 }
 
 const ConnectionNotices = createContext<NoticeLayer | null>(null)
+/** Something lies over the screen, such as the list of tasks: its notices would lie over that too. */
+export const ConnectionNoticesCovered = createContext(false)
 
 /** Draws the notices of the focused screen above the whole app. */
 export function ConnectionNoticeProvider({ children }: { children: ReactNode }) {
@@ -66,6 +68,7 @@ export function ConnectionNoticeOverlay({ children }: { children: ReactNode }) {
   const layer = useContext(ConnectionNotices)
   const navigation = useNavigation()
   const window = useWindowDimensions()
+  const covered = useContext(ConnectionNoticesCovered)
   const id = useId()
   const anchor = useRef<ViewRef>(null)
   const [focused, setFocused] = useState(false)
@@ -98,10 +101,10 @@ export function ConnectionNoticeOverlay({ children }: { children: ReactNode }) {
   useLayoutEffect(measure, [measure, window.width, window.height, focused])
 
   useEffect(() => {
-    if (!layer || !focused || !position) return
+    if (!layer || !focused || covered || !position) return
     layer.publish(id, { ...position, children })
     return () => layer.publish(id, null)
-  }, [layer, id, focused, position, children])
+  }, [layer, id, focused, covered, position, children])
 
   return <View ref={anchor} collapsable={false} pointerEvents="none" style={styles.anchor} onLayout={measure} />
 }

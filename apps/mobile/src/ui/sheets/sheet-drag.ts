@@ -33,15 +33,19 @@ export function useContextSheetDrag({ heights, snap, onSnapChange, onDismiss, en
   const active = useSharedValue(false)
   const gestureId = useSharedValue(0)
   const settledSnap = useSharedValue<ContextSheetSnap>(snap)
-  const geometry = useSharedValue({ snap, heights })
+  const sharedHeights = useSharedValue(heights)
   const observedGesture = useRef(0)
+  /** Where the sheet stands as far as this side knows: on Android a shared value reads as before for a while after it was set. */
+  const standing = useRef(snap)
+  const givenSnap = useRef(snap)
   const owner = useRef({ onSnapChange, onDismiss })
   owner.current = { onSnapChange, onDismiss }
 
   const settled = useCallback((target: ContextSheetSnap | 'dismiss', gesture: number) => {
     observedGesture.current = gesture
-    if (target === 'dismiss') owner.current.onDismiss()
-    else owner.current.onSnapChange(target)
+    if (target === 'dismiss') return owner.current.onDismiss()
+    standing.current = target
+    owner.current.onSnapChange(target)
   }, [])
 
   const gesture = usePanGesture({
@@ -56,7 +60,7 @@ export function useContextSheetDrag({ heights, snap, onSnapChange, onDismiss, en
     onUpdate: (event) => {
       'worklet'
       height.value = applyContextSheetDrag({
-        heights: geometry.value.heights,
+        heights: sharedHeights.value,
         startHeight: startHeight.value,
         translationY: event.translationY,
       })
@@ -66,11 +70,11 @@ export function useContextSheetDrag({ heights, snap, onSnapChange, onDismiss, en
       active.value = false
       const moved = !event.canceled && Math.abs(height.value - startHeight.value) >= MIN_DRAG
       const target = moved
-        ? settleContextSheetDrag({ draggedHeight: height.value, heights: geometry.value.heights })
+        ? settleContextSheetDrag({ draggedHeight: height.value, heights: sharedHeights.value })
         : settledSnap.value
       if (target !== 'dismiss') {
         settledSnap.value = target
-        height.value = withTiming(geometry.value.heights[target], { duration, easing: easing.move })
+        height.value = withTiming(sharedHeights.value[target], { duration, easing: easing.move })
       }
       scheduleOnRN(settled, target, gestureId.value)
     },
@@ -78,12 +82,18 @@ export function useContextSheetDrag({ heights, snap, onSnapChange, onDismiss, en
 
   const { half, full } = heights
   useEffect(() => {
-    const next = { snap, heights: { half, full } }
-    if (snap !== geometry.value.snap && gestureId.value <= observedGesture.current) settledSnap.value = snap
-    geometry.value = next
+    const next = { half, full }
+    const isMovedSince = gestureId.value > observedGesture.current
+    if (snap !== givenSnap.current && !isMovedSince) {
+      standing.current = snap
+      settledSnap.value = snap
+    }
+    givenSnap.current = snap
+    sharedHeights.value = next
+    const target = isMovedSince ? settledSnap.value : standing.current
     if (active.value) height.value = Math.min(height.value, full)
-    else height.value = withTiming(next.heights[settledSnap.value], { duration, easing: easing.move })
-  }, [snap, half, full, duration, active, geometry, gestureId, height, settledSnap])
+    else height.value = withTiming(next[target], { duration, easing: easing.move })
+  }, [snap, half, full, duration, active, sharedHeights, gestureId, height, settledSnap])
 
   const animatedStyle = useAnimatedStyle(() => ({ height: height.value }))
   return { gesture, animatedStyle }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useWindowDimensions } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { type ContextSheetSnap, computeContextSheetSnapHeights } from './snap-heights'
@@ -8,9 +8,12 @@ export function useSheetSnap(visible: boolean, initialSnap: ContextSheetSnap = '
   const { height: screenHeight } = useWindowDimensions()
   const { top: safeAreaTopInset, bottom: bottomInset } = useSafeAreaInsets()
   const [snap, onSnapChange] = useState(initialSnap)
-  useEffect(() => {
+  const [opening, setOpening] = useState({ visible, initialSnap })
+  // Before it is drawn: the surface takes its first height from here.
+  if (opening.visible !== visible || opening.initialSnap !== initialSnap) {
+    setOpening({ visible, initialSnap })
     if (visible) onSnapChange(initialSnap)
-  }, [visible, initialSnap])
+  }
   return {
     heights: computeContextSheetSnapHeights({ screenHeight, safeAreaTopInset }),
     snap,

@@ -3,6 +3,7 @@ import { asRecord, parseJson } from 'tamber-shared/read-record'
 import type { AgentSwitchIntent, SessionRecord } from 'tamber-shared/records'
 import { countGoalTurn } from '../data/goals.ts'
 import type { QueuedInput } from '../data/input-queues.ts'
+import { placeOfAgent } from '../data/models.ts'
 import { UNNAMED_TITLE } from '../data/sessions.ts'
 import type { Desktop } from '../desktop.ts'
 import { sceneFor } from './scenes.ts'
@@ -119,6 +120,9 @@ export class Agents {
 
   /** New words of the user put an end to what the agent was about to do, not to the turn. */
   private async follow(turn: Turn): Promise<void> {
+    const agentDeviceId = this.desktop.store.session(turn.sessionId)?.agentDeviceId
+    if (typeof agentDeviceId === 'string' && !placeOfAgent(this.desktop.options, agentDeviceId))
+      throw new Error('The computer on which this agent runs is away.')
     for (;;) {
       try {
         return await sceneFor(turn).play(turn)
@@ -143,6 +147,7 @@ export class Agents {
   private begin(turn: Turn, session: SessionRecord, input: QueuedInput): void {
     const { sessions } = this.desktop
     const row = turn.write({ role: 'user', clientId: input.clientId, content: this.contentOf(input) })
+    turn.asked = row
     this.tellStatus(turn, true, 'Running')
     sessions.patch(turn.sessionId, {
       userSendAt: row.createdAt,
@@ -164,10 +169,11 @@ export class Agents {
       lastTurnEndedAt: Math.max(options.clock.now(), startedAt + 1),
       totalTokenUsage: Number(totals?.totalTokenUsage ?? 0) + turn.totalTokens(),
       totalCostUsd,
-      totalMoney: { amount: totalCostUsd, currency: 'USD', approximate: true, kind: 'value-estimate' },
+      totalMoney: { ...turn.money(), amount: totalCostUsd },
       ...sessions.summary(sessionId),
     })
     countGoalTurn(store, sessionId, turn.totalTokens(), outcome === 'Done')
+    if (totals) this.desktop.subscriptions.spend(totals)
     this.runs.delete(sessionId)
     this.tellStatus(turn, false, outcome)
     activities.show(sessionId, { phase: outcome === 'Error' ? 'error' : 'completed' }, outcome === 'Stopped')

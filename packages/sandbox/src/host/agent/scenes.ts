@@ -1,7 +1,7 @@
 import type { Scene } from './scene.ts'
 import { changeFile } from './scenes/change-file.ts'
 import { connectPlugin } from './scenes/connections.ts'
-import { delegate } from './scenes/delegate.ts'
+import { delegate, delegateOnwards } from './scenes/delegate.ts'
 import { drawChart } from './scenes/draw-chart.ts'
 import { explore } from './scenes/explore.ts'
 import { lookAround } from './scenes/look-around.ts'
@@ -11,13 +11,16 @@ import { paintPicture } from './scenes/paint-picture.ts'
 import { askLater, askMore, askNow, proposePlan } from './scenes/questions.ts'
 import { reportProblem } from './scenes/reports.ts'
 import { runCommand } from './scenes/run-command.ts'
-import { fail, talkLong, workInSteps, workThroughOverload } from './scenes/states.ts'
+import { fail, talkLong, tellImpossibleTime, workInSteps, workThroughOverload } from './scenes/states.ts'
+import { tellModel } from './scenes/tell-model.ts'
 import type { Turn } from './turn.ts'
 
 /** What the agent does on request; the first that fits, or the last one. */
 const SCENES: readonly Scene[] = [
   connectPlugin,
   fail,
+  tellImpossibleTime,
+  tellModel,
   workThroughOverload,
   askLater,
   askMore,
@@ -25,6 +28,7 @@ const SCENES: readonly Scene[] = [
   proposePlan,
   reportProblem,
   openPage,
+  delegateOnwards,
   delegate,
   drawChart,
   paintPicture,

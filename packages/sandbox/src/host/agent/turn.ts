@@ -3,12 +3,14 @@ import { basename } from 'node:path'
 import type { Clock } from 'tamber-shared/clock'
 import { expandWispCommand } from 'tamber-shared/composer'
 import type { InteractionRequest, MessageRow, OpenRecord, SessionRecord } from 'tamber-shared/records'
+import type { RemoteMoney } from 'tamber-shared/remote-money'
 import type { SessionEvent } from 'tamber-shared/session-events'
 import type { QueuedInput } from '../data/input-queues.ts'
 import type { Decision, Question } from '../data/interactions.ts'
 import { priceOf } from '../data/models.ts'
 import { PLUGINS } from '../data/plugins.ts'
 import type { NewMessage, StoredMessage } from '../data/store.ts'
+import { isPaidBySubscription } from '../data/subscriptions.ts'
 import type { Desktop } from '../desktop.ts'
 import type { SentFile } from '../sent-files/sent-files.ts'
 import type { CommandOutcome } from '../work-folder.ts'
@@ -52,6 +54,8 @@ export class Turn {
   request = ''
   sentFiles: SentFile[] = []
   streaming: StreamingText | null = null
+  /** The message that the turn answers. */
+  asked: StoredMessage | null = null
   wasSteered = false
   outputTokens = 0
   private readonly signal: AbortSignal
@@ -138,7 +142,7 @@ export class Turn {
     }
     const finishedAt = this.clock.now()
     this.write({
-      id,
+      clientId: id,
       role: 'thinking',
       createdAt,
       content: { text, durationMs: Math.max(1, finishedAt - began), isRedacted: false, finishedAt },
@@ -290,14 +294,31 @@ export class Turn {
 
   private closingMeta(): NonNullable<MessageRow['agentMeta']> {
     const { outputTokens } = this
-    const amount = this.cost()
+    const session = this.desktop.store.session(this.sessionId)
+    const turnCost = this.money()
     return {
       turnCompleted: true,
-      turnUsageDetails: { inputTokens: INPUT_TOKENS, outputTokens, totalTokens: INPUT_TOKENS + outputTokens },
-      turnCost: { amount, currency: 'USD', approximate: true, kind: 'value-estimate' },
-      turnCostUsd: amount,
-      turnCostIsEstimate: true,
+      turnUsageDetails: {
+        ...{ inputTokens: INPUT_TOKENS, outputTokens, totalTokens: INPUT_TOKENS + outputTokens },
+        ...{ model: session?.model, providerId: session?.providerId },
+        billingSource: turnCost.kind === 'value-estimate' ? 'subscription' : 'provider',
+      },
+      turnCost,
+      turnCostUsd: turnCost.amount,
+      turnCostIsEstimate: turnCost.kind === 'value-estimate',
     }
+  }
+  /** A subscription pays for the turn, and its worth can only be estimated; otherwise it is charged. */
+  money(): RemoteMoney {
+    const isEstimate = isPaidBySubscription(this.desktop.store.session(this.sessionId)?.providerId)
+    const kind = isEstimate ? 'value-estimate' : 'actual-cost'
+    return { amount: this.cost(), currency: 'USD', approximate: isEstimate, kind }
+  }
+  /** Pictures and the like are charged beside the conversation, to the message that asked for them. */
+  charge(money: RemoteMoney): void {
+    if (!this.asked) return
+    const { id, clientId, role, content, createdAt } = this.asked
+    this.write({ id, clientId, role, content, createdAt, agentMeta: { mediaCosts: [money] } })
   }
   cost(): number {
     const price = priceOf(this.desktop.store.session(this.sessionId)?.model)

@@ -13,6 +13,7 @@ import { nextPromptChannels } from './next-prompts.ts'
 import { paletteChannels } from './palettes.ts'
 import { pictureChannels } from './pictures.ts'
 import { projectChannels } from './projects.ts'
+import { providerGroupChannels } from './provider-groups.ts'
 import { providerChannels } from './providers.ts'
 import { pullRequestChannels } from './pull-requests.ts'
 import { resourceChannels } from './resources.ts'
@@ -25,6 +26,7 @@ import { sideChatChannels } from './side-chats.ts'
 import { subscriptionChannels } from './subscriptions.ts'
 import { tagChannels } from './tags.ts'
 import { usageChannels } from './usage.ts'
+import { worktreeChannels } from './worktrees.ts'
 
 /** All that phones may call. A new feature adds its group here. */
 export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
@@ -32,6 +34,7 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   sessionChannels,
   sessionRuntimeChannels,
   newSessionChannels,
+  worktreeChannels,
   sideChatChannels,
   searchChannels,
   messageChannels,
@@ -43,6 +46,7 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   nextPromptChannels,
   usageChannels,
   providerChannels,
+  providerGroupChannels,
   paletteChannels,
   projectChannels,
   pullRequestChannels,

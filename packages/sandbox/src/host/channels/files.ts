@@ -6,6 +6,7 @@ import { FILE_BROWSER_REMOTE_OP_CHANNEL } from 'tamber-shared/event-topics'
 import type { TextFilePreview } from 'tamber-shared/records'
 import { mimeTypeOf } from '../media-files.ts'
 import { Refusal } from '../refusal.ts'
+import { thumbnailOf } from '../thumbnails.ts'
 import { type Fields, fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
@@ -78,7 +79,12 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
         size: bytes.length,
       }
     },
-    thumbnail: async () => ({ ok: false, code: 'THUMB_UNSUPPORTED', message: 'This computer makes no thumbnails' }),
+    thumbnail: async (request) => {
+      const path = await fileIn(request)
+      if (!mimeTypeOf(path).startsWith('image/'))
+        return { ok: false, code: 'THUMB_UNSUPPORTED', message: 'The file is no picture' }
+      return { ok: true, ...(await thumbnailOf(path)), ...(await stampOf(path)) }
+    },
   }
 
   return [

@@ -73,7 +73,7 @@ export const inputChannels: ChannelGroup = (desktop) => {
       input.updateContent,
       change(async (sessionId, [clientId, message]) => {
         const changed = await received({ clientId, ...fields(message, 'The message') })
-        inputs.change(sessionId, namedInput(clientId), changed)
+        inputs.replace(sessionId, namedInput(clientId), changed)
       }),
     ),
     serve(

@@ -1,7 +1,7 @@
 import { rowAgentKind } from 'tamber-shared/agent-kind'
 import { HOST, type WorktreeBranchPref } from 'tamber-shared/channels'
 import type { NewSessionDefaults } from 'tamber-shared/records'
-import { isAgentKind, modelsOf, PROVIDERS } from '../data/models.ts'
+import { isAgentKind, modelsOf, providersOf } from '../data/models.ts'
 import { invalidRequest, unknownId } from '../refusal.ts'
 import { fields, text, texts } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
@@ -20,6 +20,7 @@ export const newSessionChannels: ChannelGroup = (desktop) => {
       const known = typeof id === 'string' ? store.session(id) : null
       const folder = workspaceKind === 'dialogue' || !workingDir ? files.root : text(workingDir, 'workingDir')
       const path = await files.inside(folder)
+      if (!known && !(await files.isFolder(path))) throw invalidRequest('This folder does not exist')
       // The answer may have been lost: the same id is the same session.
       const session =
         known ??
@@ -42,8 +43,9 @@ export const newSessionChannels: ChannelGroup = (desktop) => {
 
     serve(HOST.getNewTamberDefaults, ([agentKind]) => {
       if (!isAgentKind(agentKind)) throw invalidRequest('Unknown agent')
-      const provider = PROVIDERS.providers.find((candidate) => candidate.agents.includes(agentKind))
-      const [model] = modelsOf(agentKind)
+      const { providers } = providersOf(desktop.options)
+      const provider = providers.find((candidate) => candidate.agents.includes(agentKind))
+      const model = provider?.models[agentKind]?.[0]
       const settings = { model: model?.id, providerId: provider?.id ?? null, effort: model?.defaultEffort }
       const chosen = store.value<NewSessionDefaults>(`new session ${agentKind}`, {})
       const worktreeEnabled = store.value('new worktree', false)

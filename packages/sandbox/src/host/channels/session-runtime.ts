@@ -1,7 +1,7 @@
 import { HOST, type PermissionMode } from 'tamber-shared/channels'
 import type { AgentSwitchIntent, SessionPatch } from 'tamber-shared/records'
-import { isAgentKind, modelsOf } from '../data/models.ts'
-import { invalidRequest } from '../refusal.ts'
+import { isAgentKind, placeOfAgent, providersOf } from '../data/models.ts'
+import { invalidRequest, Refusal } from '../refusal.ts'
 import { fields, knownSession, oneOf, text, texts } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
@@ -43,19 +43,29 @@ export const sessionRuntimeChannels: ChannelGroup = (desktop) => {
     serve(HOST.setExtraDirs, async ([id, dirs]) =>
       change(id, { extraDirs: await Promise.all(texts(dirs, 'dirs').map((dir) => desktop.files.inside(dir))) }),
     ),
-    serve('tamber:switch-session-agent', ([id, agentKind, model, providerId, effort, fastMode]) => {
+    serve('tamber:switch-session-agent', ([id, agentKind, model, providerId, effort, fastMode, target]) => {
       const session = knownSession(desktop, id)
       if (!isAgentKind(agentKind)) throw invalidRequest('Unknown agent')
-      if (!modelsOf(agentKind).some((known) => known.id === model)) throw invalidRequest('This agent lacks the model')
+      const moves =
+        target === undefined ? {} : { agentDeviceId: optional(fields(target).agentDeviceId, 'agentDeviceId') }
+      const elsewhere = moves.agentDeviceId ?? (target === undefined ? (session.agentDeviceId as string | null) : null)
+      const place = elsewhere ? placeOfAgent(desktop.options, elsewhere) : providersOf(desktop.options)
+      if (!place) throw new Refusal('DEVICE_OFFLINE', 'The computer of this agent is away')
+      const offered = place.providers.flatMap((provider) => provider.models[agentKind] ?? [])
+      if (!offered.some((known) => known.id === model)) throw invalidRequest('This agent lacks the model')
       const chosen = {
         model: text(model, 'model'),
         providerId: optional(providerId, 'providerId'),
         effort: optional(effort, 'effort') ?? session.effort,
         fastMode: fastMode === undefined || fastMode === null ? false : fastModeOf(fastMode),
+        ...moves,
       }
       // A turn ends with the agent that began it.
       const deferred = agents.isRunning(session.id)
-      const intent = { targetAgentKind: agentKind, ...chosen }
+      const intent = {
+        ...{ targetAgentKind: agentKind, ...chosen },
+        ...('name' in place && { toAgentDeviceName: place.name }),
+      }
       if (deferred) change(id, { agentSwitchIntent: intent })
       else sessions.switchAgent(session, intent)
       return { deferred }

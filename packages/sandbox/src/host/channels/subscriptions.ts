@@ -5,7 +5,7 @@ import type { PhoneLink } from '../link/phone-link.ts'
 import { fields, texts } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
-export const subscriptionChannels: ChannelGroup = ({ store, activities, agents, options }) => {
+export const subscriptionChannels: ChannelGroup = ({ store, activities, agents, options, watches }) => {
   const isKnown = (topic: string) => {
     const sessionId = parseSessionTopic(topic)
     return topic === SESSIONS_TOPIC || parseFsWatchTopic(topic) !== null || (!!sessionId && !!store.session(sessionId))
@@ -23,7 +23,11 @@ export const subscriptionChannels: ChannelGroup = ({ store, activities, agents, 
       const { topics, capabilities } = fields(request)
       const wanted = texts(topics, 'topics').filter(isKnown)
       if (capabilities !== undefined) link.learn(texts(capabilities, 'capabilities'))
-      for (const topic of wanted) link.topics.add(topic)
+      for (const topic of wanted) {
+        link.topics.add(topic)
+        const workdir = parseFsWatchTopic(topic)
+        if (workdir) void watches.follow(workdir)
+      }
       for (const sessionId of wanted.map(parseSessionTopic)) {
         if (!sessionId) continue
         activities.see(sessionId)

@@ -7,6 +7,17 @@ export interface Activity {
   workingPhase?: string
   interactionKind?: string
 }
+export interface ActivityCounts {
+  waiting: number
+  running: number
+  /** Ended, and nobody has looked. */
+  unread: number
+}
+/** Called after each change; `news` is what the user should hear of. */
+export type ActivityReport = (
+  counts: ActivityCounts,
+  news: { sessionId: string; phase: Activity['phase'] } | null,
+) => void
 type Unseen = Record<string, 'completed' | 'error'>
 
 /** What each session is busy with, and which ends nobody has looked at yet. The list of tasks lives by this alone. */
@@ -14,12 +25,19 @@ export class Activities {
   private readonly store: HostStore
   private readonly push: PushToPhones
   private readonly isWatched: (topic: string) => boolean
+  private readonly report: ActivityReport
   private readonly current = new Map<string, Activity>()
 
-  constructor(store: HostStore, push: PushToPhones, isWatched: (topic: string) => boolean) {
+  constructor(
+    store: HostStore,
+    push: PushToPhones,
+    isWatched: (topic: string) => boolean,
+    report: ActivityReport = () => {},
+  ) {
     this.store = store
     this.push = push
     this.isWatched = isWatched
+    this.report = report
   }
 
   /** `isSeen`: the user knows already, having done it. */
@@ -32,6 +50,7 @@ export class Activities {
       : activity.phase === 'needs-interaction'
     this.mark(sessionId, isOver && needsUser ? (activity.phase as 'completed' | 'error') : null)
     this.tell(sessionId, activity, needsUser)
+    this.report(this.counts(), needsUser ? { sessionId, phase: activity.phase } : null)
   }
 
   /** Somebody has looked at the session. */
@@ -40,6 +59,7 @@ export class Activities {
     if (!phase) return
     this.mark(sessionId, null)
     this.tell(sessionId, { phase }, false)
+    this.report(this.counts(), null)
   }
 
   /** Sessions that run or wait to be seen; any other is idle. */
@@ -60,6 +80,15 @@ export class Activities {
     const { [sessionId]: held, ...others } = this.unseen()
     if ((held ?? null) === phase) return
     this.store.setValue('unseen', phase ? { ...others, [sessionId]: phase } : others)
+  }
+
+  counts(): ActivityCounts {
+    const phases = [...this.current.values()].map(({ phase }) => phase)
+    return {
+      waiting: phases.filter((phase) => phase === 'needs-interaction').length,
+      running: phases.filter((phase) => phase === 'running').length,
+      unread: Object.keys(this.unseen()).length,
+    }
   }
 
   private unseen(): Unseen {

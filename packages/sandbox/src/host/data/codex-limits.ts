@@ -59,6 +59,19 @@ export class CodexLimits {
     return 'reset'
   }
 
+  spend({ fiveHour, week }: { fiveHour: number; week: number }): void {
+    const account = this.account()
+    this.store.setValue(NAME, {
+      ...account,
+      fiveHourPercent: Math.min(100, account.fiveHourPercent + fiveHour),
+      weekPercent: Math.min(100, account.weekPercent + week),
+    })
+  }
+
+  setUsed(weekPercent: number): void {
+    this.store.setValue(NAME, { ...this.account(), weekPercent })
+  }
+
   setRule(rule: CodexResetRule): void {
     this.store.setValue(NAME, { ...this.account(), rule })
   }

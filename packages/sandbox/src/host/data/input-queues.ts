@@ -111,6 +111,13 @@ export class InputQueues {
     this.write(sessionId, queue)
   }
 
+  /** Nothing is left of the input but its name and its place. */
+  replace(sessionId: string, clientId: string, input: QueuedInput): void {
+    const queue = this.read(sessionId)
+    queue.pending[placeOf(queue, clientId)] = { ...input, clientId }
+    this.write(sessionId, queue)
+  }
+
   /** `beforeIndex` counts as the queue stands before the move. */
   move(sessionId: string, clientId: string, beforeIndex: number): void {
     const queue = this.read(sessionId)

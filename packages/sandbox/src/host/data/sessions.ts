@@ -54,11 +54,12 @@ export class Sessions {
 
   /** Another agent goes on with the session; the conversation tells from where. */
   switchAgent({ id, agentKind, model }: SessionRecord, intent: AgentSwitchIntent): void {
-    const { targetAgentKind, ...chosen } = intent
+    const { targetAgentKind, toAgentDeviceName, ...chosen } = intent
     const next = rowAgentKind(targetAgentKind as AgentKind)
     const systemCardData = {
       ...{ fromAgentKind: agentKindForSession(agentKind), toAgentKind: targetAgentKind, modelOnly: agentKind === next },
       ...{ fromModel: model, toModel: intent.model },
+      ...('agentDeviceId' in chosen && { toAgentDeviceId: chosen.agentDeviceId, toAgentDeviceName }),
     }
     const agentMeta = { systemCardType: 'agent-switch', systemCardData }
     this.write(id, { role: 'assistant', content: 'Another agent took over.', agentMeta })

@@ -85,23 +85,25 @@ export class HostStore {
 
   /** A row that has the id or the client id already takes the place of the old one. */
   saveMessage(sessionId: string, message: NewMessage): StoredMessage {
-    const id = message.id ?? randomUUID()
+    const { id: givenId = '', clientId: givenName = '' } = message
+    const old = this.state.get<{ number: number; id: string; client_id: string }>(
+      'SELECT number, id, client_id FROM host_messages WHERE device_id = ? AND session_id = ? AND (id = ? OR client_id = ?)',
+      this.deviceId,
+      sessionId,
+      givenId,
+      givenName,
+    )
+    // Two names that have nothing in common: phones must not take one for the other.
+    const id = givenId || old?.id || randomUUID()
     const row = {
       ...message,
       id,
-      clientId: message.clientId ?? id,
+      clientId: givenName || old?.client_id || randomUUID(),
       sessionId,
       createdAt: message.createdAt ?? this.time(),
       // By it a phone knows whether the body that it holds is still the right one.
       remoteBodyVersion: createHash('sha256').update(JSON.stringify(message.content)).digest('hex'),
     }
-    const old = this.state.get<{ number: number }>(
-      'SELECT number FROM host_messages WHERE device_id = ? AND session_id = ? AND (id = ? OR client_id = ?)',
-      this.deviceId,
-      sessionId,
-      id,
-      row.clientId,
-    )
     const text = JSON.stringify(row)
     if (old) {
       this.state.run(

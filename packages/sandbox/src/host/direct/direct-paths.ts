@@ -14,6 +14,8 @@ export interface DirectPathsOptions {
   deviceId: () => string | null
   linkOf: (phoneId: string) => PhoneLink | undefined
   write: (envelope: DeviceLinkEnvelope) => void
+  /** Nothing is taken in and nothing said. */
+  hangs: () => boolean
 }
 
 /** Ways from the computer to its phones past the relay. */
@@ -68,11 +70,13 @@ export class DirectPaths {
   }
 
   private attach(phoneId: string, path: DirectPath) {
-    const link = this.options.linkOf(phoneId)
+    const { options } = this
+    const link = options.linkOf(phoneId)
     this.paths.set(phoneId, path)
     link?.usePath({
       send: (text) => {
-        if (this.isFailing) this.options.clock.setTimeout(() => this.fail(), 0)
+        if (options.hangs()) return
+        if (this.isFailing) options.clock.setTimeout(() => this.fail(), 0)
         else path.send(text)
       },
     })
@@ -81,6 +85,7 @@ export class DirectPaths {
       isActive,
       drained() {},
       receive(text: string) {
+        if (options.hangs()) return
         // Who speaks is known from the channel, whatever the frame says.
         link?.handle({ ...JSON.parse(text), src: phoneId })
       },

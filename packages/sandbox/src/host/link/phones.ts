@@ -2,6 +2,7 @@ import { isListMessagePush } from 'tamber-shared/answers/message-bodies'
 import type { Clock, Timer } from 'tamber-shared/clock'
 import type {
   DeviceLinkEnvelope,
+  NotifyPayload,
   PresenceChangedPayload,
   RelayErrorPayload,
   SharedTaskScope,
@@ -34,6 +35,7 @@ export class Phones {
   private connection: HostConnection | null = null
   private reconnection: Timer | null = null
   private isRunning = false
+  private hangsUntil = Number.NEGATIVE_INFINITY
   private readonly direct: DirectPaths
 
   constructor(options: PhonesOptions) {
@@ -43,6 +45,7 @@ export class Phones {
       deviceId: () => this.connection?.deviceId ?? null,
       linkOf: (phoneId) => this.links.get(keyOf(phoneId)),
       write: (envelope) => this.write(envelope),
+      hangs: () => this.hangs,
     })
     this.presence = options.presence
   }
@@ -67,6 +70,13 @@ export class Phones {
     this.direct.failWithNextAnswer()
   }
 
+  hang(ms: number): void {
+    this.hangsUntil = this.options.clock.monotonic() + ms
+  }
+  private get hangs(): boolean {
+    return this.options.clock.monotonic() < this.hangsUntil
+  }
+
   setPresence(change: Partial<Presence>): void {
     const next = { ...this.presence, ...change }
     if (next.busy === this.presence.busy && next.remoteControlEnabled === this.presence.remoteControlEnabled) return
@@ -82,6 +92,11 @@ export class Phones {
       else if (followsListOnly(link) && isListMessagePush(channel, payload))
         link.push(channel, { ...(payload as object), listMessage: true }, ownerStamp)
     }
+  }
+
+  /** By way of the cloud, which finds the devices that want to be told. */
+  notifyOwner(payload: NotifyPayload): void {
+    this.write({ v: PROTOCOL_VERSION, kind: 'notify', payload })
   }
 
   follows(topic: string): boolean {
@@ -103,11 +118,12 @@ export class Phones {
   }
 
   private write(envelope: DeviceLinkEnvelope): void {
-    if (this.connection?.isOpen) this.connection.send(envelope)
+    if (this.connection?.isOpen && !(this.hangs && envelope.dst)) this.connection.send(envelope)
   }
 
   private receive(envelope: DeviceLinkEnvelope): void {
     const { kind, src, payload, sharedTask } = envelope
+    if (src && this.hangs) return
     if (kind === 'relay-error') {
       const { code, dst } = payload as RelayErrorPayload
       if (code === 'DEVICE_OFFLINE' || code === 'FORBIDDEN') this.links.get(keyOf(dst, sharedTask?.target))?.interrupt()

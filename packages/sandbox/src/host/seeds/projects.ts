@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { photoArchive } from './samples/photo-archive.ts'
 
-type Files = Record<string, string>
+type Files = Record<string, string | Uint8Array>
 const packageJson = (name: string, version: string) =>
   `${JSON.stringify({ name, version, type: 'module', scripts: { test: 'node --test' } }, null, 2)}\n`
 
@@ -105,7 +106,10 @@ export type ProjectName = keyof typeof PROJECTS
 export function createProject(home: string, name: ProjectName): void {
   const folder = join(home, name)
   if (existsSync(folder)) return
-  for (const [path, text] of Object.entries(PROJECTS[name])) {
+  const files: Files = { ...PROJECTS[name] }
+  if (name === 'backup-scripts')
+    for (const [path, file] of Object.entries(photoArchive())) files[`to-save/${path}`] = file
+  for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, path)), { recursive: true })
     writeFileSync(join(folder, path), text)
   }

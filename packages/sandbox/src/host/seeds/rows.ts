@@ -20,7 +20,10 @@ export function tool(toolName: string, input: OpenRecord, result: string): NewMe
 
 export function answer(content: string): NewMessage {
   const outputTokens = Math.ceil(content.length / 4)
-  const turnUsageDetails = { inputTokens: 4_200, outputTokens, totalTokens: 4_200 + outputTokens }
+  const turnUsageDetails = {
+    ...{ inputTokens: 4_200, outputTokens, totalTokens: 4_200 + outputTokens },
+    ...{ model: 'sonnet-5', providerId: 'anthropic', providerName: 'Anthropic', billingSource: 'subscription' },
+  }
   const turnCostUsd = 0.02
   const agentMeta = { model: 'sonnet-5', turnCompleted: true, turnUsageDetails, turnCostUsd, turnCostIsEstimate: true }
   return { role: 'assistant', content, agentMeta }

@@ -1,12 +1,11 @@
 import { useState } from 'react'
 import { loginText } from '../../login-texts'
+import { CODE_LENGTH, digitsOfCode } from '../login-input-rules'
 import type { LoginStepProps } from '../login-step-props'
 import { RESEND_AFTER_MS } from '../resend-countdown'
 import { LoginBackButton, LoginPrimaryButton, LoginResendCountdown } from '../widgets/login-buttons'
 import { LoginSkinInput } from '../widgets/login-field'
 import { LoginErrorText, LoginTitleBlock } from '../widgets/login-title-block'
-
-const CODE_LENGTH = 6
 
 interface CodeInputProps {
   value: string
@@ -22,12 +21,11 @@ export function CodeInput({ value, onChange, onSubmit, disabled, error }: CodeIn
       autoFocus
       center
       value={value}
-      onChangeText={(text) => onChange(text.replace(/\D/g, ''))}
+      onChangeText={(text) => onChange(digitsOfCode(text))}
       onSubmitEditing={onSubmit}
       keyboardType="number-pad"
       autoComplete="one-time-code"
       textContentType="oneTimeCode"
-      maxLength={CODE_LENGTH}
       placeholder={loginText('codePlaceholder')}
       returnKeyType="done"
       editable={!disabled}
@@ -70,6 +68,7 @@ export function CodeStep({
       <CodeInput
         value={code}
         onChange={(typed) => {
+          if (typed === code) return
           // One press takes a refused code away.
           const digits = error && typed.length < code.length ? '' : typed
           setCode(digits)

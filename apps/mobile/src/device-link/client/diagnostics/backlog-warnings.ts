@@ -1,8 +1,8 @@
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
 import { channelOf, type DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import { PUSH_FORWARD_ALLOWLIST } from 'tamber-shared/session-events'
+import { parseProviderSharePeer, parseSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { LruCache } from '@/lib/lru-cache'
-import { parseProviderSharePeer, parseSharedTaskPeer } from '../scoped-peers'
 import type { PeerTransport } from '../streams/peer-transport'
 
 export const BACKLOG_WARN_MESSAGES = 48

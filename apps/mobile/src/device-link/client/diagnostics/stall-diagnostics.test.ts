@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
 import { ManualClock } from '@/lib/manual-clock'
-import { sharedTaskHostPeer } from '../scoped-peers'
 import { diagnosticRef, StallDiagnostics } from './stall-diagnostics'
 
 test('a storm of one kind is cut to four lines and a count; another kind still shows', async () => {

@@ -1,8 +1,8 @@
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
 import type { InvokePayload } from 'tamber-shared/envelope'
 import { isRecord } from 'tamber-shared/is-record'
+import { parseProviderSharePeer, parseSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
-import { parseProviderSharePeer, parseSharedTaskPeer } from '../scoped-peers'
 
 const WINDOW_MS = 30_000
 const RECORDS_PER_KEY = 4

@@ -2,9 +2,9 @@ import { type DeviceLinkEnvelope, isReliableKind, isValidInboundEnvelope } from 
 import { isRecord } from 'tamber-shared/is-record'
 import { MAX_FRAME_BYTES, PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import { byteLength, parseTransportAck, parseTransportPayload } from 'tamber-shared/reliable-frames'
+import { isScopedPeer, parseProviderSharePeer } from '@/labels/computers/scoped-peers'
 import { parseJson } from '@/lib/read-record'
 import type { ClientParts } from '../client-parts'
-import { isScopedPeer, parseProviderSharePeer } from '../scoped-peers'
 
 /** What a direct channel may bring: numbered frames of the one peer at its other end, and their acknowledgements. */
 export class DirectFrames {

@@ -1,8 +1,8 @@
 import { createRequestId, DIRECT_LINK_SIGNAL } from 'tamber-shared/envelope'
 import { PROTOCOL_VERSION, PROVIDER_SHARE_DIRECT_SIGNAL_CAPABILITY } from 'tamber-shared/protocol'
+import { isProviderSharePeer, isScopedPeer, parseProviderSharePeer } from '@/labels/computers/scoped-peers'
 import type { ClientParts } from '../client-parts'
 import type { DirectNegotiator } from '../client-types'
-import { isProviderSharePeer, isScopedPeer, parseProviderSharePeer } from '../scoped-peers'
 import { isSendReady } from '../streams/peer-transport'
 
 /** Lends the negotiator of direct paths what it needs of this client, and passes on what it must hear. */

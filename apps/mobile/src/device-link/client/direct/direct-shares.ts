@@ -1,7 +1,7 @@
 import { createRequestId } from 'tamber-shared/envelope'
 import { PROVIDER_SHARE_DIRECT_SIGNAL_CAPABILITY } from 'tamber-shared/protocol'
+import { isProviderSharePeer } from '@/labels/computers/scoped-peers'
 import type { ClientParts } from '../client-parts'
-import { isProviderSharePeer } from '../scoped-peers'
 import { type DeviceDeadline, isAhead, startDeadline } from './device-deadline'
 import { PROVIDER_SHARE_DIRECT_LEASE_MS } from './direct-limits'
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { providerShareHostPeer, sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { DeviceLinkError } from '../device-link-error'
-import { providerShareHostPeer, sharedTaskHostPeer } from '../scoped-peers'
 import { InvokeScheduler } from './invoke-scheduler'
 
 let clock: ManualClock

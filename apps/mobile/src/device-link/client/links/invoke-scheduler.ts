@@ -1,8 +1,8 @@
 import type { InvokePriority } from 'tamber-shared/invoke-policy'
+import { parseSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { DeviceLinkError } from '../device-link-error'
 import { diagnosticChannel, diagnosticRef } from '../diagnostics/stall-diagnostics'
-import { parseSharedTaskPeer } from '../scoped-peers'
 
 const MAX_RUNNING = { interactive: 14, foreground: 12, background: 12 } as const
 const MAX_RUNNING_BACKGROUND = 4

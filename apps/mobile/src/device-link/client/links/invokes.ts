@@ -10,12 +10,12 @@ import {
 import { invokePriority, UNSCHEDULED_INVOKES } from 'tamber-shared/invoke-policy'
 import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import { byteLength, DEVICE_LINK_TRANSPORT_ACK_CHANNEL } from 'tamber-shared/reliable-frames'
+import { isScopedPeer } from '@/labels/computers/scoped-peers'
 import { errorCode } from '@/lib/coded-error'
 import type { ClientParts } from '../client-parts'
 import type { InvokeOptions, InvokeRequest, InvokeResult } from '../client-types'
 import { DeviceLinkError } from '../device-link-error'
 import { diagnosticChannel, diagnosticOperation, diagnosticRef } from '../diagnostics/stall-diagnostics'
-import { isScopedPeer } from '../scoped-peers'
 
 const MAX_QUEUE_MS = 30_000
 const SLOW_CODEC_MS = 250

@@ -10,8 +10,8 @@ import {
   DEVICE_LINK_CAPABILITY_RELIABLE_TRANSPORT,
   DEVICE_LINK_CAPABILITY_TRANSPORT_TIMEOUT_CLOSE,
 } from 'tamber-shared/protocol'
+import { isProviderSharePeer, isScopedPeer } from '@/labels/computers/scoped-peers'
 import type { ClientParts } from '../client-parts'
-import { isProviderSharePeer, isScopedPeer } from '../scoped-peers'
 import { transportBaseSeq } from '../streams/peer-transport'
 
 export const mergeCapabilities = (...lists: (readonly string[] | undefined)[]): string[] => [
@@ -61,7 +61,7 @@ export class LinkCapabilities {
     members: LinkHandshakeMembers,
     origin: 'inbound-open' | 'outbound-accept' = 'inbound-open',
   ): void {
-    const { direct, negotiation, peers, receives, sends } = this.parts
+    const { direct, negotiation, peers, receives, requests, sends } = this.parts
     const record = peers.getPeerTransport(peer)
     const capabilities = mergeCapabilities(members.capabilities)
     direct.endGraceForNewLink(peer)
@@ -75,6 +75,7 @@ export class LinkCapabilities {
     const { transportStreamId, transportBaseSeq: base } = members
     const streamId = reliable && typeof transportStreamId === 'string' && transportStreamId ? transportStreamId : null
     const baseSeq = reliable && Number.isSafeInteger(base) && (base as number) > 0 ? (base as number) : 1
+    const isAnotherRun = streamId !== null && record.remoteStreamId !== null && streamId !== record.remoteStreamId
     if (streamId !== record.remoteStreamId) {
       direct.detachDirectPath(peer, 'link-closed')
       negotiation.forget(peer)
@@ -90,6 +91,7 @@ export class LinkCapabilities {
     record.remoteStreamId = streamId
     record.remoteBaseSeq = baseSeq
     if (streamId !== null) receives.getReceiveStream(record, streamId, baseSeq)
+    if (isAnotherRun) requests.endForgotten(peer)
   }
 
   private directOffer(peer: string): string[] {

@@ -10,10 +10,10 @@ import {
   DEVICE_LINK_CAPABILITY_RELIABLE_TRANSPORT,
   PROTOCOL_VERSION,
 } from 'tamber-shared/protocol'
+import { isProviderSharePeer } from '@/labels/computers/scoped-peers'
 import { LruCache } from '@/lib/lru-cache'
 import type { ClientParts } from '../client-parts'
 import { DeviceLinkError } from '../device-link-error'
-import { isProviderSharePeer } from '../scoped-peers'
 import { isSendReady, transportBaseSeq } from '../streams/peer-transport'
 import { mergeCapabilities } from './link-capabilities'
 

@@ -103,6 +103,19 @@ export class Requests {
     for (const request of this.to(peer)) if (request.expectKind === 'link-accept') request.reject(error)
   }
 
+  /** The peer runs anew and knows nothing of what an earlier run acknowledged: answers to that will never come. */
+  endForgotten(peer: string): void {
+    const queue = [...(this.parts.peers.find(peer)?.pending.values() ?? [])]
+    const unacknowledged = new Set(queue.map(({ envelope }) => envelope.id))
+    for (const request of this.to(peer)) {
+      if (request.reliableDst !== peer || unacknowledged.has(request.id)) continue
+      const retry = request.retryAfterPeerReset
+      request.retryAfterPeerReset = undefined
+      if (retry) retry()
+      else request.reject(new DeviceLinkError('NOT_CONNECTED', 'the computer started anew before it answered'))
+    }
+  }
+
   retryReadRequestsAfterPeerReset(peer: string, seq: number): void {
     const name = `dst=${peer.slice(0, 8)} seq=${seq}`
     const retryable = this.to(peer).filter((request) => request.retryAfterPeerReset)

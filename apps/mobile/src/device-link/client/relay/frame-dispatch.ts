@@ -12,9 +12,9 @@ import {
   type RelayErrorPayload,
 } from 'tamber-shared/envelope'
 import { isRecord } from 'tamber-shared/is-record'
+import { isScopedPeer } from '@/labels/computers/scoped-peers'
 import type { ClientParts } from '../client-parts'
 import { DeviceLinkError } from '../device-link-error'
-import { isScopedPeer } from '../scoped-peers'
 
 /** Brings each checked frame to the one who waits for it. The answer is whether it counts as delivered. */
 export class FrameDispatch {

@@ -8,9 +8,9 @@ import {
 } from 'tamber-shared/envelope'
 import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import { parseTransportAck, parseTransportPayload } from 'tamber-shared/reliable-frames'
+import { isScopedPeer } from '@/labels/computers/scoped-peers'
 import type { ClientParts } from '../client-parts'
 import type { FrameAuth } from '../client-types'
-import { isScopedPeer } from '../scoped-peers'
 import { decodeScopedEnvelope } from './scoped-envelopes'
 
 /** The one way in for what the relay socket brings: checked here, then handed to whoever it is for. */

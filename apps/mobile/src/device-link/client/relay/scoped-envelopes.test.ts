@@ -1,6 +1,11 @@
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import { expect, test } from 'vitest'
-import { providerShareGuestPeer, providerShareHostPeer, sharedTaskGuestPeer, sharedTaskHostPeer } from '../scoped-peers'
+import {
+  providerShareGuestPeer,
+  providerShareHostPeer,
+  sharedTaskGuestPeer,
+  sharedTaskHostPeer,
+} from '@/labels/computers/scoped-peers'
 import { decodeScopedEnvelope, encodeScopedEnvelope } from './scoped-envelopes'
 
 const all = { sharedTask: true, providerShare: true }

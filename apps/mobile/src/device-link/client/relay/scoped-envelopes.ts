@@ -9,7 +9,6 @@ import { sharedTaskDeviceId } from 'tamber-shared/identifiers'
 import { isRecord } from 'tamber-shared/is-record'
 import { PROVIDER_SHARE_RELAY_CAPABILITY, SHARED_TASK_RELAY_CAPABILITY } from 'tamber-shared/protocol'
 import { parseProviderShareScope, parseSharedTaskScope } from 'tamber-shared/routing-scopes'
-import { DeviceLinkError } from '../device-link-error'
 import {
   parseProviderSharePeer,
   parseSharedTaskPeer,
@@ -17,7 +16,8 @@ import {
   providerShareHostPeer,
   sharedTaskGuestPeer,
   sharedTaskHostPeer,
-} from '../scoped-peers'
+} from '@/labels/computers/scoped-peers'
+import { DeviceLinkError } from '../device-link-error'
 
 /** Which scopes the current relay routes, by its hello-ack. */
 export interface ScopeSupport {

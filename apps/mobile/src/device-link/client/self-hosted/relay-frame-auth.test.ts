@@ -1,8 +1,8 @@
 import { createRelaySigningKey } from 'tamber-shared/own-relay/relay-certificates'
 import { afterEach, expect, test } from 'vitest'
+import { setActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
 import { ManualClock } from '@/lib/manual-clock'
-import { mobileRelayAuthCrypto } from '@/skein/relay-auth-crypto'
-import { setActiveSelfHostedRelay } from '../self-hosted-relay'
+import { mobileRelayAuthCrypto } from './relay-auth-crypto'
 import { createRelayFrameAuthSource } from './relay-frame-auth'
 import type { RelayFetchRequest } from './relay-requests'
 

@@ -1,11 +1,11 @@
 import { RelayFrameAuthenticator } from 'tamber-shared/own-relay/relay-frame-authenticator'
+import { getActiveSelfHostedRelay, type SelfHostedRelay, subscribeSelfHostedRelayRoute } from '@/auth/self-hosted-relay'
 import { abortAfter } from '@/lib/abort'
 import { type Clock, systemClock } from '@/lib/clock'
 import { log } from '@/lib/log'
 import { httpRequest } from '@/platform/network/http'
-import { mobileRelayAuthCrypto } from '@/skein/relay-auth-crypto'
 import type { FrameAuth } from '../client-types'
-import { getActiveSelfHostedRelay, type SelfHostedRelay, subscribeSelfHostedRelayRoute } from '../self-hosted-relay'
+import { mobileRelayAuthCrypto } from './relay-auth-crypto'
 import { fetchRelayCertificates, type RelayFetch } from './relay-requests'
 
 const PERIODIC_REFRESH_MS = 600_000

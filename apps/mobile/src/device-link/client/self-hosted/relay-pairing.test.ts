@@ -1,7 +1,7 @@
 import { buildRelayJoinLink, normalizeRelayBaseUrl, parseRelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { expect, test } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
-import { mobileRelayAuthCrypto } from '@/skein/relay-auth-crypto'
+import { mobileRelayAuthCrypto } from './relay-auth-crypto'
 import {
   isRelayLinkForOtherAccount,
   relayAccountTag,

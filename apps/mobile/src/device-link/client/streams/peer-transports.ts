@@ -1,5 +1,5 @@
+import { isProviderSharePeer } from '@/labels/computers/scoped-peers'
 import type { ClientParts } from '../client-parts'
-import { isProviderSharePeer } from '../scoped-peers'
 import { createPeerTransport, isSendReady, type PeerTransport } from './peer-transport'
 
 const MAX_UNLINKED_RESPONSES = 128

@@ -1,6 +1,6 @@
-import { tryMobilePeerInvoke } from '@/files/peer-hooks'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { DeviceLinkError } from '../../client/device-link-error'
-import { isSharedTaskPeer } from '../../client/scoped-peers'
+import { tryMobilePeerInvoke } from '../../media/peer-hooks'
 import { withAccessRevokedHandling } from '../access-revocation'
 import type { LinkClient } from '../connection/link-client'
 import type { DeviceInvokeOptions } from '../device-link-types'

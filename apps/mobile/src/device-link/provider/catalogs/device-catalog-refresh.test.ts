@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ManualClock, settle } from '@/lib/manual-clock'
-import { getCachedAgentCapabilities } from '@/models/catalog/agent-capabilities-cache'
 import { clearAllDeviceProviders, getCachedDeviceProviders, getDeviceFetchEpoch } from '../device-providers'
+import { getCachedAgentCapabilities } from './agent-capabilities-cache'
 import { createDeviceCatalogRefresh } from './device-catalog-refresh'
 
 let clock: ManualClock

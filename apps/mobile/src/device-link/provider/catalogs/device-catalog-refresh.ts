@@ -1,13 +1,6 @@
 import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { CodedError } from '@/lib/coded-error'
-import { normalizeMobileAgentCapabilities } from '@/models/catalog/agent-capabilities'
-import {
-  commitAgentCapabilities,
-  evictAgentCapabilitiesForDevice,
-  fetchAgentCapabilities,
-  getAgentCapabilitiesGeneration,
-} from '@/models/catalog/agent-capabilities-cache'
 import {
   fetchDeviceProviders,
   getDeviceProvidersGen,
@@ -16,6 +9,13 @@ import {
   type ReadDeviceProviders,
 } from '../device-providers'
 import { PeerRecoveryScheduler } from '../recovery/peer-recovery-scheduler'
+import { normalizeMobileAgentCapabilities } from './agent-capabilities'
+import {
+  commitAgentCapabilities,
+  evictAgentCapabilitiesForDevice,
+  fetchAgentCapabilities,
+  getAgentCapabilitiesGeneration,
+} from './agent-capabilities-cache'
 
 const COALESCE_MS = 50
 

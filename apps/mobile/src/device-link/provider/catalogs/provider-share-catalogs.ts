@@ -1,10 +1,11 @@
+import type { RegistryProvider } from 'model-providers/provider-registry'
+import type { ProviderShareFavoriteSource } from 'tamber-shared/model-favorites'
 import type { ProviderDirectory } from 'tamber-shared/records'
 import { asRecord, readFitting, readList, readText } from '@/lib/read-record'
-import { readProviderMetadataContinuity } from '@/sharing/provider-metadata-continuity'
-import type { ProviderShareFavoriteSource } from '@/sharing/provider-share-favorite-source'
-import { parseProviderShareReceivedCatalogs } from '@/sharing/received-provider-shares'
 import { orderDeviceProviders } from '../device-providers'
+import { readProviderMetadataContinuity } from './provider-metadata-continuity'
 import { readSharedProviderRecord } from './provider-records'
+import { parseProviderShareReceivedCatalogs } from './received-provider-shares'
 
 /** A provider that somebody lends, as the pickers list it. */
 export interface ProviderShareCatalogEntry {
@@ -18,7 +19,7 @@ export interface ProviderShareCatalogEntry {
   hostOnline: boolean
   favoriteSource?: ProviderShareFavoriteSource
   /** Null when missing, invalid, paused or no longer vouched for. */
-  payload: ProviderDirectory | null
+  payload: ProviderDirectory<RegistryProvider> | null
 }
 
 export interface ProviderShareCatalogs {
@@ -46,11 +47,16 @@ export function parseProviderShareCatalogs(reply: unknown): ProviderShareCatalog
 }
 
 /** The catalogue of the one provider that is shared; others in it were never offered. */
-export function parseProviderShareCatalogPayload(catalog: unknown, providerId: string): ProviderDirectory | null {
+export function parseProviderShareCatalogPayload(
+  catalog: unknown,
+  providerId: string,
+): ProviderDirectory<RegistryProvider> | null {
   const record = asRecord(catalog)
   if (!record || !Array.isArray(record.providers)) return null
   const providers = readFitting(record.providers, readSharedProviderRecord)
-  const payload: ProviderDirectory = { providers: providers.filter((provider) => provider.id === providerId) }
+  const payload: ProviderDirectory<RegistryProvider> = {
+    providers: providers.filter((provider) => provider.id === providerId),
+  }
   const continuity = readProviderMetadataContinuity(record)
   const order = readList(record.providerOrder, readText)
   const overrides = asRecord(record.modelVisibilityOverrides)

@@ -8,12 +8,12 @@ const skein = vi.hoisted(() => ({
   requiresEncryption: false,
   open: (): Promise<unknown> => Promise.resolve(null),
 }))
-vi.mock('@/skein/skein-runtime', () => ({
+vi.mock('../../skein/skein-runtime', () => ({
   isMobileSkeinActive: () => skein.isActive,
   openMobileSkeinSocket: () => skein.open(),
   loadExistingMobileSkeinModeIdentity: () => Promise.reject(new Error('unreadable')),
 }))
-vi.mock('@/skein/skein-preferences', () => ({
+vi.mock('../../skein/skein-preferences', () => ({
   mobileSkeinRequiresEncryption: () => skein.requiresEncryption,
   waitForMobileSkeinPreferences: async () => {},
 }))

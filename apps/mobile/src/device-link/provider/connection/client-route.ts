@@ -1,9 +1,13 @@
+import { getActiveSelfHostedRelay, waitForSelfHostedRelayRoute } from '@/auth/self-hosted-relay'
 import { Generation } from '@/lib/owner-guard'
-import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '@/skein/skein-preferences'
-import { isMobileSkeinActive, loadExistingMobileSkeinModeIdentity, openMobileSkeinSocket } from '@/skein/skein-runtime'
 import type { DeviceLinkSocket } from '../../client/client-types'
 import { DeviceLinkError } from '../../client/device-link-error'
-import { getActiveSelfHostedRelay, waitForSelfHostedRelayRoute } from '../../client/self-hosted-relay'
+import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '../../skein/skein-preferences'
+import {
+  isMobileSkeinActive,
+  loadExistingMobileSkeinModeIdentity,
+  openMobileSkeinSocket,
+} from '../../skein/skein-runtime'
 
 /** The client connects only with a token in hand; the peer network's socket authenticates by itself. */
 const PEER_NETWORK_TOKEN = 'peer-network-own-login'

@@ -1,9 +1,11 @@
 import { SHARED_TASK_RELAY_CAPABILITY } from 'tamber-shared/protocol'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import type { DeviceLinkStatus } from '../../client/client-types'
-import { isSharedTaskPeer } from '../../client/scoped-peers'
+import { resetMobilePeer } from '../../media/peer-hooks'
 import { resetRemoteProjectOrderPushFence } from '../host-project-order'
 import type { DeviceLinks } from '../links/device-links'
 import { liftRehydrateSuppressionForNewConnection } from '../links/link-close'
+import { loseLink } from '../links/lost-link'
 import type { DevicePresence } from '../presence/device-presence'
 import { markPresenceAvailabilityEpoch } from '../presence/presence-epochs'
 import type { ProviderState } from '../provider-state'
@@ -62,6 +64,25 @@ export class ConnectionEvents {
       state.suppressed.delete(deviceId)
     }
     this.recoverPeers(client, connection)
+  }
+
+  /** One computer's link went down while its connection stands. Nothing else would open it again. */
+  onLinkLost(client: LinkClient, deviceId: string): void {
+    const { state, recovery } = this.parts
+    if (client.isLinkReady(deviceId) || !state.isWithinReach(client, deviceId)) return
+    resetMobilePeer(deviceId)
+    if (!loseLink(state, deviceId)) return
+    state.openIntents.request(deviceId)
+    recovery.request(deviceId)
+  }
+
+  /** The computer speaks on a link that the phone does not have. False: one is being opened, or nobody wants it. */
+  onStaleLink(client: LinkClient, deviceId: string): boolean {
+    const { state } = this.parts
+    const isMissing = !client.isLinkReady(deviceId) && state.openLinks.get(deviceId)?.pending !== true
+    if (!isMissing || state.suppressed.has(deviceId) || !state.topics.snapshotDevice(deviceId)) return false
+    this.onLinkLost(client, deviceId)
+    return true
   }
 
   /** Fetches what computers still owe us: without a link their answers would wait for the next call. */

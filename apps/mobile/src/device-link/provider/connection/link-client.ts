@@ -23,6 +23,8 @@ export interface LinkClient
       | 'onFrame'
       | 'onPresenceChanged'
       | 'onPeerRouteStateChanged'
+      | 'onPeerTransportReset'
+      | 'onStaleLink'
       | 'onSeparateCrossAccountStatus'
       | 'openLink'
       | 'closeLink'

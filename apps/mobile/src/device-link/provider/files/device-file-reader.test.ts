@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import type { RemoteMediaResult } from '@/files/remote-media'
 import { CodedError } from '@/lib/coded-error'
 import { settle } from '@/lib/manual-clock'
+import type { RemoteMediaResult } from '../../media/remote-media'
 import { type DeviceFileSources, readDeviceFile } from './device-file-reader'
 
 const V1 = '1'.repeat(64)

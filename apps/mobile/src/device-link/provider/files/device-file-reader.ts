@@ -1,6 +1,6 @@
-import type { PeerFileDescription } from '@/files/peer-hooks'
-import type { RemoteMediaResult } from '@/files/remote-media'
 import { CodedError, errorCode } from '@/lib/coded-error'
+import type { PeerFileDescription } from '../../media/peer-hooks'
+import type { RemoteMediaResult } from '../../media/remote-media'
 
 /** Failures after which no other road may be tried: nobody waits any more, or what came is not the file. */
 const FINAL = ['FILE_PEER_CANCELLED', 'FILE_PEER_CHANGED']

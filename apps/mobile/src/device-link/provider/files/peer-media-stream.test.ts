@@ -1,13 +1,13 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { newStagedPath, stageFile } from '@/files/peer-file-cache'
-import { installPeerFileDownload } from '@/files/peer-hooks'
-import { peerMediaPlayback } from '@/files/peer-media'
 import { files } from '@/platform/files/files'
-import type { ByteStreamReader } from '@/skein/skein-engine'
+import { newStagedPath, stageFile } from '../../media/peer-file-cache'
+import { installPeerFileDownload } from '../../media/peer-hooks'
+import { peerMediaPlayback } from '../../media/peer-media'
+import type { ByteStreamReader } from '../../skein/skein-engine'
 import { openPeerMediaStream } from './peer-media-stream'
 
 const native = vi.hoisted(() => ({ readers: [] as unknown[], open: new Set<object>() }))
-vi.mock('@/skein/skein-engine', () => ({
+vi.mock('../../skein/skein-engine', () => ({
   MobileSkeinEngine: { available: () => true, create: async () => ({ destroy: async () => {} }) },
   async openNativeByteStream(_engine: unknown, _type: string, createReader: () => unknown) {
     native.readers.push(createReader())

@@ -1,17 +1,17 @@
 import { encodeBase64Url } from 'tamber-shared/base64url'
 import { FILE_PEER_MAX_BYTES, FILE_PEER_RANGE_BYTES } from 'tamber-shared/file-peer/file-peer-messages'
-import { type PeerFileDescription, tryMobilePeerFileRange } from '@/files/peer-hooks'
-import { peerMediaUri, recordPeerMediaPlayback, releasePeerMedia } from '@/files/peer-media'
-import { type RemoteMediaResult, validFileVersion } from '@/files/remote-media'
 import { CodedError } from '@/lib/coded-error'
 import { randomBytes, randomUuid } from '@/platform/device/crypto'
 import { files } from '@/platform/files/files'
+import { type PeerFileDescription, tryMobilePeerFileRange } from '../../media/peer-hooks'
+import { peerMediaUri, recordPeerMediaPlayback, releasePeerMedia } from '../../media/peer-media'
+import { type RemoteMediaResult, validFileVersion } from '../../media/remote-media'
 import {
   type ByteStreamReader,
   MobileSkeinEngine,
   type NativeByteStream,
   openNativeByteStream,
-} from '@/skein/skein-engine'
+} from '../../skein/skein-engine'
 
 const MAX_STREAMS = 4
 

@@ -1,11 +1,14 @@
-import type { RemoteMediaResult } from '@/files/remote-media'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { CodedError } from '@/lib/coded-error'
 import { log } from '@/lib/log'
-import { isSharedTaskPeer } from '../../client/scoped-peers'
+import type { RemoteMediaResult } from '../../media/remote-media'
 import { withTransientRemoteRetry } from '../transient-retry'
 import { createRemoteMediaFetch, type RemoteMediaFetchOptions, type RemoteMediaOptions } from './remote-media-fetch'
 
-export type RemoteBytesOptions = Pick<RemoteMediaOptions, 'stream' | 'onProgress' | 'retainBackground'>
+export type RemoteBytesOptions = Pick<
+  RemoteMediaOptions,
+  'stream' | 'playback' | 'revalidate' | 'onProgress' | 'retainBackground'
+>
 export interface RemoteFileAnswer {
   ok?: boolean
   message?: string
@@ -42,7 +45,7 @@ export function createRemoteFileReads(options: RemoteFileReadsOptions) {
     relPath: string,
     signal?: AbortSignal,
     beforeFetch?: () => unknown,
-    { stream = false, onProgress, retainBackground }: RemoteBytesOptions = {},
+    { stream = false, ...reading }: RemoteBytesOptions = {},
   ): Promise<RemoteMediaResult> {
     checkActive(signal)
     const step = (op: string, fields: object) =>
@@ -59,8 +62,7 @@ export function createRemoteFileReads(options: RemoteFileReadsOptions) {
       if (!exported.ok) throw new Error(exported.message || 'FILE_READ_FAILED')
       return exported as RemoteMediaResult
     }
-    const fetch = (url: string) =>
-      fetchRemoteMedia(url, { signal, beforeFetch, onProgress, retainBackground }, exportFile, stream)
+    const fetch = (url: string) => fetchRemoteMedia(url, { signal, beforeFetch, ...reading }, exportFile, stream)
     const isShared = isSharedTaskPeer(deviceId)
     const key = JSON.stringify([ownerKey, deviceId, workdir, relPath])
     const known = fileUrls.get(key)

@@ -1,12 +1,12 @@
 import { FILE_PEER_MAX_BYTES } from 'tamber-shared/file-peer/file-peer-messages'
-import { errorText, mediaExtOf, nextFileTrace } from '@/files/file-read-diagnostics'
-import { createPeerFileCache } from '@/files/peer-file-cache'
-import { type FileProgress, type PeerFileDescription, tryMobilePeerFile } from '@/files/peer-hooks'
-import { peerMediaPlayback, peerMediaUri, releasePeerMedia } from '@/files/peer-media'
-import { type RemoteMediaResult, validFileVersion } from '@/files/remote-media'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { CodedError } from '@/lib/coded-error'
 import { log } from '@/lib/log'
-import { isSharedTaskPeer } from '../../client/scoped-peers'
+import { errorText, mediaExtOf, nextFileTrace } from '../../media/file-read-diagnostics'
+import { createPeerFileCache } from '../../media/peer-file-cache'
+import { type FileProgress, type PeerFileDescription, tryMobilePeerFile } from '../../media/peer-hooks'
+import { peerMediaPlayback, peerMediaUri, releasePeerMedia } from '../../media/peer-media'
+import { type RemoteMediaResult, validFileVersion } from '../../media/remote-media'
 import { readDeviceFile } from './device-file-reader'
 import { openPeerMediaStream } from './peer-media-stream'
 
@@ -36,6 +36,9 @@ export interface RemoteMediaFetchOptions {
   isOwnerCurrent: () => boolean
   invokeMedia: (request: object) => Promise<RemoteMediaResult>
 }
+
+/** More than this, a film would begin late if all of it came first. */
+const PLAYED_WHOLE_BYTES = 8_388_608
 
 const cancelled = () => new CodedError('FILE_PEER_CANCELLED')
 
@@ -88,7 +91,8 @@ export function createRemoteMediaFetch(transport: RemoteMediaFetchOptions) {
       result.cacheDownload = async (getUrl) => {
         if (!isWanted()) throw cancelled()
         const cache = await openCache()
-        const copy = (await cache?.download(deviceId, url, result, getUrl, isWanted, signal).catch(() => null)) ?? null
+        const copy =
+          (await cache?.download(deviceId, url, result, getUrl, isWanted, signal, onProgress).catch(() => null)) ?? null
         if (isWanted()) return copy
         if (copy) releasePeerMedia(peerMediaUri(copy))
         throw cancelled()
@@ -130,7 +134,7 @@ export function createRemoteMediaFetch(transport: RemoteMediaFetchOptions) {
         },
       }),
       async peer(file) {
-        if (isShared || file.size > FILE_PEER_MAX_BYTES) return null
+        if (isShared || file.size > (playback ? PLAYED_WHOLE_BYTES : FILE_PEER_MAX_BYTES)) return null
         const description = { ...file, ...(skipCache && { skipCache }) }
         return staged('direct', () =>
           tryMobilePeerFile(deviceId, url, signal, trace || undefined, description, onProgress),

@@ -1,7 +1,6 @@
 import type { LinkAcceptPayload } from 'tamber-shared/envelope'
 import { HEAVY_TOPIC_PREFIX } from 'tamber-shared/protocol'
 import { log } from '@/lib/log'
-import { sharedTaskTopics } from '@/sharing/shared-task-topics'
 import { DeviceLinkError } from '../../client/device-link-error'
 import { withAccessRevokedHandling } from '../access-revocation'
 import type { LinkClient } from '../connection/link-client'
@@ -16,6 +15,7 @@ import {
   sendSubscribeWithAccessHandling,
   sendUnsubscribe,
 } from './link-requests'
+import { sharedTaskTopics } from './shared-task-topics'
 import {
   markHeldRemoteTopicsSubscribed,
   markRemoteTopicsUnsubscribed,

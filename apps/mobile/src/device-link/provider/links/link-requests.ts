@@ -27,6 +27,9 @@ export interface OpenLinkOptions {
   skipSendSlot?: boolean
 }
 
+/** A computer that runs accepts at once. The offer travels only once, so a lost one must not hold up the next for long. */
+const LINK_OPEN_TIMEOUT_MS = 15_000
+
 export async function sendOpenLink(
   client: LinkClient,
   deviceId: string,
@@ -38,11 +41,8 @@ export async function sendOpenLink(
   await whenReachable(client, deviceId, ticket)
   try {
     checkAvailable?.()
-    const accept = await client.openLink(deviceId, {
-      ...identity,
-      protocolVersion: PROTOCOL_VERSION,
-      capabilities: MOBILE_CONTROLLER_CAPABILITIES,
-    })
+    const offer = { ...identity, protocolVersion: PROTOCOL_VERSION, capabilities: MOBILE_CONTROLLER_CAPABILITIES }
+    const accept = await client.openLink(deviceId, offer, LINK_OPEN_TIMEOUT_MS)
     if (ticket) settleDeviceSend(deviceId, ticket, 'inconclusive')
     markRemoteResponseEvidence(deviceId)
     return accept

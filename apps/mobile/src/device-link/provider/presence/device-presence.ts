@@ -1,5 +1,5 @@
+import { isScopedPeer, isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { type Clock, systemClock } from '@/lib/clock'
-import { isScopedPeer, isSharedTaskPeer } from '../../client/scoped-peers'
 import type { LinkClient, LinkConnection } from '../connection/link-client'
 import type { PresenceSnapshot } from '../device-link-types'
 import { markOfflineDeviceMirrors, purgeDisabledDeviceMirrors, restoreDeviceMirrors } from '../device-mirrors'

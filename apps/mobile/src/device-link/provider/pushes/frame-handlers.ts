@@ -1,8 +1,9 @@
-import { resetMobilePeer } from '@/files/peer-hooks'
-import { isSharedTaskPeer } from '../../client/scoped-peers'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { resetMobilePeer } from '../../media/peer-hooks'
 import type { DeviceCatalogRefresh } from '../catalogs/device-catalog-refresh'
 import { resetRemoteProjectOrderPushFence } from '../host-project-order'
-import { invalidatePeerLinkState, TRANSPORT_TIMEOUT, updateRehydrateSuppressionOnLinkClose } from '../links/link-close'
+import { TRANSPORT_TIMEOUT, updateRehydrateSuppressionOnLinkClose } from '../links/link-close'
+import { loseLink } from '../links/lost-link'
 import type { DevicePresence } from '../presence/device-presence'
 import { markRemoteResponseEvidence } from '../presence/response-evidence'
 import type { ProviderState } from '../provider-state'
@@ -36,9 +37,7 @@ export function createFrameHandlers(parts: FrameHandlerParts): FrameHandlers {
       resetRemoteProjectOrderPushFence(deviceId)
       suspendRemoteProjectAliases(deviceId)
       updateRehydrateSuppressionOnLinkClose(state.suppressed, deviceId, reason)
-      // Whoever had the link open wants it back; the wish outlives the link.
-      const isMissed = state.openLinks.has(deviceId) || state.topics.snapshotDevice(deviceId) !== null
-      invalidatePeerLinkState(deviceId, state.openLinks, state.acknowledgements)
+      const isMissed = loseLink(state, deviceId)
       if (reason !== TRANSPORT_TIMEOUT) {
         state.openIntents.cancel(deviceId)
         return
@@ -46,7 +45,7 @@ export function createFrameHandlers(parts: FrameHandlerParts): FrameHandlers {
       // The computer speaks: only the old link is lost.
       markRemoteResponseEvidence(deviceId)
       presence.noteSignOfLife(deviceId)
-      if (!isMissed || !state.client || !state.isLinkWanted(state.client, deviceId) || state.isBackground) return
+      if (!isMissed) return
       state.openIntents.request(deviceId)
       presence.comeBack(deviceId)
     },

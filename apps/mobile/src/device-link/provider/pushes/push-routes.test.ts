@@ -32,11 +32,7 @@ const push = (channel: string, payload: unknown, extra: object = {}): DeviceLink
 
 beforeEach(() => {
   const mirror = { applyRemotePush, invalidateSessionMessageWindow, removeDevice } as unknown as SessionMirror
-  connectSessionMirror(mirror, {
-    find: (_deviceId, sessionId) => (sessionId === 's1' ? view : null),
-    get: () => ({ view }),
-    mount: () => () => {},
-  })
+  connectSessionMirror(mirror, { find: (_deviceId, sessionId) => (sessionId === 's1' ? view : null) })
 })
 afterEach(() => vi.clearAllMocks())
 

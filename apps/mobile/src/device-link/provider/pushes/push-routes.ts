@@ -1,15 +1,12 @@
 import { decodeModelSpeedPayload } from 'tamber-shared/answers/model-speed'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import { FILE_BROWSER_EVENT_CHANNEL } from 'tamber-shared/event-topics'
-import { DEVICE_LINK_VOICE_DICTIONARY_SNAPSHOT_CHANNEL } from 'tamber-shared/voice'
-import { PROJECT_ALIASES_CHANGED_CHANNEL } from '@/home/data/projects/project-aliases'
-import { SIDEBAR_PROJECT_ORDER_CHANGED_CHANNEL } from '@/home/data/projects/synced-project-order'
+import { isScopedPeer } from '@/labels/computers/scoped-peers'
+import { PROJECT_ALIASES_CHANGED_CHANNEL } from '@/labels/projects/project-aliases'
+import { SIDEBAR_PROJECT_ORDER_CHANGED_CHANNEL } from '@/labels/projects/synced-project-order'
 import { systemClock } from '@/lib/clock'
-import { asRecord, readName, type UnknownRecord } from '@/lib/read-record'
-import { parseRemoteResourceChangedPayload, REMOTE_RESOURCE_CHANGED_CHANNEL } from '@/resources/remote-resource-changes'
-import { remoteScheduleEventStore } from '@/resources/remote-schedule-event-store'
-import { applyMobileVoiceDictionarySnapshot } from '@/voice/dictation-dictionary'
-import { isScopedPeer } from '../../client/scoped-peers'
+import { asRecord, readName } from '@/lib/read-record'
+import { featurePush, type Push, type PushRoute } from '../../link-features'
 import { applyAccessRevokedFrame } from '../access-revocation'
 import { applyRemoteProjectOrderPush } from '../host-project-order'
 import { handlePeerLinkCloseFrame } from '../links/link-close'
@@ -29,6 +26,7 @@ import {
 } from '../push-listeners'
 import { type HistoryView, historyViews, sessionMirror } from '../session-mirror'
 import { writeTaskTagCatalog } from '../task-tag-catalog'
+import { parseRemoteResourceChangedPayload, REMOTE_RESOURCE_CHANGED_CHANNEL } from './remote-resource-changes'
 
 /** What the provider itself does about a frame. */
 export interface FrameHandlers {
@@ -40,27 +38,17 @@ export interface FrameHandlers {
   onProviderShareCatalogChanged?: (deviceId: string) => void
 }
 
-interface Push {
-  source: string
-  channel: string
-  data: unknown
-  /** Beside the data: whose data the sending host holds. Older hosts leave it out. */
-  envelope: UnknownRecord
+interface HandledPush extends Push {
   handlers: FrameHandlers
 }
-interface PushRoute {
-  to: (push: Push) => void
-  /** The session store hears of it too. */
-  andSessions?: true
-}
 
-const toBotMessages: PushRoute = {
+const toBotMessages: PushRoute<HandledPush> = {
   to: ({ source, channel, data }) => botMessagesChanged.emit(source, channel, data),
 }
 
-/** Each channel and its owner; every other channel belongs to the session store. */
-const PUSH_ROUTES = new Map<string, PushRoute>(
-  Object.entries<PushRoute>({
+/** The link's own channels and their owners. Features name theirs; every other channel belongs to the session store. */
+const PUSH_ROUTES = new Map<string, PushRoute<HandledPush>>(
+  Object.entries<PushRoute<HandledPush>>({
     'local-db:task-tags:changed': {
       to: ({ source, data, handlers }) => {
         const tags = asRecord(data)?.tags
@@ -98,10 +86,6 @@ const PUSH_ROUTES = new Map<string, PushRoute>(
         if (change) remoteResourceChanged.emit(source, change)
       },
     },
-    'tamber:schedule:event': {
-      to: ({ source, data }) => remoteScheduleEventStore.apply(source, data),
-      andSessions: true,
-    },
     [SIDEBAR_PROJECT_ORDER_CHANGED_CHANNEL]: {
       to: ({ source, data, envelope, handlers }) =>
         void applyRemoteProjectOrderPush(source, data, {
@@ -111,9 +95,6 @@ const PUSH_ROUTES = new Map<string, PushRoute>(
         }),
     },
     [FILE_BROWSER_EVENT_CHANNEL]: { to: ({ data }) => dispatchFileBrowserWatchEvent(data) },
-    [DEVICE_LINK_VOICE_DICTIONARY_SNAPSHOT_CHANNEL]: {
-      to: ({ source, data }) => applyMobileVoiceDictionarySnapshot(source, data),
-    },
     'tamber:history-view-changed': { to: ({ source, data }) => viewOf(source, data)?.invalidate() },
     'tamber:history-work-patch': { to: ({ source, data }) => viewOf(source, data)?.applyWorkPatch(data) },
   }),
@@ -134,7 +115,7 @@ export function routeFrame(frame: DeviceLinkEnvelope, handlers: FrameHandlers): 
   const data = decodeModelSpeedPayload(channel, envelope.payload)
   recordDeviceLinkPush(channel, data)
   dispatchCredentialSwitchOutcome(source, channel, data)
-  const route = PUSH_ROUTES.get(channel)
+  const route = PUSH_ROUTES.get(channel) ?? featurePush(channel)
   route?.to({ source, channel, data, envelope, handlers })
   if (route && !route.andSessions) return
   sessionMirror().applyRemotePush(source, channel, data)

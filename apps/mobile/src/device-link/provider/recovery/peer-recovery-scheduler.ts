@@ -1,7 +1,12 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 
 export type PeerRecoveryPhase = 'idle' | 'running' | 'waiting' | 'paused'
-export type PeerRecoveryTask = (deviceId: string) => Promise<{ retry: boolean }>
+export interface PeerRecoveryResult {
+  retry: boolean
+  /** When to run again; without it, after growing pauses. */
+  afterMs?: number
+}
+export type PeerRecoveryTask = (deviceId: string) => Promise<PeerRecoveryResult>
 
 const RETRY_BASE_MS = 1_000
 const RETRY_MAX_MS = 15_000
@@ -71,12 +76,12 @@ export class PeerRecoveryScheduler {
     void Promise.resolve()
       .then(() => this.task(deviceId))
       .catch(() => ({ retry: false }))
-      .then(({ retry }) => {
-        if (this.jobs.get(deviceId) === job) this.finish(deviceId, job, retry)
+      .then((result) => {
+        if (this.jobs.get(deviceId) === job) this.finish(deviceId, job, result)
       })
   }
 
-  private finish(deviceId: string, job: Job, retry: boolean): void {
+  private finish(deviceId: string, job: Job, { retry, afterMs }: PeerRecoveryResult): void {
     if (!retry && !job.again) {
       this.jobs.delete(deviceId)
       return
@@ -93,7 +98,7 @@ export class PeerRecoveryScheduler {
     job.phase = 'waiting'
     job.timer = this.clock.setTimeout(
       () => this.run(deviceId),
-      Math.min(RETRY_BASE_MS * 2 ** job.attempts++, RETRY_MAX_MS),
+      afterMs ?? Math.min(RETRY_BASE_MS * 2 ** job.attempts++, RETRY_MAX_MS),
     )
   }
 }

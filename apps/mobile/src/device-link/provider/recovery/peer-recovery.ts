@@ -1,5 +1,6 @@
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import type { Clock } from '@/lib/clock'
-import { isSharedTaskPeer } from '../../client/scoped-peers'
+import { linkFeatures } from '../../link-features'
 import { sendInvokeWithAccessHandling } from '../calls/device-invoke'
 import type { LinkClient } from '../connection/link-client'
 import type { DeviceLinks } from '../links/device-links'
@@ -8,7 +9,6 @@ import { capturePresenceAvailabilityEpoch, isPresenceAvailabilityEpochCurrent } 
 import { responseEvidenceEpochs } from '../presence/response-evidence'
 import type { ProviderState } from '../provider-state'
 import { revokedDevicesStore } from '../revoked-devices'
-import { invalidateScheduleIndexesAfterLinkRecovery } from '../schedule-index-cache'
 import { sessionMirror } from '../session-mirror'
 import {
   buildDeviceResponsivenessProbeArgs,
@@ -17,12 +17,14 @@ import {
   isDeviceProbeDue,
   unresponsiveDevicesStore,
 } from '../unresponsive-devices'
-import { PeerRecoveryScheduler } from './peer-recovery-scheduler'
+import { type PeerRecoveryResult, PeerRecoveryScheduler } from './peer-recovery-scheduler'
 import type { RecoveryDiagnostics } from './recovery-diagnostics'
 import { type RehydrationHooks, rehydrateDeviceLinkPeer, resolvePeerRecoveryPlan } from './rehydrate-peer'
 import { rebuildSessionSnapshot } from './session-snapshot'
 
 const NOTHING_TO_DO = { retry: false }
+/** How often it is looked whether a silent computer may be asked again. */
+const PROBE_CHECK_MS = 1_000
 
 export interface PeerRecoveryOptions {
   state: ProviderState
@@ -59,21 +61,34 @@ export class PeerRecovery {
     for (const deviceId of new Set([...topics.deviceIds(), ...openIntents.deviceIds()])) this.request(deviceId)
   }
 
-  private async run(deviceId: string): Promise<{ retry: boolean }> {
+  /** Who has fallen silent is asked from time to time, and caught up with once it answers. */
+  followUnresponsive(): () => void {
+    let known = unresponsiveDevicesStore.getSnapshot()
+    return unresponsiveDevicesStore.subscribe(() => {
+      const now = unresponsiveDevicesStore.getSnapshot()
+      const changed = [...new Set([...known, ...now])].filter((deviceId) => known.has(deviceId) !== now.has(deviceId))
+      known = now
+      for (const deviceId of changed) this.request(deviceId)
+    })
+  }
+
+  private async run(deviceId: string): Promise<PeerRecoveryResult> {
     const { state } = this.options
     const client = state.client
     if (!client || !state.isCurrent(client) || state.isBackground || !this.isWelcome(client, deviceId)) {
       return NOTHING_TO_DO
     }
+    // The connection that comes asks again.
+    if (!state.isWithinReach(client, deviceId)) return NOTHING_TO_DO
     if (unresponsiveDevicesStore.has(deviceId)) {
       if (isDeviceProbeDue(deviceId)) await this.probe(client, deviceId)
-      return { retry: unresponsiveDevicesStore.has(deviceId) }
+      return { retry: unresponsiveDevicesStore.has(deviceId), afterMs: PROBE_CHECK_MS }
     }
     const intent = state.openIntents.getGeneration(deviceId)
     const plan = resolvePeerRecoveryPlan(deviceId, state.topics.snapshotDevice(deviceId), intent !== undefined)
     if (!plan) return NOTHING_TO_DO
 
-    invalidateScheduleIndexesAfterLinkRecovery(deviceId)
+    for (const feature of linkFeatures()) feature.recover?.(deviceId)
     const hooks = this.hooks(client, deviceId)
     this.runs.set(deviceId, hooks)
     this.showRecovering()
@@ -97,10 +112,15 @@ export class PeerRecovery {
 
   private async probe(client: LinkClient, deviceId: string): Promise<void> {
     const args = buildDeviceResponsivenessProbeArgs()
-    // Its outcome reaches the breaker by itself.
-    await sendInvokeWithAccessHandling(client, deviceId, DEVICE_RESPONSIVENESS_PROBE_CHANNEL, args, {
-      allowProbe: true,
-    }).catch(() => undefined)
+    const allowProbe = true
+    try {
+      // Without a link the question would only wait for one.
+      if (!client.isLinkReady(deviceId))
+        await this.options.links.track(client, deviceId, { allowProbe, refreshSettled: true }).request
+      await sendInvokeWithAccessHandling(client, deviceId, DEVICE_RESPONSIVENESS_PROBE_CHANNEL, args, { allowProbe })
+    } catch {
+      // The outcome has reached the breaker by itself.
+    }
   }
 
   private hooks(client: LinkClient, deviceId: string): RehydrationHooks {

@@ -1,6 +1,6 @@
 import { remoteErrorCode } from 'tamber-shared/remote-errors'
+import { isTransientRemoteError } from '@/lib/remote-error'
 import { type DeviceTopicSnapshot, sessionsOf } from '../links/topic-registry'
-import { isTransientRemoteError } from '../transient-retry'
 
 /** What to restore on one computer. */
 export type PeerRecoveryPlan = DeviceTopicSnapshot

@@ -1,14 +1,15 @@
 import { MESSAGE_PAGE_SIZES } from 'tamber-shared/channels'
 import type { GoalStatus, InputProjection, MessageRow, PendingInteraction } from 'tamber-shared/records'
 import { CodedError } from '@/lib/coded-error'
-import { isHistoryViewUnavailable } from '@/sessions/history-view/history-view-availability'
+import { isTransientRemoteError } from '@/lib/remote-error'
 import {
   bridgeLatestMessagePage,
   listMessagesWithPayloadRetry,
   type MessagePage,
   shouldKeepOlderMessagesAffordance,
-} from '@/sessions/store/messages/message-window-paging'
+} from '../../remote-sync/message-window-paging'
 import { sendInvokeWithAccessHandling } from '../calls/device-invoke'
+import { isHistoryViewUnavailable } from '../calls/history-view-availability'
 import type { LinkClient } from '../connection/link-client'
 import { type SettledSnapshot, settleMeasuredSnapshot } from '../progressive-snapshot'
 import { type HistoryView, historyViews, sessionMirror } from '../session-mirror'
@@ -20,7 +21,6 @@ import {
   type SessionSnapshotRequest,
   SnapshotReadSupersededError,
 } from '../snapshot-reads'
-import { isTransientRemoteError } from '../transient-retry'
 import { createDeviceSendCohort } from '../unresponsive-devices'
 import type { RecoveryRecorder } from './recovery-diagnostics'
 

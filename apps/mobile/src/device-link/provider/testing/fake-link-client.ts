@@ -8,6 +8,7 @@ import type {
   InvokeRequest,
   InvokeResult,
   PeerRouteState,
+  PeerTransportReset,
 } from '../../client/client-types'
 import { DeviceLinkError } from '../../client/device-link-error'
 import type { LinkClient } from '../connection/link-client'
@@ -40,6 +41,8 @@ export class FakeLinkClient implements LinkClient {
   private readonly statuses = new Listeners<[DeviceLinkStatus]>()
   private readonly presences = new Listeners<[PresenceChangedPayload]>()
   private readonly routes = new Listeners<[PeerRouteState]>()
+  private readonly resets = new Listeners<[PeerTransportReset]>()
+  private readonly downLinks = new Set<string>()
   private readonly frames = new Set<FrameHandler>()
 
   sentTo(channel: string): SentInvoke[] {
@@ -55,6 +58,11 @@ export class FakeLinkClient implements LinkClient {
   loseDirectPath(deviceId: string): void {
     this.directPaths.delete(deviceId)
     this.routes.emit({ deviceId, state: 'offline', connectionEpoch: 1, linkGeneration: 1 })
+  }
+  /** The computer acknowledged nothing for too long. */
+  resetTransport(deviceId: string): void {
+    this.downLinks.add(deviceId)
+    this.resets.emit({ deviceId, reason: 'ack-timeout', connectionEpoch: 1, linkGeneration: 1, seq: 1 })
   }
   push(src: string, channel: string, payload: unknown, extra: object = {}): void {
     this.receive({ v: 1, kind: 'push', src, payload: { channel, payload, ...extra } })
@@ -90,7 +98,12 @@ export class FakeLinkClient implements LinkClient {
   }
   openLink(deviceId: string): Promise<LinkAcceptPayload> {
     this.opened.push(deviceId)
-    return this.acceptLink(deviceId)
+    const accept = this.acceptLink(deviceId)
+    accept.then(
+      () => this.downLinks.delete(deviceId),
+      () => {},
+    )
+    return accept
   }
 
   start(): void {
@@ -114,6 +127,8 @@ export class FakeLinkClient implements LinkClient {
   }
   onPresenceChanged = (handler: (payload: PresenceChangedPayload) => void) => this.presences.add(handler)
   onPeerRouteStateChanged = (handler: (state: PeerRouteState) => void) => this.routes.add(handler)
+  onPeerTransportReset = (handler: (reset: PeerTransportReset) => void) => this.resets.add(handler)
+  onStaleLink = () => () => {}
   onSeparateCrossAccountStatus = () => () => {}
   connectionFor = () => this
   crossAccountConnection = () => null
@@ -122,7 +137,7 @@ export class FakeLinkClient implements LinkClient {
   restartConnections = (reason: string): void => void this.calls.push(`restart ${reason}`)
   notifyNetworkChanged = (): void => void this.calls.push('network changed')
   closeLink = (deviceId: string): void => void this.calls.push(`close ${deviceId}`)
-  isLinkReady = (): boolean => this.status === 'online'
+  isLinkReady = (deviceId: string): boolean => this.status === 'online' && !this.downLinks.has(deviceId)
   isOutboundExplicitlyClosed = (): boolean => false
   hasPendingRequestsTo = (deviceId: string): boolean => this.pendingTo.has(deviceId)
   noteRemoteControlEnabled(): void {}

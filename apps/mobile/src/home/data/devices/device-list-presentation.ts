@@ -1,5 +1,5 @@
-import { appTexts, presentationText, type TextSource } from '../presentation-text'
-import type { DeviceListItem } from './device-list-items'
+import type { DeviceListItem } from '@/device-link/devices/device-list-items'
+import { appTexts, presentationText, type TextSource } from '@/labels/presentation-text'
 
 export interface VisibleDeviceListItems {
   availableCount: number

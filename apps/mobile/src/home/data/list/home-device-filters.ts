@@ -1,7 +1,7 @@
-import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+import { deviceDisplayName } from '@/labels/computers/device-display-name'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { appTexts, presentationText, type TextSource } from '@/labels/presentation-text'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { deviceDisplayName } from '../devices/device-display-name'
-import { appTexts, presentationText, type TextSource } from '../presentation-text'
 import type { MobileHomeDeviceFilter } from './home-presentation-types'
 
 /** The id of the entry for all computers. */

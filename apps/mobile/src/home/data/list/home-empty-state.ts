@@ -1,5 +1,5 @@
 import { i18n } from '@/i18n/i18n'
-import { presentationText, type TextSource } from '../presentation-text'
+import { presentationText, type TextSource } from '@/labels/presentation-text'
 import type { HomeDeviceInput } from './home-device-filters'
 import type { HomeEmptyKind, HomeNoDevice, MobileHomePresentation } from './home-presentation-types'
 

@@ -1,6 +1,6 @@
 import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
+import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import { deepValueEqual } from '@/sessions/store/record-equality'
-import { deviceDisplayName } from '../devices/device-display-name'
 import type { MobileHomePresentation } from './home-presentation-types'
 
 /** On which computer a project lives. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SessionScheduleInfo } from '@/resources/session-schedule-index'
+import type { SessionScheduleInfo } from '@/resources/schedules/session-schedule-index'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { groupAutomationListItems } from '../tasks/automation-groups'
 import { type RemoteSessionListItem, toRemoteSessionListItem } from '../tasks/session-list-item'

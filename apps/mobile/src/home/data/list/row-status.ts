@@ -1,6 +1,6 @@
 import type { OpenRecord } from 'tamber-shared/records'
 import type { Translate } from '@/i18n/translator'
-import { joinParts } from '../presentation-text'
+import { joinParts } from '@/labels/presentation-text'
 import {
   projectSessionActivity,
   resolveCollapsedGroupRightStatus,

@@ -1,6 +1,6 @@
-import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '@/labels/tasks/make-feature'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '../tasks/make-feature'
 import { compareSessionListStrings } from '../tasks/session-list-collator'
 import { listItemSessionCount, type RemoteSessionListItem } from '../tasks/session-list-item'
 import type { HomeStatusFilter } from './home-presentation'

@@ -1,9 +1,5 @@
+import { formatCompactTokens, formatRemoteMoney, resolveSessionTotalMoney } from '@/labels/tasks/remote-money'
 import { readOneOf, readText } from '@/lib/read-record'
-import {
-  formatCompactTokens,
-  formatRemoteMoney,
-  resolveSessionTotalMoney,
-} from '@/sessions/presentation/figures/remote-money'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 
 export const HOME_VENDOR_FILTERS = ['all', 'cc', 'codex', 'pi'] as const

@@ -7,16 +7,16 @@ import {
   rememberRemoteProjectOrderStamp,
   subscribeRemoteProjectOrderChanged,
 } from '@/device-link/provider/host-project-order'
+import {
+  type SyncedProjectOrderMode,
+  type SyncedProjectOrderSnapshot,
+  UNAVAILABLE_PROJECT_ORDER_SNAPSHOT,
+} from '@/labels/projects/synced-project-order'
 import { type Clock, sleep, systemClock } from '@/lib/clock'
 import { createStore } from '@/lib/store'
 import { useStore } from '@/lib/use-store'
 import { reorderVisibleProjectByDropIndex } from './manual-project-order'
 import { createProjectOrderFetchFence } from './project-order-scope'
-import {
-  type SyncedProjectOrderMode,
-  type SyncedProjectOrderSnapshot,
-  UNAVAILABLE_PROJECT_ORDER_SNAPSHOT,
-} from './synced-project-order'
 
 const READ_ATTEMPTS = 3
 const RETRY_MS = 2_000

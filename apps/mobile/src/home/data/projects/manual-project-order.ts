@@ -1,4 +1,4 @@
-import { foldProjectOrderKey } from './project-order-keys'
+import { foldProjectOrderKey } from '@/labels/projects/project-order-keys'
 
 /** Orders are lists of project keys. They name more projects than are shown: those keep their places. */
 

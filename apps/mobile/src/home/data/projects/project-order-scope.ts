@@ -1,4 +1,4 @@
-import type { SyncedProjectOrderMode, SyncedProjectOrderSnapshot } from './synced-project-order'
+import type { SyncedProjectOrderMode, SyncedProjectOrderSnapshot } from '@/labels/projects/synced-project-order'
 
 /** One computer's projects have the order that this computer keeps; those of several have the phone's own. */
 export type ProjectOrderWriteScope = { kind: 'viewer' } | { kind: 'host'; deviceId: string | null }

@@ -29,8 +29,9 @@ export function HomeRosterStoreProvider({ children }: { children: ReactNode }) {
   const enabled = visibleHomes.size > 0
   const roster = useTeammateRoster(enabled)
   const groups = useBotGroupRoster(roster.groupTargets, enabled)
-  const { targets } = roster
-  const { items, remembered } = useRemoteResourceList(TEAMMATE_COLLECTION_ID, targets, enabled && targets.length > 0)
+  const { targets, compared } = roster
+  const isFollowed = enabled && targets.length > 0
+  const { items, remembered } = useRemoteResourceList(TEAMMATE_COLLECTION_ID, targets, isFollowed, compared)
   const value = useMemo(
     () => ({ roster, groups, teammates: { items, remembered } }),
     [roster, groups, items, remembered],

@@ -28,7 +28,7 @@ test('a computer that fails in a way that heals is asked again, alone, and its r
   void list.request('visible')
   await settle(60)
   expect(rows()).toEqual(['a3', 'b2'])
-  expect(list.state.get().error).toContain('DEVICE_UNRESPONSIVE')
+  expect(list.state.get().error).toMatch(/does not answer/)
   isAway = false
   await clock.advance(900)
   await settle(60)
@@ -51,4 +51,27 @@ test('what one computer has answered is there at the next start, though another 
   const next = new RemoteCollectionList('teammates', 'ada', () => link, new ManualClock())
   await settle(60)
   expect(next.state.get()).toMatchObject({ remembered: true, items: [{ item: { ref: { id: 'fern' } } }] })
+})
+
+test('a computer that is gone takes its rows with it, also from the next start, whoever else keeps silent', async () => {
+  const link = {
+    ...{ status: 'online' as const, connectionEpoch: 1, getPresenceAvailability: () => true },
+    openLink: async () => ({}) as never,
+    invoke: async <Result>(deviceId: string): Promise<Result> => ({ items: [bot(deviceId)] }) as Result,
+  }
+  const shown = (list: RemoteCollectionList) => list.state.get().items.map(({ item }) => item.ref.id)
+  const list = new RemoteCollectionList('teammates', 'grace', () => link, new ManualClock())
+  const [a, b] = ['a', 'b'].map((deviceId) => ({ deviceId, deviceName: deviceId })) as [never, never]
+  list.setTargets([a, b], true)
+  const deactivate = list.activate()
+  await settle(60)
+  expect(shown(list)).toEqual(['a', 'b'])
+  // Nobody follows a list without computers.
+  deactivate()
+  list.setTargets([], true)
+  expect(shown(list)).toEqual([])
+  await settle(60)
+  const next = new RemoteCollectionList('teammates', 'grace', () => link, new ManualClock())
+  await settle(60)
+  expect(shown(next)).toEqual([])
 })

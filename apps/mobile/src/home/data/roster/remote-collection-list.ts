@@ -1,7 +1,14 @@
 import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
+import { createFollowedReads } from '@/device-link/remote-sync/followed-reads'
+import { startBoundedStartupRead } from '@/device-link/remote-sync/startup-read'
+import type { RemoteSyncRun } from '@/device-link/remote-sync/sync-coordinator'
+import { retryRemoteSyncRead } from '@/device-link/remote-sync/sync-reads'
 import { i18n } from '@/i18n/i18n'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { type Clock, systemClock } from '@/lib/clock'
+import { WordedError } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
+import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import { createStore } from '@/lib/store'
 import {
   mergeRemoteCollectionHostShards,
@@ -16,11 +23,6 @@ import {
   EMPTY_REMOTE_RESOURCE_SNAPSHOT,
   readRemoteResourceSnapshot,
 } from '@/resources/remote-resource-snapshot'
-import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
-import { createFollowedReads } from '../remote-sync/followed-reads'
-import { startBoundedStartupRead } from '../remote-sync/startup-read'
-import type { RemoteSyncRun } from '../remote-sync/sync-coordinator'
-import { retryRemoteSyncRead } from '../remote-sync/sync-reads'
 
 /** How long a list may be shown again without asking. */
 export const REMOTE_DISPLAY_REUSE_MS = 30_000
@@ -84,8 +86,10 @@ export class RemoteCollectionList {
     return deactivate
   }
 
-  setTargets(targets: readonly RemoteResourceTarget[]): void {
+  /** `areAll`: every computer is among them that has any rows; what is shown and kept of others goes at once. */
+  setTargets(targets: readonly RemoteResourceTarget[], areAll = false): void {
     this.targets = targets
+    if (areAll) this.forgetOthers()
     void this.request('changed')
   }
 
@@ -138,7 +142,7 @@ export class RemoteCollectionList {
 
   private async readHost(host: RemoteResourceTarget, run: RemoteSyncRun): Promise<void> {
     const { deviceId } = host
-    if (this.link().status !== 'online') throw new Error(i18n.t('devices.resources.hostOffline'))
+    if (this.link().status !== 'online') throw new WordedError(i18n.t('devices.resources.hostOffline'))
     if (this.link().getPresenceAvailability(deviceId) === false) return
     const reply = await retryRemoteSyncRead(run, async () => {
       const { invoke, openLink } = this.link()
@@ -146,7 +150,7 @@ export class RemoteCollectionList {
       return listRemoteCollection(invoke, host, this.collectionId, i18n.language)
     })
     if (run.isStale()) return
-    if (!Array.isArray(asRecord(reply)?.items)) throw new Error(i18n.t('devices.resources.loadFailed'))
+    if (!Array.isArray(asRecord(reply)?.items)) throw new WordedError(i18n.t('devices.resources.loadFailed'))
     const items = normalizeRemoteCollectionItems(reply, this.collectionId)
     const rows = items.map((item) => toRemoteCollectionRow(host, item))
     this.answered.add(deviceId)
@@ -159,6 +163,13 @@ export class RemoteCollectionList {
     this.remember()
   }
 
+  private forgetOthers(): void {
+    const kept = mergeRemoteCollectionHostShards(this.state.get().items, [], new Set(), this.targets)
+    if (kept.length === this.state.get().items.length) return
+    this.state.set((state) => ({ ...state, items: kept }))
+    this.remember()
+  }
+
   /** After each answer: another computer may never give one, and the next start must not begin without this. */
   private remember(): void {
     void this.seeded.then(() => cacheRemoteCollectionRows(this.userId, this.collectionId, this.state.get().items))
@@ -166,7 +177,7 @@ export class RemoteCollectionList {
 
   private finish(errors: readonly unknown[]): void {
     const noHosts = this.targets.length === 0 ? i18n.t('devices.resources.noHosts') : null
-    const error = errors.slice(0, SHOWN_ERRORS).map(formatRemoteError).join('\n') || noHosts
+    const error = [...new Set(errors.slice(0, SHOWN_ERRORS).map(humanizeRemoteError))].join('\n') || noHosts
     this.state.set((state) => ({
       ...state,
       items: mergeRemoteCollectionHostShards(state.items, [], new Set(), this.targets),

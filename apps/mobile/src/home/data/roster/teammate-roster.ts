@@ -1,8 +1,16 @@
 import { hasBotGroupCollection } from '@/chat/bot-group-collection'
+import type { DeviceListItem } from '@/device-link/devices/device-list-items'
 import type { DeviceInvoke, DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
 import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
+import { createFollowedReads } from '@/device-link/remote-sync/followed-reads'
+import { startBoundedStartupRead } from '@/device-link/remote-sync/startup-read'
+import type { RemoteSyncRun } from '@/device-link/remote-sync/sync-coordinator'
+import { retryRemoteSyncRead } from '@/device-link/remote-sync/sync-reads'
 import { i18n } from '@/i18n/i18n'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { type Clock, systemClock } from '@/lib/clock'
+import { WordedError } from '@/lib/coded-error'
+import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import { createStore } from '@/lib/store'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import {
@@ -17,12 +25,6 @@ import {
   EMPTY_REMOTE_RESOURCE_SNAPSHOT,
   readRemoteResourceSnapshot,
 } from '@/resources/remote-resource-snapshot'
-import { formatRemoteError, isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
-import type { DeviceListItem } from '../devices/device-list-items'
-import { createFollowedReads } from '../remote-sync/followed-reads'
-import { startBoundedStartupRead } from '../remote-sync/startup-read'
-import type { RemoteSyncRun } from '../remote-sync/sync-coordinator'
-import { retryRemoteSyncRead } from '../remote-sync/sync-reads'
 
 export const TEAMMATE_COLLECTION_ID = 'teammates'
 const CREATE_ACTION = 'open-create'
@@ -37,6 +39,8 @@ export interface TeammateRosterState {
   /** What was remembered is shown. */
   readonly ready: boolean
   readonly loading: boolean
+  /** The account's directory has been compared: a computer that is not among the targets has no teammates any more. */
+  readonly compared: boolean
   /** The computers have been asked once. */
   readonly settled: boolean
   readonly error: string | null
@@ -58,6 +62,7 @@ export class TeammateRoster {
     groupTargets: NO_TARGETS,
     ready: false,
     loading: false,
+    compared: false,
     settled: false,
     error: null,
   })
@@ -95,14 +100,14 @@ export class TeammateRoster {
     this.failing = new Set()
     const errors: unknown[] = []
     try {
-      if (status !== 'online') throw new Error(i18n.t('devices.resources.hostOffline'))
+      if (status !== 'online') throw new WordedError(i18n.t('devices.resources.hostOffline'))
       await this.discover(run, devices, asked, errors)
     } catch (error) {
       if (!errors.includes(error)) errors.push(error)
     }
     if (run.isStale()) return
     const [first] = errors
-    const error = first === undefined ? null : formatRemoteError(first)
+    const error = first === undefined ? null : humanizeRemoteError(first)
     this.state.set((state) => ({ ...state, loading: false, settled: true, error }))
     this.reads.settle(errors)
   }
@@ -148,7 +153,15 @@ export class TeammateRoster {
       this.showHome(home)
       void cacheRemoteResourceHome(this.source.userId, home)
     }
-    const home = await discoverRemoteHomeCollections(invoke, targets, i18n.language, before.home, show)
+    // Before any computer answers: one that the user removed or may no longer reach need not wait for the others.
+    const within = new Set(reachable.map(({ deviceId }) => deviceId))
+    const known = before.home.map((collection) => ({
+      ...collection,
+      targets: collection.targets.filter(({ deviceId }) => within.has(deviceId)),
+    }))
+    show(known)
+    if (!run.isStale()) this.state.set((state) => ({ ...state, compared: true }))
+    const home = await discoverRemoteHomeCollections(invoke, targets, i18n.language, known, show)
     if (run.isStale()) return
     this.failing = failing
     show(home)

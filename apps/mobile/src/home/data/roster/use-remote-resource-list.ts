@@ -7,14 +7,22 @@ import {
   useDeviceLinkState,
   useLatestDeviceLink,
 } from '@/device-link/provider/device-link-context'
+import { startFocusedTopicSubscription } from '@/device-link/remote-sync/focused-topic'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
-import { startFocusedTopicSubscription } from '../remote-sync/focused-topic'
 import { RemoteCollectionList } from './remote-collection-list'
 
-/** A collection of the given computers, kept true while `enabled` and the app is before the user. */
-export function useRemoteResourceList(collectionId: string, hosts: readonly RemoteResourceTarget[], enabled = true) {
+/**
+ * A collection of the given computers, kept true while `enabled` and the app is before the user. `areAllHosts`: no other
+ * computer has any of it.
+ */
+export function useRemoteResourceList(
+  collectionId: string,
+  hosts: readonly RemoteResourceTarget[],
+  enabled = true,
+  areAllHosts = false,
+) {
   const { user, accountGeneration } = useAuth()
   const link = useLatestDeviceLink()
   const { status, connectionEpoch } = useDeviceConnection()
@@ -29,7 +37,7 @@ export function useRemoteResourceList(collectionId: string, hosts: readonly Remo
   const targets = useMemo((): RemoteResourceTarget[] => JSON.parse(hostsText), [hostsText])
 
   // Before the list is activated, or its first read would find no computers.
-  useEffect(() => list.setTargets(targets), [list, targets])
+  useEffect(() => list.setTargets(targets, areAllHosts), [list, targets, areAllHosts])
   useEffect(() => (enabled ? activateInForeground(list) : undefined), [list, enabled])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection may have missed changes
   useEffect(() => {

@@ -1,7 +1,7 @@
+import { type ProjectAliasMap, resolveProjectAliasForSessions } from '@/labels/projects/project-alias-lookup'
+import { sessionRowMessagePreview } from '@/labels/tasks/session-previews'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { type ProjectAliasMap, resolveProjectAliasForSessions } from '../projects/project-alias-lookup'
 import { remoteSessionDisplayTitle } from '../tasks/session-list-item'
-import { sessionRowMessagePreview } from '../tasks/session-previews'
 import { filterResultsByRequestFilters, isHiddenMakeSession } from './search-filters'
 import {
   type ConversationSearchOrigin,

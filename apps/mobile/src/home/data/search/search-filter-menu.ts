@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import type { Translate } from '@/i18n/translator'
 import { useTranslation } from '@/i18n/use-translation'
+import { joinParts } from '@/labels/presentation-text'
 import type { PullDownMenuAction } from '@/ui/menus/pull-down-menu-action'
 import {
   HOME_LAST_ACTIVITY_FILTERS,
@@ -8,7 +9,6 @@ import {
   type HomeLastActivityFilter,
   type HomeVendorFilter,
 } from '../preferences/home-filters'
-import { joinParts } from '../presentation-text'
 import {
   type ConversationSearchProject,
   type ConversationSearchProjectSelection,

@@ -1,10 +1,10 @@
 import type { OpenRecord } from 'tamber-shared/records'
+import { normalizeAliasPath } from '@/labels/projects/project-aliases'
+import { isWindowsPath } from '@/labels/projects/project-order-keys'
+import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '@/labels/tasks/make-feature'
 import { readText } from '@/lib/read-record'
 import { mobileAgentVendor } from '@/models/agents/agent-names'
 import { lastActivityCutOff } from '../preferences/home-filters'
-import { normalizeAliasPath } from '../projects/project-aliases'
-import { isWindowsPath } from '../projects/project-order-keys'
-import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '../tasks/make-feature'
 import type { ConversationSearchRequest, ConversationSearchResponse, ConversationSearchResult } from './search-types'
 
 /** The form in which the phone and the computers compare folders. */

@@ -1,6 +1,6 @@
+import { appTexts, joinParts } from '@/labels/presentation-text'
 import { asRecord, readName } from '@/lib/read-record'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { appTexts, joinParts } from '../presentation-text'
 import { type RemoteSessionListItem, toRemoteSessionListItem } from '../tasks/session-list-item'
 import { type ConversationSearchResult, conversationSearchResultKey } from './search-types'
 

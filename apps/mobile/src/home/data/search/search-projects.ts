@@ -1,10 +1,10 @@
 import { collapseWorktreeDirForGrouping } from 'tamber-shared/project-dirs'
+import { type ProjectAliasMap, resolveProjectAliasForSessions } from '@/labels/projects/project-alias-lookup'
+import { withPlainSlashes } from '@/labels/projects/project-order-keys'
 import { groupBy } from '@/lib/group-by'
 import { readName } from '@/lib/read-record'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { toggleProjectFilter } from '../preferences/home-filters'
-import { type ProjectAliasMap, resolveProjectAliasForSessions } from '../projects/project-alias-lookup'
-import { withPlainSlashes } from '../projects/project-order-keys'
 import { folderTitle } from '../tasks/session-sections'
 import type { ConversationSearchOrigin } from './search-types'
 

@@ -1,8 +1,8 @@
 import type { SessionRecord } from 'tamber-shared/records'
+import { normalizeRemoteMoney } from 'tamber-shared/remote-money'
+import { normalizeTaskTags } from '@/labels/tasks/task-tags'
 import { asRecord, readName, readNumber, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
 import { mobileAgentVendor } from '@/models/agents/agent-names'
-import { normalizeRemoteMoney } from '@/sessions/presentation/figures/remote-money'
-import { normalizeTaskTags } from '../tasks/task-tags'
 import { parseTaskCompanion, parseTaskTeammate } from '../tasks/task-teammates'
 
 export const MAX_CACHED_HOME_TEXT_CHARS = 240

@@ -4,7 +4,7 @@ import { isAccessRevokedError } from '@/device-link/provider/access-revocation'
 import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { CodedError, errorCode } from '@/lib/coded-error'
-import { formatRemoteError } from '@/sessions/presentation/errors/remote-error'
+import { formatRemoteError } from '@/lib/remote-error'
 import type { RemoteSessionStore } from '@/sessions/store/remote-session-store'
 import type { HomeStatusFilter } from '../list/home-presentation'
 

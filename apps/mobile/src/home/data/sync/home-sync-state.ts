@@ -1,8 +1,8 @@
+import type { DeviceListItem } from '@/device-link/devices/device-list-items'
+import type { HomeDeviceSyncError } from '@/device-link/notice/connection-feedback'
 import { createStore } from '@/lib/store'
 import { useStore } from '@/lib/use-store'
-import type { SessionScheduleIndex } from '@/resources/session-schedule-index'
-import type { HomeDeviceSyncError } from '../devices/connection-feedback'
-import type { DeviceListItem } from '../devices/device-list-items'
+import type { SessionScheduleIndex } from '@/resources/schedules/session-schedule-index'
 
 export type HomeDeviceSyncStatus = 'syncing' | 'idle' | 'failed'
 

@@ -6,11 +6,11 @@ import {
   useLatestDeviceLink,
   usePresenceListener,
 } from '@/device-link/provider/device-link-context'
+import { startBoundedStartupRead } from '@/device-link/remote-sync/startup-read'
 import { createStore } from '@/lib/store'
 import { appState } from '@/platform/device/app-state'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { followHostProjectOrders } from '../projects/host-project-orders'
-import { startBoundedStartupRead } from '../remote-sync/startup-read'
 import { type CachedHomeDevice, getCachedHomeListSnapshot, scheduleHomeListSnapshotPersist } from './home-list-snapshot'
 import { homeSyncState, INITIAL_HOME_SYNC_STATE } from './home-sync-state'
 import { HomeSyncer, type HomeSyncScope } from './home-syncer'

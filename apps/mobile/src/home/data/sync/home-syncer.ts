@@ -1,18 +1,4 @@
-import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
-import type {
-  DeviceDirectoryEntry,
-  DeviceLinkContextValue,
-  PresenceSnapshot,
-} from '@/device-link/provider/device-link-types'
-import { purgeDeviceMirrors } from '@/device-link/provider/device-mirrors'
-import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
-import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
-import { type Clock, sleep, systemClock } from '@/lib/clock'
-import type { Store } from '@/lib/store'
-import { formatRemoteError } from '@/sessions/presentation/errors/remote-error'
-import { deepValueEqual } from '@/sessions/store/record-equality'
-import type { RemoteSessionStore } from '@/sessions/store/remote-session-store'
-import { toDeviceListItems } from '../devices/device-list-items'
+import { toDeviceListItems } from '@/device-link/devices/device-list-items'
 import {
   collectFreshPresenceDeviceIds,
   createPresenceFreshnessTracker,
@@ -21,10 +7,24 @@ import {
   mergeDeviceViewsForStaleDirectory,
   mergeDeviceViewsWithFreshPresence,
   patchDeviceViewsWithPresence,
-} from '../devices/presence-freshness'
+} from '@/device-link/devices/presence-freshness'
+import type {
+  DeviceDirectoryEntry,
+  DeviceLinkContextValue,
+  PresenceSnapshot,
+} from '@/device-link/provider/device-link-types'
+import { purgeDeviceMirrors } from '@/device-link/provider/device-mirrors'
+import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
+import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
+import { createRemoteReadRecovery } from '@/device-link/remote-sync/read-recovery'
+import { createRemoteSyncRunner } from '@/device-link/remote-sync/sync-runner'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { type Clock, sleep, systemClock } from '@/lib/clock'
+import { formatRemoteError } from '@/lib/remote-error'
+import type { Store } from '@/lib/store'
+import { deepValueEqual } from '@/sessions/store/record-equality'
+import type { RemoteSessionStore } from '@/sessions/store/remote-session-store'
 import type { HomeStatusFilter } from '../list/home-presentation'
-import { createRemoteReadRecovery } from '../remote-sync/read-recovery'
-import { createRemoteSyncRunner } from '../remote-sync/sync-runner'
 import { DeviceSyncs } from './device-syncs'
 import { DirectoryDisplay } from './directory-display'
 import { type HomeSyncState, isComputerGone } from './home-sync-state'

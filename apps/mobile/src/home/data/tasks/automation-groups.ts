@@ -1,7 +1,8 @@
 import { sessionProjectDirectory } from 'tamber-shared/project-dirs'
+import { appTexts, joinParts, presentationText, type TextSource } from '@/labels/presentation-text'
+import { relativeTime } from '@/labels/tasks/session-times'
 import { mobileAgentLabel } from '@/models/agents/agent-names'
-import type { SessionScheduleInfo } from '@/resources/session-schedule-index'
-import { appTexts, joinParts, presentationText, type TextSource } from '../presentation-text'
+import type { SessionScheduleInfo } from '@/resources/schedules/session-schedule-index'
 import { hasPendingSessionInterruption } from './session-activity'
 import { compareSessionListStrings } from './session-list-collator'
 import {
@@ -10,7 +11,6 @@ import {
   type RemoteSessionListItem,
   workTexts,
 } from './session-list-item'
-import { relativeTime } from './session-times'
 
 /** Equal for the runs of one automation; null for what no automation started. */
 export function automationGroupKey({ session, scheduleInfo, title }: RemoteSessionListItem): string | null {

@@ -1,5 +1,5 @@
 import type { OpenRecord } from 'tamber-shared/records'
-import { readName, readNumber } from '@/lib/read-record'
+import { readMoment, readName, readNumber } from '@/lib/read-record'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { type SessionWorkflow, sessionWorkflowFromTitle } from './session-workflow'
 
@@ -14,7 +14,7 @@ export const sessionActivityAt = (session: RemoteSession): string =>
 export function hasPendingSessionInterruption(session: OpenRecord | null | undefined): boolean {
   const interruptedAt = readNumber(session?.interruptedTurnStartedAt)
   if (!session || !interruptedAt || interruptedAt <= 0 || session.status !== 'active') return false
-  const clearedAt = session.clearedAt ? Date.parse(String(session.clearedAt)) : 0
+  const clearedAt = readMoment(session.clearedAt) ?? 0
   return (
     session.activeTurnStartedAt === interruptedAt &&
     interruptedAt > (readNumber(session.lastTurnEndedAt) ?? 0) &&

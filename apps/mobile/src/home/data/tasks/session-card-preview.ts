@@ -1,5 +1,5 @@
-import { toMillis } from '@/resources/schedule-records'
-import { appTexts, presentationText, type TextSource } from '../presentation-text'
+import { appTexts, presentationText, type TextSource } from '@/labels/presentation-text'
+import { toMillis } from '@/resources/schedules/schedule-records'
 import { getSessionListCollapseView } from './list-collapse'
 import { hasPendingSessionInterruption } from './session-activity'
 import type { RemoteSessionListItem } from './session-list-item'

@@ -1,11 +1,11 @@
 import { i18n } from '@/i18n/i18n'
-import type { SessionScheduleIndex, SessionScheduleInfo } from '@/resources/session-schedule-index'
+import { appTexts, type TextSource } from '@/labels/presentation-text'
+import { sessionRowMessagePreview } from '@/labels/tasks/session-previews'
+import { relativeTimeChangesAt } from '@/labels/tasks/session-times'
+import type { SessionScheduleIndex, SessionScheduleInfo } from '@/resources/schedules/session-schedule-index'
 import type { SessionLiveActivity } from '@/sessions/store/activity/live-activities'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { appTexts, type TextSource } from '../presentation-text'
 import { type RemoteSessionListItem, sessionScheduleInfo, toRemoteSessionListItem } from './session-list-item'
-import { sessionRowMessagePreview } from './session-previews'
-import { relativeTimeChangesAt } from './session-times'
 
 /** What is known of sessions beside their records, each by session id. */
 export interface SessionIndexes {

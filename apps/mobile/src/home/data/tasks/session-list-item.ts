@@ -1,13 +1,17 @@
+import { appTexts, joinParts, presentationText, type TextSource } from '@/labels/presentation-text'
+import { isDefaultDraftSessionTitle } from '@/labels/tasks/draft-session-title'
+import { sessionCollaborationLabel, sessionWorktreeLabel } from '@/labels/tasks/session-labels'
+import { relativeTime } from '@/labels/tasks/session-times'
 import { asRecord, readName, readNumber } from '@/lib/read-record'
 import { mobileAgentLabel } from '@/models/agents/agent-names'
-import { NOTHING_YET, type SessionScheduleIndex, type SessionScheduleInfo } from '@/resources/session-schedule-index'
+import {
+  NOTHING_YET,
+  type SessionScheduleIndex,
+  type SessionScheduleInfo,
+} from '@/resources/schedules/session-schedule-index'
 import type { SessionLiveActivity } from '@/sessions/store/activity/live-activities'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { appTexts, joinParts, presentationText, type TextSource } from '../presentation-text'
-import { isDefaultDraftSessionTitle } from './draft-session-title'
 import { sessionActivityAt } from './session-activity'
-import { sessionCollaborationLabel, sessionWorktreeLabel } from './session-labels'
-import { relativeTime } from './session-times'
 
 /** One task as the lists show it. */
 export interface RemoteSessionListItem {

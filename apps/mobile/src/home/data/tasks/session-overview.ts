@@ -1,7 +1,7 @@
-import type { SessionScheduleIndex } from '@/resources/session-schedule-index'
+import { appTexts, joinParts, presentationText, type TextSource } from '@/labels/presentation-text'
+import { normalizeProjectOrderPath } from '@/labels/projects/project-order-keys'
+import type { SessionScheduleIndex } from '@/resources/schedules/session-schedule-index'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { appTexts, joinParts, presentationText, type TextSource } from '../presentation-text'
-import { normalizeProjectOrderPath } from '../projects/project-order-keys'
 import { isAutomationTitled, listItemSessionCount } from './session-list-item'
 import { projectDirectoryOf, type RemoteSessionSection, type RemoteSessionStatusFilter } from './session-sections'
 

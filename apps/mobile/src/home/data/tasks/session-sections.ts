@@ -1,14 +1,14 @@
 import { collapseWorktreeDirForGrouping, sessionProjectDirectory } from 'tamber-shared/project-dirs'
 import { basenameRemotePath } from 'tamber-shared/remote-path'
+import { appTexts, presentationText } from '@/labels/presentation-text'
+import { type ProjectAliasMap, resolveProjectAliasForSessions } from '@/labels/projects/project-alias-lookup'
+import { normalizeProjectOrderPath } from '@/labels/projects/project-order-keys'
+import { sessionCollaborationLabel, sessionWorktreeLabel } from '@/labels/tasks/session-labels'
 import { groupBy } from '@/lib/group-by'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { appTexts, presentationText } from '../presentation-text'
-import { type ProjectAliasMap, resolveProjectAliasForSessions } from '../projects/project-alias-lookup'
-import { normalizeProjectOrderPath } from '../projects/project-order-keys'
 import { groupAutomationListItems } from './automation-groups'
 import { sessionActivityAt } from './session-activity'
 import { indexedSessionListItem, type SessionIndexes, sessionSearchText } from './session-indexes'
-import { sessionCollaborationLabel, sessionWorktreeLabel } from './session-labels'
 import { compareSessionListStrings } from './session-list-collator'
 import {
   isAutomationTitled,

@@ -1,5 +1,5 @@
+import { appTexts, presentationText, type TextSource } from '@/labels/presentation-text'
 import type { RemoteSession } from '@/sessions/store/remote-session'
-import { appTexts, presentationText, type TextSource } from '../presentation-text'
 import type { RemoteSessionListItem } from './session-list-item'
 import type { RemoteSessionSection } from './session-sections'
 

@@ -1,4 +1,4 @@
-import { isZephynMakeSource } from './make-feature'
+import { isZephynMakeSource } from '@/labels/tasks/make-feature'
 
 interface SharedTask {
   readonly sessionId: string

@@ -1,4 +1,4 @@
-import { deviceDisplayName } from '../devices/device-display-name'
+import { deviceDisplayName } from '@/labels/computers/device-display-name'
 
 interface TaskListSessionRow {
   session: {

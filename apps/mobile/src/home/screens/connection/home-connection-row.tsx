@@ -1,16 +1,16 @@
 import { View } from 'react-native'
+import { ConnectionRow, useConnectionRowShown } from '@/device-link/notice/connection-banner'
+import { resolveHomeConnectionFeedback, resolveHomeDeviceDisconnected } from '@/device-link/notice/connection-feedback'
 import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
-import { isAutoRecoveringRemoteError } from '@/sessions/presentation/errors/remote-error'
-import { describeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
+import { describeRemoteError } from '@/labels/errors/remote-error-copy'
+import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import { spacing } from '@/theme/tokens'
 import { Unfolding } from '@/ui/motion/unfolding'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
-import { resolveHomeConnectionFeedback, resolveHomeDeviceDisconnected } from '../../data/devices/connection-feedback'
 import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
 import { refreshHome } from '../../data/sync/home-sync'
 import { useHomeSyncState } from '../../data/sync/home-sync-state'
-import { ConnectionRow, useConnectionRowShown } from './connection-banner'
 
 interface RowProps {
   home: Pick<MobileHomePresentation, 'deviceFilters' | 'selectedDeviceId'>

@@ -1,8 +1,8 @@
 import { useCallback } from 'react'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { showAlert } from '@/platform/device/alerts'
-import { humanizeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
 import { refreshHome } from '../../data/sync/home-sync'
 
 /** Knocks at computers that took the phone's access away; whoever lets it in again is back in the list. */

@@ -3,6 +3,7 @@ import { Import, Search } from 'lucide-react-native'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { ConnectionBanner, useShowConnectionBanner } from '@/device-link/notice/connection-banner'
 import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
@@ -24,7 +25,6 @@ import { homeSyncState } from '../../data/sync/home-sync-state'
 import { deviceSessionEmptyState } from '../../data/tasks/session-overview'
 import type { RemoteSessionStatusFilter } from '../../data/tasks/session-sections'
 import { sessionIdsForListItem } from '../../data/tasks/session-selection'
-import { ConnectionBanner, useShowConnectionBanner } from '../connection/connection-banner'
 import { OpenSearch } from '../header/open-search'
 import { useHomeSearch } from '../header/use-home-search'
 import { SessionListActionOverlays } from '../home-overlays'
@@ -190,6 +190,7 @@ function useDeviceListHandlers(input: HandlerInput): HomeListHandlers {
       },
       onOpenList: (key) => changeList(() => latest.current.list.openList(key)),
       // Of the home alone: here are no folders and nothing shared.
+      onNewTask: nothing,
       ...{ onOpenSharedTask: nothing, onToggleSection: nothing, onToggleProject: nothing, onSearchProject: nothing },
     }
   }, [push, changeList])

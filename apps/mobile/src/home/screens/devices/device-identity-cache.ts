@@ -1,6 +1,6 @@
 import type { DeviceDirectoryEntry } from '@/device-link/provider/device-link-types'
+import { normalizeDeviceDisplayName } from '@/labels/computers/device-identity'
 import { asRecord, readNumber, type UnknownRecord } from '@/lib/read-record'
-import { normalizeDeviceDisplayName } from '../../data/devices/device-identity'
 
 /** What keeps a computer's name and place from one read of the list to the next. */
 export interface DeviceIdentityCache {

@@ -1,13 +1,14 @@
 import { useMemo, useState } from 'react'
 import { RefreshControl, ScrollView } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import type { DeviceListItem } from '@/device-link/devices/device-list-items'
 import { useTranslation } from '@/i18n/use-translation'
+import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import { verticalScrollStyle } from '@/platform/touch/vertical-scroll'
 import { createSwipeRowRegistry } from '@/sessions/store/lists/session-row-actions'
+import { RowBoundary } from '@/ui/notices/row-boundary'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { ActionInfoRow } from '@/ui/settings-rows/settings-rows'
-import { deviceDisplayName } from '../../data/devices/device-display-name'
-import type { DeviceListItem } from '../../data/devices/device-list-items'
 import {
   buildDeviceManagementSections,
   DEVICE_MANAGEMENT_OFFLINE_PREVIEW_COUNT,
@@ -33,7 +34,11 @@ export function DeviceManagementList({ rows, busy, onRefresh, ...handlers }: Lis
   const rowOf = (row: DeviceListItem) => {
     const { deviceId, name } = row.device
     const shownName = deviceDisplayName(deviceId, name, directory)
-    return <DeviceRow key={deviceId} row={row} name={shownName} busy={busy} registry={registry} {...handlers} />
+    return (
+      <RowBoundary key={deviceId} of={row}>
+        <DeviceRow row={row} name={shownName} busy={busy} registry={registry} {...handlers} />
+      </RowBoundary>
+    )
   }
   const pull = async () => {
     setPulling(true)

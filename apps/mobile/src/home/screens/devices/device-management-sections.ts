@@ -1,4 +1,4 @@
-import type { DeviceListItem } from '../../data/devices/device-list-items'
+import type { DeviceListItem } from '@/device-link/devices/device-list-items'
 
 /** How many computers that are away show before somebody asks for the others. */
 export const DEVICE_MANAGEMENT_OFFLINE_PREVIEW_COUNT = 3

@@ -1,6 +1,6 @@
 import { useTranslation } from '@/i18n/use-translation'
+import { MAX_DEVICE_NAME_LENGTH } from '@/labels/computers/device-display-name'
 import { NameDialog } from '@/ui/sheets/name-dialog'
-import { MAX_DEVICE_NAME_LENGTH } from '../../data/devices/device-display-name'
 
 interface RenameProps {
   visible: boolean

@@ -7,11 +7,12 @@ import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import type { DeviceDirectoryEntry } from '@/device-link/provider/device-link-types'
 import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
 import { useTranslation } from '@/i18n/use-translation'
+import { MAX_DEVICE_NAME_LENGTH } from '@/labels/computers/device-display-name'
+import { normalizeDeviceDisplayName } from '@/labels/computers/device-identity'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { errorCode } from '@/lib/coded-error'
-import { humanizeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
-import { MAX_DEVICE_NAME_LENGTH } from '../../data/devices/device-display-name'
-import { normalizeDeviceDisplayName } from '../../data/devices/device-identity'
+import { homeSyncState } from '../../data/sync/home-sync-state'
 import { hydrateDeviceIdentityCache, reconcileDeviceIdentities } from './device-identity-cache'
 
 const PATH = '/api/device-link/devices'
@@ -26,7 +27,7 @@ export function useDeviceManagement() {
   const { apiFetch, initialized } = useAuth()
   const enabled = useIsFocused() && initialized
   const { t } = useTranslation()
-  const [devices, setDevices] = useState<Devices>([])
+  const [devices, setDevices] = useState<Devices>(devicesOfHome)
   const [loading, setLoading] = useState(true)
   const [error, setError] = useState<string | null>(null)
   const [refreshes, setRefreshes] = useState(0)
@@ -184,6 +185,9 @@ export function useDeviceManagement() {
     },
   }
 }
+
+/** What the home knows already stands here until the answer comes, or instead of it. */
+const devicesOfHome = (): Devices => (homeSyncState.get().devices ?? []).map(({ device }) => device)
 
 const pathOf = (deviceId: string) => `${PATH}/${encodeURIComponent(deviceId)}`
 

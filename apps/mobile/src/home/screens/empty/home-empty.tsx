@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
-import { humanizeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'

@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react'
 import { useStore } from '@/lib/use-store'
-import { openNewSession } from '@/sessions/new-session/new-session-entry'
+import { newSessionRoute } from '@/sessions/new-session/new-session-entry'
+import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
+import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
 import {
   countHomeSuggestionSessions,
@@ -33,9 +35,9 @@ export function HomeTaskSuggestions({ home, place, hasSearchOrFilter, children =
     }),
     syncing,
   })
-  const open = openNewSession
-  if (!open || mode !== place) return children
-  return (
-    <RemoteTaskSuggestions mode={mode} onNewSession={() => open({})} onSelect={(suggestion) => open({ suggestion })} />
-  )
+  const navigate = useTaskListNavigation(useTaskListPlace())
+  if (mode !== place) return children
+  const deviceId = home.selectedDeviceId ?? home.primaryDevice?.deviceId ?? undefined
+  const open = (suggestion?: string) => navigate(newSessionRoute({ deviceId, suggestion }))
+  return <RemoteTaskSuggestions mode={mode} onNewSession={() => open()} onSelect={open} />
 }

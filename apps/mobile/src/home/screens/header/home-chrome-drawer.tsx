@@ -1,4 +1,4 @@
-import { LogOut, type LucideIcon, Monitor, Search, UserRoundX, UsersRound } from 'lucide-react-native'
+import { LogOut, type LucideIcon, Monitor, Search, Settings, UserRoundX, UsersRound } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native'
 import { GestureDetector, GestureHandlerRootView, usePanGesture } from 'react-native-gesture-handler'
@@ -33,6 +33,7 @@ interface DrawerProps {
   onOpenSearch(): void
   onOpenAccounts(): void
   onOpenDevices(): void
+  onOpenSettings(): void
   onDeleteAccount(): void
   onLogout(): void
 }
@@ -144,6 +145,7 @@ export function HomeChromeDrawer(props: DrawerProps) {
                 id="accounts"
               />
               <Entry icon={Monitor} label={t('devices.management.title')} onPress={props.onOpenDevices} id="devices" />
+              <Entry icon={Settings} label={t('settings.title')} onPress={props.onOpenSettings} id="settings" />
               <View style={styles.gap} />
               <Entry
                 icon={UserRoundX}

@@ -4,6 +4,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { verticalScrollStyle } from '@/platform/touch/vertical-scroll'
 import { spacing } from '@/theme/tokens'
 import { createDisclosureListCell } from '@/ui/disclosure/disclosure-scope'
+import { RowBoundary } from '@/ui/notices/row-boundary'
 import { homeColumn } from '../home-column'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
 
@@ -19,12 +20,14 @@ interface EntryListProps<Entry extends { key: string }>
   heights: readonly number[]
   renderEntry: (entry: Entry) => ReactElement
   swipe: SessionSwipeControls
+  /** Room for what floats over the end of the list. */
+  spaceBelow?: number
   onRefresh(): Promise<void>
 }
 
 /** Lines of tasks that can be swiped, and pulled down to be read again. */
 export function EntryList<Entry extends { key: string }>(props: EntryListProps<Entry>) {
-  const { entries, heights, renderEntry, swipe, onRefresh, ...list } = props
+  const { entries, heights, renderEntry, swipe, onRefresh, spaceBelow = 0, ...list } = props
   const { bottom } = useSafeAreaInsets()
   const [pulling, setPulling] = useState(false)
   const places = useMemo(() => {
@@ -46,13 +49,13 @@ export function EntryList<Entry extends { key: string }>(props: EntryListProps<E
       data={entries}
       keyExtractor={(entry) => entry.key}
       getItemLayout={(_, index) => ({ length: 0, offset: 0, ...places[index], index })}
-      renderItem={({ item }) => renderEntry(item)}
+      renderItem={({ item }) => <RowBoundary of={item}>{renderEntry(item)}</RowBoundary>}
       CellRendererComponent={Cell}
       keyboardShouldPersistTaps="handled"
       keyboardDismissMode="on-drag"
       onScrollBeginDrag={() => swipe.registry.closeOpenRow()}
       refreshControl={<RefreshControl refreshing={pulling} onRefresh={() => void pull()} />}
-      contentContainerStyle={{ ...homeColumn, flexGrow: 1, paddingBottom: bottom + spacing.xxl }}
+      contentContainerStyle={{ ...homeColumn, flexGrow: 1, paddingBottom: bottom + spacing.xxl + spaceBelow }}
     />
   )
 }

@@ -15,6 +15,7 @@ import type { ProjectDrag } from '../drag/use-project-drag'
 import { HomeEmpty, HomeUnavailable } from '../empty/home-empty'
 import { HomeInitialLoadingState } from '../empty/home-initial-loading-state'
 import { HomeTaskSuggestions } from '../empty/home-task-suggestions'
+import { HOME_NEW_TASK_SIZE } from '../new-task-button'
 import { type HomeListHandlers, HomeListRow } from '../rows/home-list-row'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
 import { EntryList } from './entry-list'
@@ -63,6 +64,7 @@ export function HomeList(props: HomeListProps) {
       {...{ entries, heights, renderEntry, swipe, onRefresh }}
       initialNumToRender={14}
       windowSize={7}
+      spaceBelow={HOME_NEW_TASK_SIZE}
       ListFooterComponent={
         entries.length > 0 ? (
           <HomeTaskSuggestions home={props.home} place="footer" hasSearchOrFilter={props.isNarrowed} />

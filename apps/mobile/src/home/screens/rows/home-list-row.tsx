@@ -30,6 +30,7 @@ export interface HomeListHandlers {
   onOpenSharedTask(task: OwnedSharedTask): void
   onToggleSection(section: 'pinned' | 'shared'): void
   onToggleProject(projectKey: string): void
+  onNewTask(project: HomeFolderRow | null): void
   onOpenList(listKey: string): void
   onSearchProject(row: HomeFolderRow): void
 }
@@ -61,6 +62,7 @@ export const HomeListRow = memo(function HomeListRow(props: HomeListRowProps) {
           registry={swipe.registry}
           drag={drag}
           onToggle={handlers.onToggleProject}
+          onNewTask={handlers.onNewTask}
           onOpenTasks={(row) => handlers.onOpenList(row.key)}
           onSearch={handlers.onSearchProject}
         />

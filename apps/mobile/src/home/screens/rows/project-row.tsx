@@ -22,6 +22,8 @@ interface ProjectRowProps {
   /** Null where projects are not in the user's own order. */
   drag: ProjectDrag | null
   onToggle(projectKey: string): void
+  /** Begins a task in the project's folder. */
+  onNewTask(row: HomeFolderRow): void
   /** All tasks of the folder, not only the recent ones. */
   onOpenTasks(row: HomeFolderRow): void
   onSearch(row: HomeFolderRow): void
@@ -29,7 +31,7 @@ interface ProjectRowProps {
 
 /** A project's header: folded by a tap, dragged aside for more, and carried to another place. */
 export function ProjectRow(props: ProjectRowProps) {
-  const { row, registry, drag, onOpenTasks, onSearch } = props
+  const { row, registry, drag, onNewTask, onOpenTasks, onSearch } = props
   const { key } = row.project
   const carries = row.kind === 'project' ? drag : null
   if (row.kind !== 'project') return <Header {...props} />
@@ -37,6 +39,7 @@ export function ProjectRow(props: ProjectRowProps) {
     <SwipeableProjectHeader
       projectKey={key}
       registry={registry}
+      onNewTask={row.project.workingDir && row.project.deviceId ? () => onNewTask(row) : undefined}
       onOpenTasks={() => onOpenTasks(row)}
       onSearch={() => onSearch(row)}
     >

@@ -1,18 +1,18 @@
 import { Fragment } from 'react'
 import { type StyleProp, type TextStyle, View } from 'react-native'
+import { formatRemoteSessionSidebarTime } from '@/labels/tasks/session-times'
 import { prStatusVisual } from '@/sessions/conversation-view/pr-status-visual'
-import { prNumberLabel } from '@/sessions/presentation/pull-requests/pr-status'
+import { prNumberLabel } from '@/sessions/pull-requests/pr-status'
+import type { HomeSessionPrInfo } from '@/sessions/pull-requests/session-pull-requests'
+import { useHomeSessionPr } from '@/sessions/pull-requests/use-home-session-pr'
 import { type SessionUsage, useRemoteSessionUsage } from '@/sessions/store/use-session-store'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
 import { buildHomeSessionInfoPieces } from '../../data/preferences/home-filters'
-import type { HomeSessionPrInfo } from '../../data/pull-requests/session-pull-requests'
 import type { RemoteSessionListItem } from '../../data/tasks/session-list-item'
-import { formatRemoteSessionSidebarTime } from '../../data/tasks/session-times'
 import { useMinuteNow } from '../list/minute-clock'
 import { useHomeRowDisplay } from '../list/row-display'
-import { useHomeSessionPr } from './use-home-session-pr'
 
 interface MetaProps {
   item: RemoteSessionListItem

@@ -1,68 +1,11 @@
-import { Archive, Bot, Pencil, Pi, RadioTower, SquareTerminal, UsersRound } from 'lucide-react-native'
-import { type ReactNode, useEffect } from 'react'
+import { Archive, Pencil, RadioTower, UsersRound } from 'lucide-react-native'
 import { View } from 'react-native'
-import Animated, {
-  cancelAnimation,
-  Easing,
-  useAnimatedStyle,
-  useSharedValue,
-  withRepeat,
-  withTiming,
-} from 'react-native-reanimated'
+import { sessionAgentRunsOnOtherComputer } from '@/models/agents/agent-switch-intent'
+import { MobileVendorIcon, SessionStatusPulse } from '@/models/marks/vendor-icon'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
-import { useLoopingAnimation } from '@/ui/motion/looping-animation'
 import type { RemoteSessionListItem } from '../../data/tasks/session-list-item'
 import { homeListStyles } from './home-list-styles'
-
-const FAINTEST = 0.3
-const HALF_PULSE_MS = 750
-
-/** Breathes while something works. */
-export function SessionStatusPulse({ children, running }: { children: ReactNode; running: boolean }) {
-  const pulsing = useLoopingAnimation(running)
-  return pulsing ? <Pulse>{children}</Pulse> : children
-}
-
-function Pulse({ children }: { children: ReactNode }) {
-  const opacity = useSharedValue(FAINTEST)
-  useEffect(() => {
-    opacity.value = withRepeat(withTiming(1, { duration: HALF_PULSE_MS, easing: Easing.inOut(Easing.ease) }), -1, true)
-    return () => cancelAnimation(opacity)
-  }, [opacity])
-  const style = useAnimatedStyle(() => ({ opacity: opacity.value }))
-  return <Animated.View style={style}>{children}</Animated.View>
-}
-
-const VENDORS = {
-  codex: { label: 'Codex', Icon: Bot },
-  pi: { label: 'Pi', Icon: Pi },
-  'claude-code': { label: 'Claude Code', Icon: SquareTerminal },
-}
-
-interface VendorIconProps {
-  vendor: unknown
-  color?: string
-  running?: boolean
-  size?: number
-}
-
-/** The agent that works on a task. */
-export function MobileVendorIcon({ vendor, color, running = false, size = 12 }: VendorIconProps) {
-  const { colors } = useTheme()
-  const { label, Icon } = VENDORS[vendor === 'codex' || vendor === 'pi' ? vendor : 'claude-code']
-  return (
-    <SessionStatusPulse running={running}>
-      <View accessibilityRole="image" accessibilityLabel={label}>
-        <Icon
-          size={size}
-          strokeWidth={iconStroke.thin}
-          color={color ?? (running ? colors.statusAccent : colors.textTertiary)}
-        />
-      </View>
-    </SessionStatusPulse>
-  )
-}
 
 interface StatusMarkProps {
   item: RemoteSessionListItem
@@ -95,7 +38,13 @@ export function SessionStatusMark({ item: { session }, running, showDraftIndicat
           <RadioTower size={iconSize.lg} {...icon} />
         </SessionStatusPulse>
       ) : (
-        <MobileVendorIcon vendor={session.agentKind} color={color} running={running} size={iconSize.lg} />
+        <MobileVendorIcon
+          vendor={session.agentKind}
+          color={color}
+          running={running}
+          size={iconSize.lg}
+          remote={sessionAgentRunsOnOtherComputer(session)}
+        />
       )}
       {showDraftIndicator ? (
         <View style={styles.sessionDraftIndicator}>

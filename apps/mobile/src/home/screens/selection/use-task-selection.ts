@@ -3,10 +3,10 @@ import type { SessionPatch } from 'tamber-shared/records'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
 import { subscribeBackButton } from '@/platform/device/back-button'
+import { mobileSessionBulkPatch } from '@/sessions/session-actions/session-bulk-patch'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { showConfirm } from '@/ui/sheets/confirm'
-import { mobileSessionBulkPatch } from '../../data/tasks/session-bulk-patch'
 import type { RemoteSessionListItem } from '../../data/tasks/session-list-item'
 import {
   type MobileSessionBulkAction,

@@ -12,22 +12,25 @@ import {
 } from 'lucide-react-native'
 import { useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
+import { projectDraftSessionTitle } from '@/labels/tasks/draft-session-title'
+import {
+  sessionAllowsProjectMove,
+  useSessionProjectMoveSheet,
+} from '@/sessions/session-actions/move/use-session-project-move-sheet'
 import {
   buildSessionActionMenu,
   type SessionMenuItem,
   type SessionRowAction,
 } from '@/sessions/store/lists/session-row-actions'
 import type { RemoteSession } from '@/sessions/store/remote-session'
+import { NativeTagShortcuts } from '@/sessions/tags/native-tag-shortcuts'
+import { TaskMenuHeading } from '@/sessions/tags/task-menu-heading'
+import { useTaskTagsSheet } from '@/sessions/tags/use-task-tags-sheet'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
-import { projectDraftSessionTitle } from '../../data/tasks/draft-session-title'
 import { TaskPeople } from '../followers/task-people'
-import { NativeTagShortcuts } from '../tags/native-tag-shortcuts'
-import { TaskMenuHeading } from '../tags/task-menu-heading'
-import { useTaskTagsSheet } from '../tags/use-task-tags-sheet'
-import { sessionAllowsProjectMove, useSessionProjectMoveSheet } from './use-session-project-move-sheet'
 
 const ICONS: Record<SessionRowAction, LucideIcon> = {
   rename: Pencil,

@@ -2,9 +2,11 @@ import { useCallback, useMemo, useRef, useState } from 'react'
 import type { SessionPatch } from 'tamber-shared/records'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
+import { projectDraftSessionTitle } from '@/labels/tasks/draft-session-title'
+import { WordedError } from '@/lib/coded-error'
 import { readText } from '@/lib/read-record'
 import { showAlert } from '@/platform/device/alerts'
-import { humanizeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
 import { confirmArchiveWithSchedules, loadActiveBoundScheduleNames } from '@/sessions/session-actions/bound-schedules'
 import { markSessionRead } from '@/sessions/session-actions/mark-session-read'
 import { type ListChange, patchSession as writePatch } from '@/sessions/session-actions/patch-session'
@@ -18,7 +20,6 @@ import type { RemoteSession } from '@/sessions/store/remote-session'
 import { resolveSessionWriteDevices, remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { archiveUndo, clearArchiveUndo, showTaskArchiveUndo } from '@/ui/archive-undo/archive-undo-notice'
 import { showConfirm } from '@/ui/sheets/confirm'
-import { projectDraftSessionTitle } from '../../data/tasks/draft-session-title'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
 
 interface Options {
@@ -36,7 +37,7 @@ export function useSessionListActions({ animateListChange, preferredRpcDeviceId 
   const [swipeRegistry] = useState(createSwipeRowRegistry)
   const afterSheet = useRef<(() => void) | null>(null)
   const alertFailure = useCallback(
-    (error: unknown, title = 'devices.list.alert.actionFailed') =>
+    (error: unknown, title = 'session.menu.changeFailed') =>
       showAlert({ title: t(title), message: humanizeRemoteError(error) }),
     [t],
   )
@@ -161,7 +162,7 @@ export function useSessionListActions({ animateListChange, preferredRpcDeviceId 
       onMarkRead(session) {
         const devices = resolveSessionWriteDevices(session.id, session, preferredRpcDeviceId)
         if (devices) void markSessionRead(session, devices.rpcDeviceId, invoke).catch(alertFailure)
-        else alertFailure(new Error(t('devices.list.error.sessionDeviceNotFound')))
+        else alertFailure(new WordedError(t('devices.list.error.sessionDeviceNotFound')))
       },
     }),
     [swipeRegistry, runSessionListAction, preferredRpcDeviceId, invoke, alertFailure, t],

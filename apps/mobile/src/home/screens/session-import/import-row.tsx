@@ -1,12 +1,12 @@
 import { Check, CircleCheck, CircleX, Clock, MessagesSquare, TriangleAlert } from 'lucide-react-native'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { MobileVendorIcon } from '@/models/marks/vendor-icon'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
-import { MobileVendorIcon } from '../rows/session-status-mark'
 import { importItemStatus } from './import-item-status'
 import type { ImportCandidate, ImportItem } from './session-import'
 

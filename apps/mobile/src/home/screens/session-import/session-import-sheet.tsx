@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { describeRemoteError } from '@/labels/errors/remote-error-copy'
 import { useStore } from '@/lib/use-store'
-import { describeRemoteError } from '@/sessions/presentation/errors/remote-error-copy'
 import {
   ContextSheetError,
   ContextSheetFooterButton,

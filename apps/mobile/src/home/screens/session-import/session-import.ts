@@ -2,10 +2,10 @@ import { SESSION_IMPORT_POLL_MS, SESSION_IMPORT_REF, sessionImportJobRef } from 
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { type Clock, systemClock } from '@/lib/clock'
 import { asRecord, readFitting, readName, readNumber, readText } from '@/lib/read-record'
+import { formatRemoteError } from '@/lib/remote-error'
 import { createStore } from '@/lib/store'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { invokeRemoteResourceAction, readRemoteResourceBlock } from '@/resources/remote-resource-client'
-import { formatRemoteError } from '@/sessions/presentation/errors/remote-error'
 
 const PRIMITIVE = SESSION_IMPORT_REF.collectionId
 const MAX_AT_ONCE = 400

@@ -25,6 +25,8 @@ interface SwipeableRowProps {
   actionsOf(side: SwipeSide, close: () => void): SwipeAction[]
   /** Runs for a drag over more than half of the window. */
   onFullSwipe?: (side: SwipeSide, close: () => void) => void
+  /** Given, only a drag to this side does that. */
+  fullSwipeSide?: SwipeSide
   /** How much of the left edge leaves drags to others. */
   leftInset?: number
   testID?: string
@@ -56,6 +58,7 @@ export function SwipeableRow(props: SwipeableRowProps) {
     return () => registry.onRowClose(rowKey)
   }, [rowKey, registry])
 
+  const canRunAlone = (side: SwipeSide) => onFullSwipe !== undefined && (props.fullSwipeSide ?? side) === side
   const renderSide = (side: SwipeSide) => (_progress: unknown, moved: SharedValue<number>) => {
     translation.current = moved
     return (
@@ -65,7 +68,7 @@ export function SwipeableRow(props: SwipeableRowProps) {
             side={side}
             actions={actionsOf(side, close)}
             translation={moved}
-            canRunAlone={onFullSwipe !== undefined}
+            canRunAlone={canRunAlone(side)}
             onArmed={noteArmed}
           />
         ) : null}
@@ -77,8 +80,8 @@ export function SwipeableRow(props: SwipeableRowProps) {
       ref={control}
       hitSlop={{ left: -leftInset, right: -edgeInset }}
       dragOffsetFromRight={leavesLeftDrags && !isOpen ? -NEVER : -SLOP}
-      overshootLeft={onFullSwipe !== undefined}
-      overshootRight={onFullSwipe !== undefined}
+      overshootLeft={canRunAlone('leading')}
+      overshootRight={canRunAlone('trailing')}
       renderLeftActions={counts.leading > 0 ? renderSide('leading') : undefined}
       renderRightActions={counts.trailing > 0 ? renderSide('trailing') : undefined}
       onSwipeableOpenStartDrag={() => {
@@ -87,7 +90,8 @@ export function SwipeableRow(props: SwipeableRowProps) {
       }}
       onSwipeableWillOpen={(direction) => {
         const isFull = armed.current || Math.abs(translation.current?.value ?? 0) >= fullSwipeDistance(width)
-        if (isFull) onFullSwipe?.(direction === SwipeDirection.RIGHT ? 'leading' : 'trailing', close)
+        const side = direction === SwipeDirection.RIGHT ? 'leading' : 'trailing'
+        if (isFull && canRunAlone(side)) onFullSwipe?.(side, close)
       }}
       onSwipeableClose={() => {
         setOpenFor(null)

@@ -7,6 +7,7 @@ import { Chevron } from '@/ui/buttons/chevron'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Unfolding } from '@/ui/motion/unfolding'
 import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
+import { RowBoundary } from '@/ui/notices/row-boundary'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import { useHomeRoster } from '../../data/roster/home-roster'
@@ -52,7 +53,9 @@ export function HomeTeammatesSection({ rows, connectionState = unknown, shown, d
             contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.xs, paddingVertical: spacing.sm }}
           >
             {rows.map((row) => (
-              <BotStripCell key={row.key} row={row} connectionState={connectionState} onPress={() => open(row)} />
+              <RowBoundary key={row.key} of={row}>
+                <BotStripCell row={row} connectionState={connectionState} onPress={() => open(row)} />
+              </RowBoundary>
             ))}
           </ScrollView>
           <Touchable

@@ -2,7 +2,8 @@ import { View } from 'react-native'
 import { TEAMMATE_AVATAR } from '@/chat/teammate-status'
 import { RemoteCompanionAvatar } from '@/companions/remote-companion-avatar'
 import { useTranslation } from '@/i18n/use-translation'
-import { readText, type UnknownRecord } from '@/lib/read-record'
+import { formatRemoteSessionSidebarTime } from '@/labels/tasks/session-times'
+import { momentText, readText, type UnknownRecord } from '@/lib/read-record'
 import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
 import { readWorkingPhase } from '@/sessions/presentation/work/working-phases'
@@ -11,7 +12,6 @@ import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
-import { formatRemoteSessionSidebarTime } from '../../data/tasks/session-times'
 import { plainPreview } from '../list/plain-preview'
 import { OFFLINE_AVATAR_OPACITY } from './bot-strip-cell'
 import { TeammateStatusDot } from './teammate-status-dot'
@@ -43,7 +43,7 @@ export function TeammateRow({ row, connectionState, device, onPress }: RowProps)
     t('devices.companions.startChat')
   const note = connected === false ? t('devices.resources.hostOffline') : ''
   const prefix = status === 'awaiting' ? t('devices.companions.avatarStatus.awaiting') : attention
-  const time = display.timestamp ? formatRemoteSessionSidebarTime(new Date(display.timestamp).toISOString()) : ''
+  const time = formatRemoteSessionSidebarTime(momentText(display.timestamp))
   const shown = [note || prefix, preview].filter(Boolean).join(' · ')
   const isTold = status === 'idle' || status === 'awaiting'
   const statusText = isTold ? '' : t(`devices.companions.avatarStatus.${status}`)

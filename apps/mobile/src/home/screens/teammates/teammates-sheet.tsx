@@ -1,11 +1,12 @@
 import { useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
+import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import { groupBy } from '@/lib/group-by'
 import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
 import { ContextSheetGroup } from '@/ui/context-sheet/context-sheet-rows'
+import { RowBoundary } from '@/ui/notices/row-boundary'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
-import { deviceDisplayName } from '../../data/devices/device-display-name'
 import { TeammateRow } from './teammate-row'
 import type { HostConnection } from './use-teammate-status'
 
@@ -42,16 +43,17 @@ export function TeammatesSheet({ rows, connectionState, visible, onClose, onOpen
           const { deviceId, deviceName } = row.host
           const isAmbiguous = (namesakes.get(nameOf(row))?.length ?? 0) > 1
           return (
-            <TeammateRow
-              key={row.key}
-              row={row}
-              connectionState={connectionState}
-              device={isAmbiguous ? deviceDisplayName(deviceId, deviceName, hosts) : undefined}
-              onPress={() => {
-                chosen.current = row
-                onClose()
-              }}
-            />
+            <RowBoundary key={row.key} of={row}>
+              <TeammateRow
+                row={row}
+                connectionState={connectionState}
+                device={isAmbiguous ? deviceDisplayName(deviceId, deviceName, hosts) : undefined}
+                onPress={() => {
+                  chosen.current = row
+                  onClose()
+                }}
+              />
+            </RowBoundary>
           )
         })}
       </ContextSheetGroup>

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
+import { startBoundedStartupRead } from '@/device-link/remote-sync/startup-read'
 import { getHomeViewSession, type HomeViewSession, useRetainedHomeState } from '../../data/home-view-session'
 import {
   type HomeCollapsePreferences,
@@ -13,7 +14,6 @@ import {
   readHomeViewPreferences,
   saveHomeViewPreferences,
 } from '../../data/preferences/home-view-preferences'
-import { startBoundedStartupRead } from '../../data/remote-sync/startup-read'
 
 const DEFAULTS = normalizeHomeViewPreferences(null)
 const UNFOLDED: Required<HomeCollapsePreferences> = {

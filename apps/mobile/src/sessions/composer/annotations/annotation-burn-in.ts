@@ -1,3 +1,4 @@
+import type { AnnotationStroke } from '@/files/lightbox/annotation-strokes'
 import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
 import {
   imageSide,
@@ -5,7 +6,6 @@ import {
   MOBILE_IMAGE_UPLOAD_MAX_LONG_EDGE,
 } from '../../outbox/attachments/image-preprocessing'
 import { ANNOTATION_CANVAS_SCRIPT } from './annotation-canvas'
-import type { AnnotationStroke } from './annotation-strokes'
 
 export const ANNOTATION_MAX_BURN_DIMENSION = 4096
 export const ANDROID_TRANSCODE_JPEG_QUALITY = 0.92
@@ -124,23 +124,6 @@ export function sniffImageMimeFromBase64(base64: string): string | null {
     return type !== 'image/webp' || hex.startsWith('52494646')
   })
   return found?.[0] ?? null
-}
-
-const TYPES_BY_ENDING: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  webp: 'image/webp',
-  gif: 'image/gif',
-  bmp: 'image/bmp',
-  heic: 'image/heic',
-  heif: 'image/heif',
-  avif: 'image/avif',
-  svg: 'image/svg+xml',
-}
-export function imageMimeForUriFallback(uri: string): string {
-  const ending = /\.([a-z]+)$/.exec((uri.split(/[?#]/, 1)[0] as string).toLowerCase())?.[1]
-  return TYPES_BY_ENDING[ending ?? ''] ?? 'application/octet-stream'
 }
 
 const DIRECT_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']

@@ -4,7 +4,7 @@ import {
   type AnnotationStroke,
   annotationOutlineWidth,
   annotationStrokeWidth,
-} from './annotation-strokes'
+} from '@/files/lightbox/annotation-strokes'
 
 export type AnnotationCanvas = Pick<
   CanvasRenderingContext2D,

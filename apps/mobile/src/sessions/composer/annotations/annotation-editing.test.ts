@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { files } from '@/platform/files/files'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import type { AnnotatedAttachment } from '../attachments/composer-contents'
 import type { AttachmentUploadCandidate } from '../attachments/uploads/upload-candidate'
 import { createAnnotationEditing } from './annotation-editing'
 
@@ -14,24 +13,26 @@ async function startComposer(burnIn?: () => Promise<never>) {
   const burned: string[] = []
   const queued: AttachmentUploadCandidate[] = []
   const composer = { attachments: [{ id: 'a' }] as MobileAttachment[] }
-  const annotated = new Map<string, AnnotatedAttachment>()
-  const editing = createAnnotationEditing(
-    () => ({
-      getAttachments: () => composer.attachments,
-      getFreeSlots: () => 1,
-      removeAttachment(id) {
-        composer.attachments = composer.attachments.filter((attachment) => attachment.id !== id)
-        editing.forgetAttachment(id)
-      },
-      enqueue: (candidate) => void queued.push(candidate),
-      async burnIn({ base64, strokes }) {
-        if (burnIn) return burnIn()
-        burned.push(`${atob(base64)} with ${strokes.length}`)
-        return { base64: btoa('marked'), mimeType: 'image/jpeg', width: 100, height: 100 }
-      },
-    }),
-    annotated,
-  )
+  const held = { annotated: new Map(), marking: new Map() }
+  const open = () =>
+    createAnnotationEditing(
+      () => ({
+        getAttachments: () => composer.attachments,
+        getFreeSlots: () => 1,
+        removeAttachment(id) {
+          composer.attachments = composer.attachments.filter((attachment) => attachment.id !== id)
+          editing.forgetAttachment(id)
+        },
+        enqueue: (candidate) => void queued.push(candidate),
+        async burnIn({ base64, strokes }) {
+          if (burnIn) return burnIn()
+          burned.push(`${atob(base64)} with ${strokes.length}`)
+          return { base64: btoa('marked'), mimeType: 'image/jpeg', width: 100, height: 100 }
+        },
+      }),
+      held,
+    )
+  const editing = open()
   const finishUpload = (id: string) => {
     const record = editing.decorateUploadedAttachment({ id } as MobileAttachment, queued.at(-1) as never)
     composer.attachments = [...composer.attachments, record]
@@ -43,13 +44,14 @@ async function startComposer(burnIn?: () => Promise<never>) {
         ['annotation-sources', 'annotation-output'].map((folder) => files.list(files.cacheDirectory + folder)),
       )
     ).flat()
-  return { photo, editing, burned, queued, composer, finishUpload, kept }
+  return { photo, open, editing, burned, queued, composer, finishUpload, kept }
 }
 
 test('a second edit starts from the clean picture, also after one was given up', async () => {
-  const { photo, editing, burned, queued, composer, finishUpload, kept } = await startComposer()
+  const { photo, open, editing, burned, queued, composer, finishUpload, kept } = await startComposer()
   await editing.submit({ ...SMALL, displayUri: photo, strokes: [stroke(0.1)], replaces: 'a' })
-  await expect(editing.submit({ ...SMALL, displayUri: photo, strokes: [], replaces: 'a' })).rejects.toThrow(
+  // Also for who comes back to the task.
+  await expect(open().submit({ ...SMALL, displayUri: photo, strokes: [], replaces: 'a' })).rejects.toThrow(
     'still being uploaded',
   )
   expect(finishUpload('b')).toMatchObject({ annotated: true, annotationRegions: [{ x0: 0.1 }] })

@@ -1,9 +1,11 @@
 import { MOBILE_MAX_ATTACHMENTS } from 'tamber-shared/attachments'
 import { encodeBase64 } from 'tamber-shared/base64'
+import type { AnnotationStroke } from '@/files/lightbox/annotation-strokes'
 import { i18n } from '@/i18n/i18n'
+import { WordedError } from '@/lib/coded-error'
 import { files } from '@/platform/files/files'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import type { AnnotatedAttachment } from '../attachments/composer-contents'
+import type { KeptComposer } from '../attachments/composer-contents'
 import type { AttachmentUploadCandidate, CandidateAnnotation } from '../attachments/uploads/upload-candidate'
 import { isDirectSendableImageMime } from './annotation-burn-in'
 import type { BurnedImage, BurnInInput } from './annotation-burn-in-queue'
@@ -16,7 +18,6 @@ import {
   writeBurnedImage,
 } from './annotation-files'
 import { summarizeAnnotationRegions } from './annotation-regions'
-import type { AnnotationStroke } from './annotation-strokes'
 import { type NaturalSize, prepareBurnSource } from './burn-source'
 
 export interface AnnotationEditingOptions {
@@ -44,11 +45,8 @@ const text = (key: string, values?: Record<string, unknown>) => i18n.t(`composer
  */
 export function createAnnotationEditing(
   read: () => AnnotationEditingOptions,
-  annotated: Map<string, AnnotatedAttachment>,
+  { annotated, marking: pending }: Pick<KeptComposer, 'annotated' | 'marking'>,
 ) {
-  /** Handed to the upload queue, and neither uploaded nor given up. */
-  const pending = new Map<string, { files: string[]; replaces?: string }>()
-
   /** A picture and the one that is to replace it share their clean source. */
   function release(uris: readonly string[]): Promise<void> {
     const held = new Set([...annotated.values(), ...pending.values()].flatMap((entry) => entry.files))
@@ -77,12 +75,12 @@ export function createAnnotationEditing(
   async function buildCandidate(request: AnnotationRequest, made: string[]): Promise<AttachmentUploadCandidate> {
     const { strokes } = request
     if ([...pending.values()].some(({ replaces }) => replaces !== undefined && replaces === request.replaces))
-      throw new Error(text('attachments.replacementPending'))
+      throw new WordedError(text('attachments.replacementPending'))
     const replaced = read()
       .getAttachments()
       .find(({ id }) => id === request.replaces)
     if (!replaced && read().getFreeSlots() <= 0)
-      throw new Error(text('upload.maxAttachments', { count: MOBILE_MAX_ATTACHMENTS }))
+      throw new WordedError(text('upload.maxAttachments', { count: MOBILE_MAX_ATTACHMENTS }))
     const before = replaced && annotated.get(replaced.id)?.annotation
     const baseAnnotated = before ? before.baseAnnotated === true : replaced?.annotated === true
     const origin = before?.sourceUri ?? request.displayUri
@@ -147,6 +145,8 @@ export function createAnnotationEditing(
       return { ...record, annotated: true, ...(regions.length > 0 && { annotationRegions: regions }) }
     },
 
+    /** The picture without its marks. */
+    cleanPictureOf: (id: string): string | null => annotated.get(id)?.annotation?.sourceUri ?? null,
     strokesOf: (id: string): AnnotationStroke[] => annotated.get(id)?.annotation?.strokes ?? [],
     forgetAttachment,
     forgetAllAttachments(): void {

@@ -1,11 +1,12 @@
 import { decodeBase64 } from 'tamber-shared/base64'
-import { extOfMime } from '@/files/remote-file-names'
 import { i18n } from '@/i18n/i18n'
+import { extOfMime, imageMimeForUriFallback } from '@/labels/remote-file-names'
+import { WordedError } from '@/lib/coded-error'
 import { randomUuid } from '@/platform/device/crypto'
 import { files } from '@/platform/files/files'
 import { httpRequest } from '@/platform/network/http'
 import { statMobileAttachmentFileSize } from '../../outbox/attachments/attachment-files'
-import { annotationBurnedFileName, imageMimeForUriFallback } from './annotation-burn-in'
+import { annotationBurnedFileName } from './annotation-burn-in'
 
 const SOURCE_FOLDER = 'annotation-sources/'
 const OUTPUT_FOLDER = 'annotation-output/'
@@ -30,7 +31,7 @@ export interface LocalImage {
 
 function bytesOf(base64: string): Uint8Array {
   const bytes = decodeBase64(base64)
-  if (!bytes?.length) throw new Error(i18n.t('composer.upload.noImageRead'))
+  if (!bytes?.length) throw new WordedError(i18n.t('composer.upload.noImageRead'))
   return bytes
 }
 
@@ -48,11 +49,11 @@ export async function resolveAnnotationSource(uri: string, typeHint: string): Pr
   if (/^https?:\/\//i.test(uri)) {
     const response = await httpRequest(uri, {})
     if (!response.ok)
-      throw new Error(i18n.t('composer.attachments.downloadOriginalFailed', { status: response.status }))
+      throw new WordedError(i18n.t('composer.attachments.downloadOriginalFailed', { status: response.status }))
     return written(newSourceUri(mimeType), mimeType, new Uint8Array(await response.arrayBuffer()))
   }
   // What a browser's user has picked stands under an address of the page.
-  if (!/^(file:\/\/|blob:)/.test(uri)) throw new Error(i18n.t('composer.attachments.imageNotAnnotatable'))
+  if (!/^(file:\/\/|blob:)/.test(uri)) throw new WordedError(i18n.t('composer.attachments.imageNotAnnotatable'))
   if (uri.startsWith(inFolder(SOURCE_FOLDER))) return { uri, mimeType, size: await statMobileAttachmentFileSize(uri) }
   const copy = newSourceUri(mimeType)
   await files.makeDirectory(inFolder(SOURCE_FOLDER))

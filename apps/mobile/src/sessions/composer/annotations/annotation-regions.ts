@@ -1,5 +1,5 @@
+import type { AnnotationStroke } from '@/files/lightbox/annotation-strokes'
 import { asRecord, readFitting, readNumber } from '@/lib/read-record'
-import type { AnnotationStroke } from './annotation-strokes'
 
 /** A box around marks that the user made, in fractions of the image. */
 export interface AnnotationRegion {

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { annotationStrokeToSvgPath, annotationStrokeWidth } from '@/files/lightbox/annotation-strokes'
 import { planMobileImageUploadPreprocess } from '../../outbox/attachments/image-preprocessing'
 import {
   annotationBurnCanvasSize,
@@ -8,7 +9,6 @@ import {
 } from './annotation-burn-in'
 import { ANNOTATION_CANVAS_SCRIPT, drawAnnotationStrokes } from './annotation-canvas'
 import { sanitizeAnnotationRegions, summarizeAnnotationRegions } from './annotation-regions'
-import { annotationStrokeToSvgPath, annotationStrokeWidth } from './annotation-strokes'
 
 const stroke = (...points: [number, number][]) => ({ points: points.map(([x, y]) => ({ x, y })) })
 const dot = (x: number, y: number) => stroke([x, y])

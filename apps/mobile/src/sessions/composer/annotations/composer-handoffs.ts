@@ -1,5 +1,5 @@
+import type { AnnotationStroke } from '@/files/lightbox/annotation-strokes'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
-import type { AnnotationStroke } from './annotation-strokes'
 
 /** Marks that were drawn on another screen, for the composer of a task. */
 export interface ComposerAnnotationSubmission {

@@ -1,31 +1,31 @@
 import { useMemo, useRef } from 'react'
+import type { AnnotationStroke } from '@/files/lightbox/annotation-strokes'
 import type { LightboxAnnotation } from '@/files/lightbox/lightbox-types'
 import { i18n } from '@/i18n/i18n'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { showAlert } from '@/platform/device/alerts'
-import type { AnnotatedAttachment } from '../attachments/composer-contents'
+import type { KeptComposer } from '../attachments/composer-contents'
 import { type AnnotationEditingOptions, type AnnotationRequest, createAnnotationEditing } from './annotation-editing'
-import type { AnnotationStroke } from './annotation-strokes'
 import type { NaturalSize } from './burn-source'
 import { useAnnotationBurnIn } from './use-annotation-burn-in'
 
 /** Drawing on the pictures of a composer, and on pictures that come to it from elsewhere. */
 export function useComposerAnnotationEditing(
   options: Omit<AnnotationEditingOptions, 'burnIn'>,
-  annotated: Map<string, AnnotatedAttachment>,
+  kept: Pick<KeptComposer, 'annotated' | 'marking'>,
 ) {
   const { burnIn, host } = useAnnotationBurnIn()
   const current = useRef({ ...options, burnIn })
   current.current = { ...options, burnIn }
   const handle = useMemo(() => {
-    const editing = createAnnotationEditing(() => current.current, annotated)
+    const editing = createAnnotationEditing(() => current.current, kept)
     async function submit(request: AnnotationRequest): Promise<void> {
       try {
         await editing.submit(request)
       } catch (error) {
-        const reason = error instanceof Error ? error.message : ''
         showAlert({
           title: i18n.t('composer.attachments.annotationSaveFailed'),
-          message: reason || i18n.t('composer.attachments.tryAgain'),
+          message: humanizeRemoteError(error),
         })
         throw error
       }
@@ -44,9 +44,10 @@ export function useComposerAnnotationEditing(
         size: NaturalSize = {},
       ) => submit({ displayUri, strokes, mimeType, ...size }),
       decorateUploadedAttachment: editing.decorateUploadedAttachment,
+      cleanPictureOf: editing.cleanPictureOf,
       forgetAttachment: editing.forgetAttachment,
       forgetAllAttachments: editing.forgetAllAttachments,
     }
-  }, [annotated])
+  }, [kept])
   return { ...handle, host }
 }

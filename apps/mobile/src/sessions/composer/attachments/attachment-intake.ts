@@ -1,8 +1,8 @@
 import { MOBILE_MAX_ATTACHMENTS } from 'tamber-shared/attachments'
-import { parseSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import { i18n } from '@/i18n/i18n'
+import { parseSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { type Clock, systemClock } from '@/lib/clock'
-import { errorCode, errorMessage } from '@/lib/coded-error'
 import { createStore } from '@/lib/store'
 import { files } from '@/platform/files/files'
 import { pickDocuments, pickPhotos, takePhoto } from '@/platform/files/pickers'
@@ -14,7 +14,6 @@ import { uploadMobileAttachmentFromFile } from '../../outbox/attachments/attachm
 import { preprocessMobileImageForUpload } from '../../outbox/attachments/image-preprocessing'
 import { getSentAttachmentThumbUri } from '../../outbox/attachments/sent-attachment-thumbs'
 import { retainComposerAttachmentFile } from '../../outbox/records/retained-files'
-import { humanizeRemoteError } from '../../presentation/errors/remote-error-copy'
 import type { UploadedSource } from './composer-contents'
 import { assertMobileImageSize, isComposerPastedImageUri } from './image-attachments'
 import { insertInShareOrder } from './incoming-share-order'
@@ -63,8 +62,6 @@ function abandon({ uri, onAbandoned, cleanupLocalUris }: AttachmentUploadCandida
   callQuietly(onAbandoned)
   void cleanupLocalUris?.([uri])
 }
-/** Our own failures have been put into words already. */
-const describe = (error: unknown) => (errorCode(error) ? humanizeRemoteError(error) : errorMessage(error))
 
 /** The one way by which files come into a composer. `read` gives the screen's options as they are now. */
 export function createAttachmentIntake(
@@ -100,7 +97,7 @@ export function createAttachmentIntake(
     },
     onUploaded: receiveUpload,
     // The row in the tray says that it failed; this says why.
-    onFailed: (error) => read().onError(describe(error)),
+    onFailed: (error) => read().onError(humanizeRemoteError(error)),
     onPendingChange: pendingUploads.set,
     clock: platform.clock,
   })
@@ -173,7 +170,7 @@ export function createAttachmentIntake(
       for (const surplus of chosen.slice(slots)) abandon(surplus)
       if (isInScope()) read().onPicked?.()
     } catch (error) {
-      if (isInScope()) read().onError(describe(error))
+      if (isInScope()) read().onError(humanizeRemoteError(error))
     } finally {
       picking.set(false)
     }

@@ -1,4 +1,5 @@
 import { i18n } from '@/i18n/i18n'
+import { WordedError } from '@/lib/coded-error'
 import type { Store } from '@/lib/store'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { ClaimedUpload } from '../../outbox/records/outbox-item'
@@ -9,10 +10,11 @@ import type { ComposerContents } from './composer-contents'
 
 /** What goes out with one message. End it with `commit` or `release`. */
 export interface ClaimedAttachments {
-  /** These three go into `buildOutboxItem` as they are. */
+  /** These four go into `buildOutboxItem` as they are. */
   readyAttachments: MobileAttachment[]
   readyPreviews: (string | null)[]
   claimedUploads: ClaimedUpload[]
+  attachmentOrder?: readonly number[]
   /** Copies the files into the outbox; the result is the `uploads` of the record that is about to be added. */
   retain(record: Pick<OutboxRecord, 'accountId' | 'deviceId' | 'storageSessionId' | 'item'>): Promise<RetainedUpload[]>
   /** The outbox has the message: the composer lets go of what went with it. */
@@ -27,16 +29,26 @@ export function claimAttachments(
   contents: Store<ComposerContents>,
   letGo: (ids: readonly string[]) => void,
 ): ClaimedAttachments {
-  const { attachments, previews, borrowed = [] } = contents.get()
+  const { attachments, previews, borrowed = new Set<string>() } = contents.get()
   const uploads = intake.claimPendingUploads()
+  // A picture whose marked copy is still on its way gives it its place.
+  const isReplaced = ({ id }: MobileAttachment) =>
+    uploads.some(({ replacesAttachmentId }) => replacesAttachmentId === id)
+  const ready = attachments.filter((attachment) => !isReplaced(attachment))
+  const slotOf = (attachment: MobileAttachment) =>
+    isReplaced(attachment)
+      ? ready.length + uploads.findIndex(({ replacesAttachmentId }) => replacesAttachmentId === attachment.id)
+      : ready.indexOf(attachment)
+  const attachmentOrder = [...new Set([...attachments.map(slotOf), ...uploads.map((_, at) => ready.length + at)])]
   // Out of the composer at once, like the text: a second tap must not send them again.
   contents.set({ attachments: [], previews: {} })
   const end = (taken: boolean) => {
     for (const upload of uploads) upload.end(taken)
   }
   return {
-    readyAttachments: [...attachments],
-    readyPreviews: attachments.map(({ id }) => previews[id] ?? null),
+    attachmentOrder,
+    readyAttachments: ready,
+    readyPreviews: ready.map(({ id }) => previews[id] ?? null),
     claimedUploads: uploads.map(({ localId, kind, previewUri, name }) => ({ localId, kind, previewUri, name })),
     async retain(record) {
       const kept: RetainedUpload[] = []
@@ -44,7 +56,7 @@ export function claimAttachments(
         const source = attachment && intake.getUploadedSource(attachment.id)
         if (source) kept.push(await retainOutboxFile(record, slot, source))
         else if (attachment && outboxAttachmentNeedsLocalBytes(attachment))
-          throw new Error(i18n.t('session.screen.attachmentsNotCarriedBack', { count: 1 }))
+          throw new WordedError(i18n.t('session.screen.attachmentsNotCarriedBack', { count: 1 }))
       }
       for (const { localId, prepare } of uploads) {
         const { mimeType = '', ...source } = await prepare()
@@ -56,6 +68,8 @@ export function claimAttachments(
     commit() {
       end(true)
       letGo(attachments.map(({ id }) => id))
+      for (const attachment of attachments)
+        if (isReplaced(attachment) && !borrowed.has(attachment.id)) intake.discardUploaded(attachment)
     },
     release() {
       end(false)

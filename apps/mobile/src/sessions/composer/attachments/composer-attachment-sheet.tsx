@@ -1,7 +1,7 @@
 import { Camera, Images, type LucideIcon, Paperclip } from 'lucide-react-native'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { errorMessage } from '@/lib/coded-error'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
@@ -79,7 +79,7 @@ function RecentPhotos({ enabled, attachments, onError }: RecentPhotosProps) {
       await attachments.addFiles([{ ...photo, name: filename, size: null, mimeType: null }])
       setAdded((ids) => new Set([...ids, asset.id]))
     } catch (error) {
-      onError(errorMessage(error))
+      onError(humanizeRemoteError(error))
     } finally {
       setBusy((ids) => new Set([...ids].filter((id) => id !== asset.id)))
     }

@@ -25,10 +25,18 @@ export interface AnnotatedAttachment {
   files: string[]
 }
 
+/** A marked picture on its way, and what it is to replace. */
+export interface PendingAnnotation {
+  files: string[]
+  replaces?: string
+}
+
 export interface KeptComposer {
   contents: Store<ComposerContents>
   sources: Map<string, UploadedSource>
   annotated: Map<string, AnnotatedAttachment>
+  /** By the address of the marked picture; handed to the upload queue, and neither uploaded nor given up. */
+  marking: Map<string, PendingAnnotation>
 }
 
 const EMPTY: ComposerContents = { attachments: [], previews: {} }
@@ -39,7 +47,9 @@ export function composerContents(scope: string): KeptComposer {
   const key = `${getMobileAuthOwner().accountKey}/${scope}`
   const known = composers.get(key)
   if (known) return known
-  const made: KeptComposer = { contents: createStore(EMPTY), sources: new Map(), annotated: new Map() }
+  const made: KeptComposer = {
+    ...{ contents: createStore(EMPTY), sources: new Map(), annotated: new Map(), marking: new Map() },
+  }
   composers.set(key, made)
   return made
 }

@@ -1,5 +1,6 @@
-import { extractRemoteFileExt } from '@/files/remote-file-names'
 import { i18n } from '@/i18n/i18n'
+import { extractRemoteFileExt } from '@/labels/remote-file-names'
+import { WordedError } from '@/lib/coded-error'
 import { manipulateImage } from '@/platform/files/image-manipulator'
 
 /** Begins the names of the files that the composer writes for pasted pictures. */
@@ -65,7 +66,7 @@ export function buildMobileImageAttachmentCandidate(
   { convertToJpeg = convertMobileImageToJpegNative }: ConversionOptions = {},
 ) {
   const uri = image.uri.trim()
-  if (!uri) throw new Error(i18n.t('composer.upload.noImageRead'))
+  if (!uri) throw new WordedError(i18n.t('composer.upload.noImageRead'))
   const stated = image.mimeType?.trim().toLowerCase() ?? ''
   const ownName = fileNameOfUri(uri)
   const mimeType = stated.startsWith('image/') ? stated : mimeTypeForPastedImageExt(extensionOf(ownName))
@@ -86,5 +87,5 @@ export function buildMobileImageAttachmentCandidate(
 }
 
 export function assertMobileImageSize(size: number): void {
-  if (!(Number.isFinite(size) && size > 0)) throw new Error(i18n.t('composer.upload.emptyImage'))
+  if (!(Number.isFinite(size) && size > 0)) throw new WordedError(i18n.t('composer.upload.emptyImage'))
 }

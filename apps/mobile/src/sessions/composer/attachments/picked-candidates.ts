@@ -1,6 +1,7 @@
 import { i18n } from '@/i18n/i18n'
+import { imageMimeForUriFallback } from '@/labels/remote-file-names'
+import { WordedError } from '@/lib/coded-error'
 import type { PickedFile } from '@/platform/files/pickers-types'
-import { imageMimeForUriFallback } from '../annotations/annotation-burn-in'
 import {
   buildMobileImageAttachmentCandidate,
   buildPastedImageFileName,
@@ -29,7 +30,7 @@ export function pickedFileCandidate(file: PickedFile, index: number): Attachment
   const uri = file.uri.trim()
   const fallback = mimeType?.startsWith('video/') ? `video-${index + 1}` : ''
   const name = file.name || ownNameOf(uri) || fallback
-  if (!uri || !name) throw new Error(i18n.t('composer.upload.noFileRead'))
+  if (!uri || !name) throw new WordedError(i18n.t('composer.upload.noFileRead'))
   const size = Number.isFinite(file.size) ? Math.max(0, file.size as number) : 0
   return { kind: 'file', uri, name, size, ...(mimeType && { mimeType }), cleanupLocalUris }
 }

@@ -1,6 +1,8 @@
 import { type ReactNode, useCallback, useMemo, useState } from 'react'
 import { MOBILE_MAX_ATTACHMENTS } from 'tamber-shared/attachments'
 import { useAuth } from '@/auth/auth-context'
+import { ImageLightbox } from '@/files/lightbox/image-lightbox'
+import { useRemoteFiles } from '@/files/transfers/use-remote-files'
 import { i18n } from '@/i18n/i18n'
 import { useStore } from '@/lib/use-store'
 import type { PickedFile } from '@/platform/files/pickers-types'
@@ -11,8 +13,8 @@ import { useComposerAnnotationEditing } from '../annotations/use-composer-annota
 import { type ClaimedAttachments, claimAttachments } from './claimed-attachments'
 import { type ComposerContents, composerContents } from './composer-contents'
 import { attachmentLightboxImage } from './tray/attachment-lightbox-image'
-import { ComposerAttachmentPreview, type ResolveRemoteFile } from './tray/composer-attachment-preview'
 import type { ComposerAttachmentTrayProps } from './tray/composer-attachment-tray'
+import { showAttachment } from './tray/show-attachment'
 import { useComposerPendingImagePreview } from './tray/use-composer-pending-image-preview'
 import { useComposerAttachmentIntake } from './use-composer-attachment-intake'
 
@@ -21,8 +23,6 @@ export interface ComposerAttachmentsOptions {
   scope: string
   /** The computer that gets the message. */
   deviceId: string
-  /** For files that are not pictures. */
-  resolveRemoteMedia?: ResolveRemoteFile
 }
 
 export interface ComposerAttachments {
@@ -55,10 +55,12 @@ export interface ComposerAttachments {
 }
 
 export function useComposerAttachments(options: ComposerAttachmentsOptions): ComposerAttachments {
-  const { scope, deviceId, resolveRemoteMedia } = options
+  const { scope, deviceId } = options
+  const { anywhere } = useRemoteFiles({ deviceId, sessionId: scope, workdir: '' })
   const { apiFetch, getAccessToken, accountGeneration } = useAuth()
   // biome-ignore lint/correctness/useExhaustiveDependencies: each account has composers of its own
-  const { contents, sources, annotated } = useMemo(() => composerContents(scope), [scope, accountGeneration])
+  const kept = useMemo(() => composerContents(scope), [scope, accountGeneration])
+  const { contents, sources } = kept
   const { attachments, previews } = useStore(contents)
   const [error, setError] = useState<string | null>(null)
   const [previewedId, setPreviewedId] = useState<string | null>(null)
@@ -92,7 +94,7 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
       removeAttachment: (id) => actions.remove(id),
       enqueue: (candidate) => intake.enqueueUploads([candidate], { token: getAccessToken() }),
     },
-    annotated,
+    kept,
   )
   const { forgetAttachment, submitExternalAnnotation } = annotation
 
@@ -167,7 +169,8 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
     getUploadedAttachmentId: (localId) => attachments.find(({ id }) => sources.get(id)?.localId === localId)?.id,
   })
   const images = attachments.flatMap(({ id, name, mimeType }) =>
-    previews[id] ? [attachmentLightboxImage(id, name, previews[id], mimeType)] : [],
+    // Marks are drawn over it again: burnt in as well, they could not be taken back.
+    previews[id] ? [attachmentLightboxImage(id, name, annotation.cleanPictureOf(id) ?? previews[id], mimeType)] : [],
   )
   return {
     ...actions,
@@ -178,7 +181,11 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
     tray: {
       ...{ attachments, previews, pendingUploads, pastePlaceholderCount },
       onRemove: actions.remove,
-      onPreview: setPreviewedId,
+      onPreview(id) {
+        const attachment = attachments.find((candidate) => candidate.id === id)
+        if (previews[id]) setPreviewedId(id)
+        else if (attachment) showAttachment(attachment, anywhere)
+      },
       onPreviewPending: pendingPreview.open,
       onRemovePending: actions.remove,
       onRetryPending: actions.retry,
@@ -187,12 +194,15 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
       <>
         {annotation.host}
         {pendingPreview.host}
-        <ComposerAttachmentPreview
-          {...{ attachments, images, resolveRemoteMedia }}
-          selectedId={previewedId}
-          annotation={annotation.trayAnnotation}
-          onClose={() => setPreviewedId(null)}
-        />
+        {images.some(({ key }) => key === previewedId) ? (
+          <ImageLightbox
+            key={previewedId}
+            images={images}
+            initialImageKey={previewedId as string}
+            annotation={annotation.trayAnnotation}
+            onClose={() => setPreviewedId(null)}
+          />
+        ) : null}
       </>
     ),
   }

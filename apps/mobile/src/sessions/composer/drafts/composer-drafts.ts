@@ -27,6 +27,8 @@ export const truncateQuoteText = (text: string): string =>
 
 /** What was written when an input left the composer, and what the composer holds from then on. */
 export interface ComposerDraftHandoff {
+  /** The composer that it left, if not the one of its own task. */
+  scope?: string
   before: ComposerDocument
   after: ComposerDocument
 }

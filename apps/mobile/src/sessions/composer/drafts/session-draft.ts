@@ -1,4 +1,5 @@
 import { getMobileAuthOwner } from '@/auth/auth-owner'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { errorMessage } from '@/lib/coded-error'
 import { createSerialQueue } from '@/lib/serial-queue'
 import { reconcileMobileOutboxDrafts } from '../../outbox/records/mobile-outbox'
@@ -15,7 +16,7 @@ import { migrateLegacyComposerDraft } from '../document/serialized-composer-mess
 import type { ComposerEditorHandle } from '../editor/composer-editor'
 import type { ChatQuote } from '../quotes/chat-quotes'
 import { createComposerDraftSource } from './composer-draft-source'
-import { truncateQuoteText } from './composer-drafts'
+import { type ComposerDraftHandoff, truncateQuoteText } from './composer-drafts'
 import * as drafts from './mobile-composer-drafts'
 
 const withQuotes = (document: ComposerDocument, quotes: readonly ChatQuote[]) =>
@@ -106,6 +107,10 @@ export function createSessionDraft(sessionId: string) {
     putBack(document: ComposerDocument, options?: { focus?: boolean }): void {
       change(joinComposerDocuments(document, own()), options)
     },
+    /** Puts a text behind the draft. */
+    append(document: ComposerDocument): void {
+      change(joinComposerDocuments(own(), document))
+    },
     /** Gives the field to an older message; the draft stays what it is. */
     lend(document: ComposerDocument): void {
       aside ??= current()
@@ -117,6 +122,19 @@ export function createSessionDraft(sessionId: string) {
       if (!document) return
       aside = null
       show(document, { focus: true })
+    },
+    /**
+     * Stores a text in front of the draft, held or not: should the app end now, it is found there. The result is what
+     * the message's place in the outbox has to undo.
+     */
+    async secure(document: ComposerDocument): Promise<ComposerDraftHandoff> {
+      const before = joinComposerDocuments(document, own())
+      if (isHydrated) {
+        drafts.saveComposerDocumentDraft(sessionId, before)
+        drafts.saveComposerDraft(sessionId, composerDocumentProjectedText(before))
+        await drafts.flushComposerDraftWrites(sessionId)
+      }
+      return { before, after: own() }
     },
     /**
      * Until the returned function is called, the stored draft stays as it is, and a screen that opens meanwhile gets
@@ -143,7 +161,7 @@ export function createSessionDraft(sessionId: string) {
           await reconcileMobileOutboxDrafts(sessionId)
         } catch (error) {
           const message = errorMessage(error)
-          if (TOLD.some((code) => message.includes(code))) failure = message
+          if (TOLD.some((code) => message.includes(code))) failure = humanizeRemoteError(error)
         }
         const quotes = await drafts.hydrateQuotes(sessionId)
         await Promise.all([drafts.readComposerDraft(sessionId), drafts.readComposerDocumentDraft(sessionId)])

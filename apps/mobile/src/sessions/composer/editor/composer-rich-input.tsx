@@ -6,6 +6,7 @@ import { loadPageFontFace, textFont } from '@/platform/screen/fonts'
 import { EmbeddedPage } from '@/platform/views/embedded-page'
 import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import { useTheme } from '@/theme/theme-provider'
+import { useCountedWebView } from '../../render-metrics'
 import type { ComposerDocument } from '../document/composer-document'
 import type { LoadReference } from '../document/document-editing'
 import type { TextScrollEdge } from '../resize/body-drag-rules'
@@ -108,6 +109,7 @@ export function ComposerRichInput(props: ComposerRichInputProps) {
   useEffect(() => images.open(), [images])
   useEffect(() => editor.configure(config), [editor, config])
 
+  useCountedWebView('composer')
   const generation = useStore(recovery.generation)
   // The page learns of later changes by message; another text here would load it anew.
   const [firstConfig] = useState(config)

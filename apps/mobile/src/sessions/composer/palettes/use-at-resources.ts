@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AtResource } from 'tamber-shared/records'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { type AtResourceEntry, readAtResources } from './at-resources'
 import {
   AT_RESOURCE_QUERY_DEBOUNCE_MS,
@@ -66,7 +66,7 @@ export function useAtResources(place: PalettePlace | null, query: string | null)
     const timer = setTimeout(
       () =>
         run().catch((error) => {
-          if (isCurrent && !cached) setList({ ...EMPTY, error: formatRemoteError(error) })
+          if (isCurrent && !cached) setList({ ...EMPTY, error: humanizeRemoteError(error) })
         }),
       typed ? AT_RESOURCE_QUERY_DEBOUNCE_MS : 0,
     )

@@ -3,7 +3,7 @@ import type { AgentKind } from 'tamber-shared/agent-kind'
 import type { OpenRecord, SlashCommand } from 'tamber-shared/records'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { filterMobileDesktopCommands } from './desktop-commands'
 import { buildComposerPaletteCacheKey, readSlashCommandCache, writeSlashCommandCache } from './palette-cache'
 import { mergeSlashCommands, readSlashCommands, type SlashCommandEntry } from './slash-commands'
@@ -50,7 +50,7 @@ export function useSlashCommands(place: PalettePlace | null, wanted: boolean): P
       },
       (failure) => {
         if (isCurrent)
-          setList({ entries: cached ?? [], loading: false, error: cached ? null : formatRemoteError(failure) })
+          setList({ entries: cached ?? [], loading: false, error: cached ? null : humanizeRemoteError(failure) })
       },
     )
     return () => {
@@ -77,13 +77,13 @@ export async function readSlashCommandLists({
     transport.listDesktopCommands().catch(() => NO_ANSWER),
   ])
   const of = (answer: OpenRecord, member: string) => (answer.success ? readSlashCommands(answer[member]) : [])
-  const failed = (answer: OpenRecord, fallback: string) => (answer.success ? null : String(answer.error || fallback))
+  const failure = [builtins, skills].find(({ success }) => !success)
   return {
     commands: mergeSlashCommands(
       of(builtins, 'commands'),
       of(skills, 'skills'),
       filterMobileDesktopCommands(of(desktop, 'commands')),
     ),
-    error: failed(builtins, 'slash command list failed') ?? failed(skills, 'skill list failed'),
+    error: failure ? humanizeRemoteError(String(failure.error)) : null,
   }
 }

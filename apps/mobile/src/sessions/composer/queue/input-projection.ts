@@ -1,4 +1,4 @@
-import { asRecord, readFitting, readName, readNumber, type UnknownRecord } from '@/lib/read-record'
+import { asRecord, readFitting, readMoment, readName, type UnknownRecord } from '@/lib/read-record'
 import {
   type OutputLimitDetails,
   parseMobileToolLoopErrorDetails,
@@ -84,6 +84,6 @@ function readCredentialWait(value: unknown): InputProjection['credentialSwitchWa
 }
 
 function readUsageWait(value: unknown): InputProjection['usageLimitWait'] {
-  const resumeAt = readNumber(asRecord(value)?.resumeAt)
-  return resumeAt !== null && resumeAt > 0 ? { resumeAt } : null
+  const resumeAt = readMoment(asRecord(value)?.resumeAt)
+  return resumeAt ? { resumeAt } : null
 }

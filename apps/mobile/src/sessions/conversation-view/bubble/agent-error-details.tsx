@@ -2,6 +2,7 @@ import { Stethoscope } from 'lucide-react-native'
 import { type ReactNode, useState } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { redactSensitiveText } from '@/lib/redaction'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, lineHeight, radius, spacing, typeScale } from '@/theme/tokens'
@@ -9,7 +10,6 @@ import { Chevron } from '@/ui/buttons/chevron'
 import { Touchable } from '@/ui/buttons/touchable'
 import { ErrorNoticeAction } from '@/ui/notices/error-notice'
 import { Text } from '@/ui/text/text'
-import { redactSensitiveText } from '../../conversation/requests/redaction'
 
 interface AgentErrorDetailsProps {
   message: string

@@ -1,13 +1,15 @@
 import { View } from 'react-native'
+import { supplementalConversationEstimates } from 'tamber-shared/conversation/usage-costs'
 import { formatPresentationTime } from '@/i18n/presentation-localizer'
 import { useTranslation } from '@/i18n/use-translation'
+import { formatRemoteMoney } from '@/labels/tasks/remote-money'
+import { MessageUsageCost } from '@/models/usage/message-usage-cost'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
 import { stripChatQuoteMarkerLines } from '../../composer/quotes/chat-quote-format'
 import type { NormalizedMessage } from '../../conversation/messages/normalized-message'
-import { formatRemoteMoney } from '../../presentation/figures/remote-money'
 import { buildMessageActionBarPresentation, type MessageAction } from '../../presentation/messages/message-bubble'
 import { clientIdOf } from '../list/item-client-ids'
 import type { MessageRowActions } from '../row-actions'
@@ -29,11 +31,11 @@ export function MessageActionBar(props: MessageActionBarProps) {
 
 function ActionBar({ message, actions }: MessageActionBarProps) {
   const styles = useThemedStyles(createStyles)
-  const { language } = useTranslation()
+  const { t, language } = useTranslation()
   const [copyState, copy] = useCopyText(message.quotesEncoded ? stripChatQuoteMarkerLines(message.body) : message.body)
   const { menu, run, fork } = useMessageActions(message, actions)
   const time = new Date(message.createdAt)
-  const cost = message.turnMoney && formatRemoteMoney(message.turnMoney)
+  const cost = turnCostText(message)
   const { onEnterShareSelection, messageActionsLocked: isLocked = false } = actions
   const bar = buildMessageActionBarPresentation({
     isStreaming: message.isStreaming,
@@ -55,11 +57,22 @@ function ActionBar({ message, actions }: MessageActionBarProps) {
       case 'more':
         return <MessageMenuButton key={id} {...size} isLocked={isLocked} items={menu} onAction={run} />
       case 'time':
-      case 'cost':
         return (
           <Text key={id} style={styles.text}>
-            {id === 'time' ? formatPresentationTime(time, language) : cost}
+            {formatPresentationTime(time, language)}
           </Text>
+        )
+      case 'cost':
+        return (
+          <MessageUsageCost
+            key={id}
+            label={cost}
+            accessibilityLabel={t('message.usageCost.open', { cost })}
+            deviceId={actions.remoteDeviceId}
+            sessionId={message.source.sessionId}
+            clientId={clientIdOf(message)}
+            style={styles.text}
+          />
         )
       default:
         return null
@@ -83,6 +96,12 @@ function ActionBar({ message, actions }: MessageActionBarProps) {
       ) : null}
     </View>
   )
+}
+
+/** What was charged, and beside it what subscriptions paid for. */
+function turnCostText({ turnMoney, source }: NormalizedMessage): string {
+  const costs = turnMoney ? [turnMoney, ...supplementalConversationEstimates(source.agentMeta)] : []
+  return costs.map((money) => (money.kind === 'value-estimate' ? '≈ ' : '') + formatRemoteMoney(money)).join(' · ')
 }
 
 const createStyles = (colors: Palette) =>

@@ -5,6 +5,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { useUserBubbleTint } from '@/theme/user-bubble/use-user-bubble-appearance'
 import { ErrorNotice } from '@/ui/notices/error-notice'
 import { SpokenHeading } from '@/ui/text/spoken-heading'
 import { Text } from '@/ui/text/text'
@@ -40,10 +41,13 @@ export function MessageBubble({ item, actions }: RowProps<'message'>) {
   const layout = useMemo(() => buildMessageContentLayout({ screenWidth }), [screenWidth])
   const { attachments = [], modelMismatch } = message
   const isError = message.role === 'error'
+  const ownTint = useUserBubbleTint()
+  // In a shared task others write too; the colour is the user's own.
+  const isOwn = !message.sharedAuthorName
   const hasBubble = Boolean(message.systemCardType || message.body || message.secondaryBody || message.hookSource)
   return (
     <View style={[styles.row, isUserAligned && styles.userRow]}>
-      {message.systemCardType || isError || actions.intermediateProcess ? null : (
+      {message.systemCardType || isError || actions.intermediateProcess || !(hasBubble || attachments.length) ? null : (
         <Author isUser={message.kind === 'user'} name={message.sharedAuthorName} />
       )}
       <MessageSourceLabels message={message} align={align} actions={actions} />
@@ -63,7 +67,7 @@ export function MessageBubble({ item, actions }: RowProps<'message'>) {
         <ErrorMessage message={message} actions={actions} />
       ) : hasBubble ? (
         <View
-          style={isUserAligned ? styles.userBubble : styles.answer}
+          style={isUserAligned ? [styles.userBubble, isOwn && ownTint] : styles.answer}
           testID={isUserAligned ? 'message.userBubble' : 'message.agentBubble'}
         >
           <BubbleContent message={message} actions={actions} />

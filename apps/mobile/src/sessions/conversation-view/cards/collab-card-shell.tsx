@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo } from 'react'
+import { createContext, type ReactNode, useContext, useMemo } from 'react'
 import { buildMessageHierarchyLayout, type MessageHierarchyLayout } from '../view-layouts'
 import { FoldablePanel, Rail } from './foldable-panel'
 
@@ -15,12 +15,20 @@ interface CollabCardShellProps {
   children: (layout: MessageHierarchyLayout) => ReactNode
 }
 
-/** The frame of cards about agents that work together. */
+const InsideCard = createContext(false)
+
+/**
+ * The frame of cards about agents that work together. What an agent hands on hangs within its card without a frame of
+ * its own: a few frames in each other would leave no room for words.
+ */
 export function CollabCardShell({ screenWidth, children, ...panel }: CollabCardShellProps) {
   const layout = useMemo(() => buildMessageHierarchyLayout({ screenWidth, summaryCount: 0 }), [screenWidth])
+  const isInside = useContext(InsideCard)
   return (
-    <FoldablePanel {...panel} layout={layout} variant="card">
-      <Rail layout={layout}>{children(layout)}</Rail>
+    <FoldablePanel {...panel} layout={layout} variant={isInside ? 'plain' : 'card'}>
+      <InsideCard value={true}>
+        <Rail layout={layout}>{children(layout)}</Rail>
+      </InsideCard>
     </FoldablePanel>
   )
 }

@@ -1,5 +1,5 @@
-import { appTexts } from '@/home/data/presentation-text'
 import { memoizedTranslation as text } from '@/i18n/presentation-localizer'
+import { appTexts } from '@/labels/presentation-text'
 import { asRecord, own, readFitting, readName, readNumber, readText, type UnknownRecord } from '@/lib/read-record'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
 import { summarizeContextUsage } from '@/models/usage/context-usage'

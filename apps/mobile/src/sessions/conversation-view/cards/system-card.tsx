@@ -3,10 +3,10 @@ import { type ReactNode, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText, type UnknownRecord } from '@/lib/read-record'
+import { redactSensitiveText } from '@/lib/redaction'
 import { withKeys } from '@/lib/with-keys'
 import { mobileAgentLabel } from '@/models/agents/agent-names'
 import { useModelName } from '@/models/providers/use-model-name'
-import { InputHandoffRecordRow } from '@/plugins/input-handoff/input-handoff-record-row'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
@@ -19,9 +19,9 @@ import {
   type MobileAutoResumePresentation,
   toggleMobileAutoResumeExpanded,
 } from '../../conversation/errors/auto-resume'
-import { redactSensitiveText } from '../../conversation/requests/redaction'
 import { formatAgentSwitchLocationLabel } from './agent-switch-location'
 import { DividerPill } from './divider-pill'
+import { InputHandoffRecordRow } from './input-handoff-record-row'
 import { formatMobileSystemCard } from './system-card-text'
 
 interface MobileSystemCardProps {

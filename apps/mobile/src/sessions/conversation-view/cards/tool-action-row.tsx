@@ -9,8 +9,9 @@ import { Text } from '@/ui/text/text'
 import type { NormalizedMessage } from '../../conversation/messages/normalized-message'
 import type { MessageContentLayout } from '../../message-content-layout'
 import { readToolProcessMedia } from '../../presentation/media/process-media'
-import { buildMediaPayload } from '../../presentation/messages/message-payload'
+import { buildMediaPayload, buildTextPayload } from '../../presentation/messages/message-payload'
 import { describeToolRow, type ToolRowPresentation } from '../../presentation/tools/tool-row'
+import { TOOL_ROW_DETAIL_MAX_LENGTH } from '../../presentation/tools/tool-row-text'
 import { MediaPreview } from '../media/media-preview'
 import { MessageContentOpenButton } from '../payload/content-open-button'
 import { DiffPreview } from '../payload/diff-preview'
@@ -37,6 +38,11 @@ export function ToolActionRow({ actions, contentLayout, onOpenInput, row, rowKey
   const { t } = useTranslation()
   const [expanded, toggle] = useFoldableExpandedState(`toolrow-${rowKey ?? tool.key}`)
   const canOpen = Boolean(row.detail || tool.body || tool.diff || tool.secondaryBody || onOpenInput)
+  const descriptor = describeToolRow(tool)
+  const command = descriptor.kind === 'command' ? descriptor.command : ''
+  const openCommand = () =>
+    actions.onOpenPayload?.(buildTextPayload(t('message.renderer.toolInputTitle', { label: row.label }), command))
+  const openInput = onOpenInput ?? (command.trim().length > TOOL_ROW_DETAIL_MAX_LENGTH ? openCommand : undefined)
   const isOpen = expanded && canOpen
   const plainText = row.detail ?? tool.body
   return (
@@ -74,7 +80,7 @@ export function ToolActionRow({ actions, contentLayout, onOpenInput, row, rowKey
       {isOpen ? (
         <View style={styles.details}>
           {plainText ? (
-            <Text selectable style={[styles.detail, describeToolRow(tool).kind === 'command' && styles.command]}>
+            <Text selectable style={[styles.detail, descriptor.kind === 'command' && styles.command]}>
               {plainText}
             </Text>
           ) : null}
@@ -84,10 +90,10 @@ export function ToolActionRow({ actions, contentLayout, onOpenInput, row, rowKey
               actions={actions}
               projection={tool.toolInputProjection}
             />
-          ) : onOpenInput ? (
+          ) : openInput ? (
             <MessageContentOpenButton
               accessibilityLabel={t('message.renderer.viewToolInput')}
-              onPress={onOpenInput}
+              onPress={openInput}
               testID="message.toolInputPayloadButton"
             >
               <Text style={styles.link}>{t('message.renderer.viewToolInput')}</Text>

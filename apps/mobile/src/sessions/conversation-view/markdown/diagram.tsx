@@ -5,6 +5,7 @@ import { EmbeddedPage } from '@/platform/views/embedded-page'
 import { useTheme } from '@/theme/theme-provider'
 import { Touchable } from '@/ui/buttons/touchable'
 import { buildMermaidPayload } from '../../presentation/messages/message-payload'
+import { useCountedWebView } from '../../render-metrics'
 import { buildMermaidWebViewHtml } from '../../rich-text/pages/mermaid-page'
 import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibility'
 import { DiagramFrame } from './drawing-frames'
@@ -23,6 +24,7 @@ export function Diagram({ source }: { source: string }) {
   const key = JSON.stringify(['diagram', source, mode])
   const look = { ...colors, surfaceChip: colors.chatCodeSurface, dark: mode === 'dark' }
   const granted = useDeferredRichContent(key, isNear)
+  useCountedWebView('mermaid', granted)
   return (
     <DiagramFrame source={source}>
       {granted ? (

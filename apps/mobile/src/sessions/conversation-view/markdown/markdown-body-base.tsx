@@ -2,6 +2,7 @@ import { memo, useContext, useMemo, useRef } from 'react'
 import { View } from 'react-native'
 import { withKeys } from '@/lib/with-keys'
 import type { MessageContentLayout } from '../../message-content-layout'
+import { recordMobileMarkdownParse } from '../../render-metrics'
 import { endsInOpenBlock, parseMobileMarkdownIncremental } from '../../rich-text/markdown/markdown-document'
 import type { MobileMarkdownDocument } from '../../rich-text/markdown/markdown-model'
 import { groupMobileMarkdownSelectableBlocks, type SelectableBlocks } from '../../rich-text/markdown/text-runs'
@@ -77,7 +78,9 @@ const BlockGroup = memo(function BlockGroup({ group, isFirst, isOpen, layout, se
 function useGrowingDocument(text: string): MobileMarkdownDocument {
   const last = useRef<{ text: string; document: MobileMarkdownDocument } | null>(null)
   if (last.current?.text !== text) {
+    const startedAt = performance.now()
     last.current = { text, document: parseMobileMarkdownIncremental(text, last.current?.document) }
+    recordMobileMarkdownParse(last.current.document, performance.now() - startedAt)
   }
   return last.current.document
 }

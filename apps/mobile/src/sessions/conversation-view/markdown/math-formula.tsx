@@ -4,6 +4,7 @@ import { LruCache } from '@/lib/lru-cache'
 import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
 import { EmbeddedPage } from '@/platform/views/embedded-page'
 import { useTheme } from '@/theme/theme-provider'
+import { useCountedWebView } from '../../render-metrics'
 import { buildMathWebViewHtml } from '../../rich-text/pages/math-page'
 import { RichContentContext } from '../../rich-text/pages/rich-content-context'
 import { FIRST_FORMULA_HEIGHT, FormulaFrame } from './drawing-frames'
@@ -35,12 +36,15 @@ export function MathFormulaWebView({ source, active = true, testID }: MathFormul
   const granted = useDeferredRichContent(cacheKey, active && (!runtime || width > 0))
   const [height, setHeight] = useState(() => heights.get(heightKey) ?? FIRST_FORMULA_HEIGHT)
   const isFinal = useRef(false)
+  /** Until then the source shows through: a page that draws itself bit by bit flickers. */
+  const [drawnKey, setDrawnKey] = useState<string | null>(null)
   useEffect(() => {
     const known = heights.get(heightKey)
     isFinal.current = known !== undefined
     setHeight(known ?? FIRST_FORMULA_HEIGHT)
   }, [heightKey])
 
+  useCountedWebView('math', granted)
   const receive = (text: string) => {
     const message = asRecord(parseJson(text))
     if (message?.kind === 'math-rendered') {
@@ -50,9 +54,14 @@ export function MathFormulaWebView({ source, active = true, testID }: MathFormul
     }
     const reported = readNumber(message?.height)
     if (message?.kind !== 'math-height' || reported === null || reported <= 0) return
-    if (message.stage === 'source' && isFinal.current) return
     const next = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, Math.ceil(reported)))
+    if (message.stage === 'source') {
+      // Room for a long source; a short one waits in the place as it is.
+      if (!isFinal.current) setHeight((current) => Math.max(current, next))
+      return
+    }
     if (message.stage === 'katex') {
+      setDrawnKey(cacheKey)
       isFinal.current = true
       heights.set(heightKey, next)
     }
@@ -65,7 +74,7 @@ export function MathFormulaWebView({ source, active = true, testID }: MathFormul
           key={cacheKey}
           onMessage={receive}
           source={{ html: buildMathWebViewHtml(source, look, runtime?.get(cacheKey), runtime !== null) }}
-          style={StyleSheet.absoluteFill}
+          style={[StyleSheet.absoluteFill, { opacity: drawnKey === cacheKey ? 1 : 0 }]}
           title={source}
         />
       ) : null}

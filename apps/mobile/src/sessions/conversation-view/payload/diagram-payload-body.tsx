@@ -1,7 +1,7 @@
 import { Maximize, ZoomIn, ZoomOut } from 'lucide-react-native'
 import { useRef } from 'react'
 import { StyleSheet, View } from 'react-native'
-import { sharePicture } from '@/files/share-picture'
+import { sharePicture } from '@/files/transfers/share-picture'
 import { useTranslation } from '@/i18n/use-translation'
 import { withDeadline } from '@/lib/abort'
 import { createDeferred, type Deferred } from '@/lib/deferred'
@@ -13,7 +13,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing } from '@/theme/tokens'
 import { HomeHeaderGlassButton } from '@/ui/buttons/header-glass-button'
 import { buildMermaidWebViewHtml, type DiagramRequest } from '../../rich-text/pages/mermaid-page'
-import { ShareButton } from './share-picture-button'
+import { ShareButton } from './share-button'
 
 const EXPORT_WAIT_MS = 10_000
 const BUTTON_SIZE = 44

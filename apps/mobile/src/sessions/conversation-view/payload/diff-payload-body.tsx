@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { ScrollView, StyleSheet, View } from 'react-native'
-import { textPreviewStatusText } from '@/files/preview-kinds'
+import { textPreviewStatusText } from '@/files/kinds/preview-kinds'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'

@@ -14,7 +14,6 @@ import { summarizeMessagePayload, summarizeMessagePayloadBody } from '../../pres
 import type { MessagePayload } from '../../presentation/messages/message-payload'
 import { CopyButton } from '../bubble/message-control-button'
 import { useCopyText } from '../bubble/message-copy'
-import { RemoteMediaContext, type ResolveRemoteMedia } from '../media/use-shown-picture'
 import {
   buildPayloadBodyLayout,
   buildPayloadHeaderLayout,
@@ -22,10 +21,6 @@ import {
   type PayloadBodyLayout,
 } from '../view-layouts'
 import { DiffPayloadBody } from './diff-payload-body'
-import { FilePayloadBody } from './file-payload-body'
-import { FolderPayloadBody } from './folder-payload-body'
-import { PicturePayloadBody } from './picture-payload-body'
-import { SharePictureButton } from './share-picture-button'
 import type { TextFileReader } from './use-remote-text-file-preview'
 
 /** Brings a library of megabytes. */
@@ -38,13 +33,11 @@ interface MessagePayloadModalProps {
   payload: MessagePayload | null
   onClose: () => void
   onReadTextFilePreview?: TextFileReader
-  onResolveRemoteMedia?: ResolveRemoteMedia
-  onShareFile?: (path: string, title: string) => Promise<void>
 }
 
 /** A part of a message, whole. */
 export const MessagePayloadModal = memo(function MessagePayloadModal(props: MessagePayloadModalProps) {
-  const { payload, onResolveRemoteMedia, ...viewer } = props
+  const { payload, ...viewer } = props
   // The content stays while the window around it fades away.
   const [shown, setShown] = useState(payload)
   useEffect(() => {
@@ -52,9 +45,7 @@ export const MessagePayloadModal = memo(function MessagePayloadModal(props: Mess
   }, [payload])
   return (
     <Modal animationType="fade" onRequestClose={viewer.onClose} statusBarTranslucent visible={payload !== null}>
-      <RemoteMediaContext value={onResolveRemoteMedia}>
-        {shown ? <PayloadScreen payload={payload ?? shown} {...viewer} /> : null}
-      </RemoteMediaContext>
+      {shown ? <PayloadScreen payload={payload ?? shown} {...viewer} /> : null}
     </Modal>
   )
 })
@@ -118,9 +109,6 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
             testID="message.payloadCopyButton"
           />
         ) : null}
-        {payload.kind === 'media' && payload.media.kind === 'image' ? (
-          <SharePictureButton media={payload.media} title={payload.title ?? ''} size={header.closeButtonMinWidth} />
-        ) : null}
         <Touchable
           accessibilityLabel={t('message.renderer.closePayload')}
           hitSlop={4}
@@ -131,14 +119,10 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
           <X size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
         </Touchable>
       </View>
-      {payload.kind === 'media' && payload.media.kind === 'image' ? (
-        <PicturePayloadBody key={payload.media.url} payload={payload} layout={layout} />
-      ) : payload.kind === 'mermaid' ? (
+      {payload.kind === 'mermaid' ? (
         <Suspense>
           <DiagramPayloadBody source={payload.body} title={payload.title} />
         </Suspense>
-      ) : payload.kind === 'folder' ? (
-        <FolderPayloadBody entries={payload.entries} padding={layout.bodyPadding} />
       ) : (
         <ScrollView style={{ flex: 1 }}>
           <PayloadBody {...props} layout={layout} />
@@ -148,18 +132,17 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
   )
 }
 
-interface PayloadBodyProps extends Pick<MessagePayloadModalProps, 'onReadTextFilePreview' | 'onShareFile'> {
+interface PayloadBodyProps extends Pick<MessagePayloadModalProps, 'onReadTextFilePreview'> {
   payload: MessagePayload
   layout: PayloadBodyLayout
 }
 
-function PayloadBody({ payload, layout, onReadTextFilePreview, onShareFile }: PayloadBodyProps) {
+function PayloadBody({ payload, layout, onReadTextFilePreview }: PayloadBodyProps) {
   const styles = useThemedStyles(createStyles)
   const body = summarizeMessagePayloadBody(payload)
   if (!body) return null
   if (payload.kind === 'diff')
     return <DiffPayloadBody diff={payload.diff} layout={layout} onReadTextFilePreview={onReadTextFilePreview} />
-  if (payload.kind === 'file') return <FilePayloadBody {...{ payload, layout, onReadTextFilePreview, onShareFile }} />
   return (
     <View style={{ gap: layout.diffContentGap, padding: layout.bodyPadding }}>
       {body.media ? <Text style={styles.note}>{body.media.placeholderText}</Text> : null}

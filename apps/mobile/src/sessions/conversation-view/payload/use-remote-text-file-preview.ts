@@ -4,8 +4,8 @@ import {
   remoteFilePreviewKind,
   type TextFileRead,
   type TextPreviewState,
-} from '@/files/preview-kinds'
-import { errorMessage } from '@/lib/coded-error'
+} from '@/files/kinds/preview-kinds'
+import { formatRemoteError } from '@/lib/remote-error'
 
 export type TextFileReader = (path: string, options: { signal: AbortSignal }) => Promise<TextFileRead>
 
@@ -29,7 +29,7 @@ export function useRemoteTextFilePreview(path: string, reader?: TextFileReader) 
     running.current = request
     setState({ status: 'loading' })
     const read = await reader(path, { signal: request.signal }).catch(
-      (error): TextFileRead => ({ success: false, error: errorMessage(error), size: 0 }),
+      (error): TextFileRead => ({ success: false, error: formatRemoteError(error), size: 0 }),
     )
     if (!request.signal.aborted) setState({ status: 'done', read })
   }

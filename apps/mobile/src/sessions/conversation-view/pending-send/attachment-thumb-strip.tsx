@@ -1,7 +1,7 @@
 import { RotateCcw } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
-import { isDesktopLocalMediaUrl } from '@/files/media-urls'
+import { isDesktopLocalMediaUrl } from '@/files/transfers/media-urls'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'

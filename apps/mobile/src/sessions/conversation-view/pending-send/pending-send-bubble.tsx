@@ -5,6 +5,7 @@ import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { radius, spacing, textStyles } from '@/theme/tokens'
+import { useUserBubbleTint } from '@/theme/user-bubble/use-user-bubble-appearance'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Spinner } from '@/ui/notices/spinner'
 import { SpokenHeading } from '@/ui/text/spoken-heading'
@@ -30,6 +31,7 @@ import { QueuedSendMenu } from './queued-send-menu'
  */
 export function PendingSendBubble({ item, actions }: RowProps<'pending_send'>) {
   const styles = useThemedStyles(createStyles)
+  const ownTint = useUserBubbleTint()
   const { t } = useTranslation()
   const { pendingSend } = actions
   const { key, clientId, text, sentInlineTokens, thumbs, fileNames, source } = item
@@ -57,7 +59,7 @@ export function PendingSendBubble({ item, actions }: RowProps<'pending_send'>) {
           disabled={!pendingSend || !isPendingSendItemInteractive(item)}
           disabledStyle={null}
           onPress={() => pendingSend?.onSelect(isSelected ? null : clientId)}
-          style={styles.bubble}
+          style={[styles.bubble, ownTint]}
           testID="message.userBubble"
         >
           <UserText

@@ -1,6 +1,6 @@
 import { useContext, useState } from 'react'
 import { View } from 'react-native'
-import { isDirectPreviewableMediaUrl } from '@/files/media-urls'
+import { isDirectPreviewableMediaUrl } from '@/files/transfers/media-urls'
 import { Text } from '@/ui/text/text'
 import { buildMediaPayload } from '../../presentation/messages/message-payload'
 import { ChatFilePathContext } from '../../rich-text/links/chat-file-path-context'

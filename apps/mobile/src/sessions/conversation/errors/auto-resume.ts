@@ -1,6 +1,6 @@
 import { cutUnits, ellipsize } from 'tamber-shared/cut-text'
 import { asRecord, readNumber, readOneOf, readText } from '@/lib/read-record'
-import { redactSensitiveText } from '../requests/redaction'
+import { redactSensitiveText } from '@/lib/redaction'
 
 const CAUSES = ['usage-limit', 'auth', 'unavailable', 'overload', 'failed'] as const
 export type InterruptionCause = (typeof CAUSES)[number]

@@ -1,6 +1,7 @@
 import { contentRecord, messageContentToPreview } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
 import { readText } from '@/lib/read-record'
+import { redactSensitiveText } from '@/lib/redaction'
 import { parseMobileToolLoopErrorDetails } from '../../presentation/errors/agent-error-details'
 import {
   describeNonRetryableAgentError,
@@ -9,7 +10,6 @@ import {
 } from '../../presentation/errors/agent-errors'
 import { messageBase } from '../messages/message-base'
 import type { NormalizedMessage } from '../messages/normalized-message'
-import { redactSensitiveText } from '../requests/redaction'
 
 /** A failed turn in words, its own text kept without secrets. */
 export function errorMessage(row: MessageRow, sessionSource?: string): NormalizedMessage {

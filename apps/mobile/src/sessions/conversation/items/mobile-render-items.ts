@@ -1,6 +1,6 @@
 import type { MessageRow } from 'tamber-shared/records'
-import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
-import type { UnknownRecord } from '@/lib/read-record'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { momentText, readMoment, type UnknownRecord } from '@/lib/read-record'
 import type { AgentTaskUpdates } from '../agents/agent-task-updates'
 import { buildSubagentAwareRenderItems, buildSubagentResultMeta, hasSubagentMessages } from '../agents/subagents'
 import { type NormalizeOptions, normalizeRemoteMessages } from '../messages/normalize-messages'
@@ -35,16 +35,14 @@ export function buildMobileMessageRenderItems(
   })
 }
 
-const MAX_DATE_MS = 8_640_000_000_000_000
-
 /** The row that the computer will write once it takes up the turn again. */
 function pendingAutoResumeRow(info: UnknownRecord, sessionId: string, lastTime = ''): MessageRow {
-  const last = Date.parse(lastTime)
+  const last = readMoment(lastTime)
   return {
     ...{ id: 'mobile:auto-resume-pending', clientId: 'mobile:auto-resume-pending', sessionId },
     ...{ role: 'user', content: '' },
     agentMeta: { autoResume: true, autoResumeInfo: { ...info, live: true } },
-    createdAt: last < MAX_DATE_MS ? new Date(last + 1).toISOString() : '',
+    createdAt: (last !== null && momentText(last + 1)) || '',
   }
 }
 
@@ -65,10 +63,6 @@ function collapseAutoResumeCards(messages: readonly NormalizedMessage[]): void {
   }
 }
 
-const timeOf = (text: string | undefined) => {
-  const time = Date.parse(text ?? '')
-  return Number.isNaN(time) ? null : time
-}
 const firstStart = (items: readonly MessageRenderItem[]) => {
   for (const item of items) {
     const start = mobileRenderItemStartMs(item)
@@ -81,13 +75,13 @@ export function mobileRenderItemStartMs(item: MessageRenderItem): number | null 
   switch (item.type) {
     case 'message':
     case 'thinking':
-      return timeOf(item.message.createdAt)
+      return readMoment(item.message.createdAt)
     case 'tool_group':
     case 'tool_media':
-      return timeOf(item.tools[0]?.createdAt)
+      return readMoment(item.tools[0]?.createdAt)
     case 'todo':
     case 'agent_task':
-      return timeOf(item.createdAt)
+      return readMoment(item.createdAt)
     case 'work_group':
       return firstStart(item.children)
     case 'subagent_group':
@@ -108,7 +102,7 @@ export function insertMobileForkOriginItem(
   items: MessageRenderItem[],
   origin?: ForkOrigin | null,
 ): MessageRenderItem[] {
-  const forkTime = timeOf(origin?.forkedSessionCreatedAt)
+  const forkTime = readMoment(origin?.forkedSessionCreatedAt)
   if (!origin || forkTime === null) return items
   const starts = items.map(mobileRenderItemStartMs)
   const at = starts.findIndex((start) => start !== null && start >= forkTime)

@@ -1,5 +1,5 @@
 import type { PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
-import { isDesktopLocalMediaUrl, isDirectPreviewableMediaUrl } from '@/files/media-urls'
+import { isDesktopLocalMediaUrl, isDirectPreviewableMediaUrl } from '@/files/transfers/media-urls'
 import { i18n } from '@/i18n/i18n'
 import { log } from '@/lib/log'
 import {
@@ -56,7 +56,7 @@ export const isLightboxMediaKind = (kind: unknown): boolean => kind === 'image' 
 
 /** Closes a switch over the kinds of items: one that is not handled breaks the build, and is told of in the log. */
 export function logUnhandledRenderItem(item: never): void {
-  log('warn', 'lifecycle', 'unhandled render item variant', { item })
+  log('warn', 'lifecycle', 'unhandled render item variant', { kind: (item as { kind?: unknown }).kind })
 }
 
 /** The pictures and videos of a conversation in their order, each address once in a row of the list. */

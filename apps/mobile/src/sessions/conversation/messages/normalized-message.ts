@@ -1,14 +1,14 @@
 import type { MessageRow } from 'tamber-shared/records'
+import type { RemoteMoney } from 'tamber-shared/remote-money'
 import type { ToolResultFile } from 'tamber-shared/tool-calls/tool-result-files'
 import type { PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
-import type { BotCollaborationMeta } from '@/chat/bot-collaboration-meta'
-import type { BotDirectMessageMeta } from '@/chat/bot-direct-message-meta'
 import type { UnknownRecord } from '@/lib/read-record'
 import type { SentPastedTextRange, SentTextRange } from '../../composer/document/sent-text-ranges'
 import type { ChatReplyQuote } from '../../composer/quotes/chat-reply-quote'
 import type { AgentInputReference } from '../../composer/references/agent-input-references'
 import type { PersistedSessionReferenceMetadata } from '../../outbox/references/session-reference-metadata'
-import type { RemoteMoney } from '../../presentation/figures/remote-money'
+import type { BotCollaborationMeta } from '../../presentation/messages/bot-collaboration-meta'
+import type { BotDirectMessageMeta } from '../../presentation/messages/bot-direct-message-meta'
 import type { MessageAttachment } from '../../presentation/messages/message-payload'
 import type {
   MessageSourceDevice,

@@ -1,5 +1,5 @@
 import type { MessageRow } from 'tamber-shared/records'
-import { asRecord, own, readName, readNumber, readText } from '@/lib/read-record'
+import { asRecord, own, readMoment, readName, readNumber, readText } from '@/lib/read-record'
 
 /** What rows say of tool calls. Hosts write these members beside the content or inside it; the former wins. */
 
@@ -41,8 +41,7 @@ export function parseThinking(row: MessageRow): { durationMs?: number; redacted:
 
 /** Milliseconds since the epoch; null for a text that is no time. */
 export function timeOfText(text: unknown): number | null {
-  const time = typeof text === 'string' ? Date.parse(text) : Number.NaN
-  return Number.isNaN(time) ? null : time
+  return typeof text === 'string' ? readMoment(text) : null
 }
 
 export function laterOf(...times: (number | null)[]): number | null {

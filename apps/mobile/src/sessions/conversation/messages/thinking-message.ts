@@ -1,17 +1,9 @@
 import { contentRecord } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
-import { readName, readNumber } from '@/lib/read-record'
+import { momentText, readMoment, readName, readNumber } from '@/lib/read-record'
 import { formatDuration } from '../work/duration-text'
 import { messageBase, readMessageStreaming } from './message-base'
 import type { NormalizedMessage } from './normalized-message'
-
-const timeOf = (value: unknown) => readNumber(typeof value === 'string' && value ? Date.parse(value) : value)
-
-/** The ISO text of a time; null for what no date can hold. */
-function isoText(time: number): string | null {
-  const date = new Date(time)
-  return Number.isNaN(date.getTime()) ? null : date.toISOString()
-}
 
 export function normalizeThinking(row: MessageRow): NormalizedMessage | null {
   const content = contentRecord(row.content)
@@ -20,8 +12,8 @@ export function normalizeThinking(row: MessageRow): NormalizedMessage | null {
   const isRedacted = content?.isRedacted === true
   if (!isRedacted && text === '' && duration === 0) return null
   const base = messageBase(row)
-  const end = timeOf(content?.finishedAt) ?? timeOf(row.createdAt)
-  const start = duration > 0 && end !== null ? isoText(end - duration) : null
+  const end = readMoment(content?.finishedAt) ?? readMoment(row.createdAt)
+  const start = duration > 0 && end !== null ? momentText(end - duration) : null
   return {
     ...base,
     kind: 'thinking',

@@ -1,10 +1,11 @@
 import type { PermissionDecision } from 'tamber-shared/interactions'
 import type { PendingInteraction } from 'tamber-shared/records'
 import { transientRetryDelayMs } from 'tamber-shared/remote-errors'
-import { isTransientRemoteError } from '@/device-link/provider/transient-retry'
 import { i18n } from '@/i18n/i18n'
 import { sleep as wait } from '@/lib/clock'
+import { WordedError } from '@/lib/coded-error'
 import { asRecord, readFitting } from '@/lib/read-record'
+import { isTransientRemoteError } from '@/lib/remote-error'
 import { readRequestId } from './pending-interaction'
 
 /** One decision at a time for each request. */
@@ -76,7 +77,7 @@ export async function resolveInteractionResilient(
       else return
     }
   }
-  if (asRecord(receipt)?.accepted === false) throw new Error(i18n.t('interaction.panel.decisionNotAccepted'))
+  if (asRecord(receipt)?.accepted === false) throw new WordedError(i18n.t('interaction.panel.decisionNotAccepted'))
 }
 
 async function isStillPending(transport: InteractionTransport, sessionId: string, requestId: string): Promise<boolean> {

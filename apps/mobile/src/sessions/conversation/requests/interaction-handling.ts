@@ -46,8 +46,14 @@ export function sortPendingInteractions<Item extends PendingInteraction>(items: 
   return [...items].sort((a, b) => priorityOf(a) - priorityOf(b) || isBegun(b) - isBegun(a))
 }
 
-export const selectActivePendingInteraction = <Item extends PendingInteraction>(items: readonly Item[]): Item | null =>
-  sortPendingInteractions(items)[0] ?? null
+/** The one that the user has chosen, as long as it waits; else the most urgent one. */
+export const selectActivePendingInteraction = <Item extends PendingInteraction>(
+  items: readonly Item[],
+  chosenId: string | null = null,
+): Item | null =>
+  items.find((item) => chosenId !== null && readRequestId(item) === chosenId) ??
+  sortPendingInteractions(items)[0] ??
+  null
 
 /** Whether the agent waits for an answer before it could read another message. */
 export function pendingInteractionsBlockRemoteComposer(

@@ -1,6 +1,6 @@
 import type { MessageRow } from 'tamber-shared/records'
+import { normalizeRemoteMoney } from 'tamber-shared/remote-money'
 import { asRecord, readName, readNumber } from '@/lib/read-record'
-import { normalizeRemoteMoney } from '../../presentation/figures/remote-money'
 import type { NormalizedMessage, TurnCost } from '../messages/normalized-message'
 
 const positive = (value: unknown) => {

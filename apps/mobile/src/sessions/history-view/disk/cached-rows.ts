@@ -1,8 +1,8 @@
 import { jsonText } from 'tamber-shared/conversation/message-text'
 import { cutUnits } from 'tamber-shared/cut-text'
 import type { MessageRow } from 'tamber-shared/records'
+import { MESSAGE_PAGE_SIZE } from '@/device-link/remote-sync/message-window-paging'
 import { asRecord, parseJson, readFitting, readName } from '@/lib/read-record'
-import { MESSAGE_PAGE_SIZE } from '../../store/messages/message-window-paging'
 
 export const MAX_CACHED_SESSION_MESSAGES = MESSAGE_PAGE_SIZE
 export const MAX_CACHED_MESSAGE_CONTENT_CHARS = 200_000

@@ -1,6 +1,7 @@
 import { HISTORY_VIEW_VERSION, mapHistoryViewMessages } from 'tamber-shared/history/history-items'
+import { readHistoryPage, readHistoryRow } from 'tamber-shared/history/read-history'
 import type { HistoryViewItem, HistoryWorkSummary } from 'tamber-shared/records'
-import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
+import { asRecord, parseJson, readFitting, readText } from '@/lib/read-record'
 import type { HistoryCacheReceipt, HistoryViewSnapshot, HistoryWorkDetail } from '../history-view-types'
 import { settleStreamingRow } from './cached-rows'
 import { type HistoryDiskAuthority, historyDisk } from './history-disk-authority'
@@ -16,58 +17,30 @@ interface StoredHistoryView {
   hasMore: boolean
 }
 
-const MAX_NESTING = 32
 const MAX_STORED_BYTES = HISTORY_DISK_ITEM_BYTES - 1_024
 
-const areTexts = (...values: unknown[]) => values.every((value) => readText(value) !== null)
-const isListOf = (value: unknown, fits: (entry: unknown) => boolean): value is unknown[] =>
-  Array.isArray(value) && value.every(fits)
-
-function isRow(value: unknown): boolean {
-  const row = asRecord(value)
-  return !!row && areTexts(row.id, row.clientId, row.role, row.createdAt)
-}
-
-function isSummary(value: unknown, depth = 0): boolean {
-  const summary = asRecord(value)
-  if (!summary || depth > MAX_NESTING) return false
-  const { key, firstMessageId, lastMessageId, revision, parentToolUseId, preview } = summary
-  const figures = [summary.startedAtMs, summary.endedAtMs, summary.messageCount, summary.toolCount]
-  return (
-    areTexts(key, firstMessageId, lastMessageId, revision, parentToolUseId ?? '') &&
-    figures.every((figure) => readNumber(figure) !== null) &&
-    typeof summary.isStreaming === 'boolean' &&
-    (preview === undefined || isSummary(preview, depth + 1))
-  )
-}
-
-function isItem(value: unknown, level: number): boolean {
-  const item = asRecord(value)
-  if (!item || !areTexts(item.key)) return false
-  if (item.type === 'messages')
-    return isListOf(item.messages, isRow) && (item.deferred === undefined || isSummary(item.deferred))
-  const { children } = item
-  const fitsBelow = () => level < MAX_NESTING && isListOf(children, (child) => isItem(child, level + 1))
-  return item.type === 'work' && isSummary(item.summary) && (children === undefined || fitsBelow())
-}
-
-function isStoredDetail(value: unknown): boolean {
-  if (!Array.isArray(value) || value.length !== 2) return false
+function readStoredDetail(value: unknown): [string, HistoryWorkDetail] | null {
+  if (!Array.isArray(value)) return null
   const detail = asRecord(value[1])
-  if (detail?.complete !== true || detail.loading !== false) return false
-  return areTexts(value[0], detail.revision, detail.lastMessageId) && isListOf(detail.messages, isRow)
+  const [key, revision, lastMessageId] = [value[0], detail?.revision, detail?.lastMessageId].map((text) =>
+    readText(text),
+  )
+  if (key == null || revision == null || lastMessageId == null || detail?.complete !== true) return null
+  const messages = readFitting(detail.messages, readHistoryRow)
+  return [key, { revision, lastMessageId, messages, complete: true, loading: false, error: null }]
 }
 
 function readStoredView(text: string): StoredHistoryView | null {
   const view = asRecord(parseJson(text))
-  const isValid =
-    view?.version === HISTORY_VIEW_VERSION &&
-    isListOf(view.items, (item) => isItem(item, 0)) &&
-    typeof view.hasMore === 'boolean' &&
-    (view.nextCursor === null || areTexts(view.nextCursor)) &&
-    isListOf(view.expanded, (key) => areTexts(key)) &&
-    isListOf(view.details, isStoredDetail)
-  return isValid ? (view as unknown as StoredHistoryView) : null
+  const page = view?.version === HISTORY_VIEW_VERSION && Array.isArray(view.items) ? readHistoryPage(view) : null
+  if (!view || !page) return null
+  return {
+    version: HISTORY_VIEW_VERSION,
+    ...(view.readReceipt !== undefined && { readReceipt: view.readReceipt as HistoryCacheReceipt }),
+    ...page,
+    details: readFitting(view.details, readStoredDetail),
+    expanded: readFitting(view.expanded, readText),
+  }
 }
 
 /** A session's history as it was shown last. */

@@ -4,7 +4,7 @@ import {
   isHostMessageRow,
   MESSAGE_FETCH_PAGE_SIZE,
   oldestMessageCursor,
-} from '../../store/messages/message-window-paging'
+} from '@/device-link/remote-sync/message-window-paging'
 
 export const HISTORY_GAP_PROBE_LIMIT = 1
 export const HISTORY_GAP_PROBE_MAX_STEPS = 8

@@ -1,4 +1,4 @@
-import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
 import type { RemoteSession } from '../../store/remote-session'
 import { remoteSessionStore } from '../../store/remote-session-store'

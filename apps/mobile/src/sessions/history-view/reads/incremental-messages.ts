@@ -4,7 +4,7 @@ import {
   latestMessageCursor,
   type MessagePage,
   oldestMessageCursor,
-} from '../../store/messages/message-window-paging'
+} from '@/device-link/remote-sync/message-window-paging'
 
 const nameOf = (row: MessageRow) => row.id || row.clientId
 const isFull = ({ messages, limit = 0 }: MessagePage) => messages.length >= limit

@@ -1,7 +1,7 @@
 import { HISTORY_GAP_SPLIT_MS } from 'tamber-shared/history/work-runs'
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
 import { expect, test } from 'vitest'
-import type { MessagePage } from '../../store/messages/message-window-paging'
+import type { MessagePage } from '@/device-link/remote-sync/message-window-paging'
 import { projectLoadedMessageWindow, projectLoadedMessageWindowIncrementally } from '../window/loaded-window'
 import { evaluateMessageWindowUpdate } from '../window/message-window-updates'
 import { createTransientTopicSubscriptionCoordinator, syncSessionMessageWindow } from '../window/session-window-sync'

@@ -1,7 +1,7 @@
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
+import { isHostMessageRow, MESSAGE_PAGE_SIZE } from '@/device-link/remote-sync/message-window-paging'
 import { memoizedTranslation as text } from '@/i18n/presentation-localizer'
 import { asRecord, readNumber } from '@/lib/read-record'
-import { isHostMessageRow, MESSAGE_PAGE_SIZE } from '../../store/messages/message-window-paging'
 
 const countRealMessages = (rows: readonly MessageRow[]) => rows.filter(isHostMessageRow).length
 

@@ -1,4 +1,5 @@
 import type { HistoryDetailPage, HistoryViewPage, HistoryWorkReference } from 'tamber-shared/records'
+import { isHistoryViewUnavailable } from '@/device-link/provider/calls/history-view-availability'
 import { systemClock, type Timer } from '@/lib/clock'
 import { log } from '@/lib/log'
 import { recentTaskKey } from '@/ui/navigation/recent-task-key'
@@ -6,7 +7,6 @@ import { getRecentTasks, subscribeRecentTasks } from '../../store/lists/recent-t
 import { clearMessageReadingPositions } from '../../store/messages/reading-positions'
 import { clearHistoryDisk, type HistoryDiskAuthority, historyDiskAuthority } from '../disk/history-disk-authority'
 import { readHistoryDisk, writeHistoryDisk } from '../disk/stored-history-view'
-import { isHistoryViewUnavailable } from '../history-view-availability'
 import { HistoryViewController } from '../history-view-controller'
 import type { HistoryViewSnapshot } from '../history-view-types'
 
@@ -200,8 +200,4 @@ export function clearRemoteHistoryViews(deviceId?: string, sessionId?: string): 
 }
 
 /** The views as the device link finds them when a computer tells of a change. */
-export const remoteHistoryViews = {
-  find: findRemoteHistoryView,
-  get: getRemoteHistoryView,
-  mount: mountRemoteHistoryView,
-}
+export const remoteHistoryViews = { find: findRemoteHistoryView }

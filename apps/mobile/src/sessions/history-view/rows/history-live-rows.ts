@@ -1,11 +1,11 @@
 import { historyViewLeaves, historyWorkSummaries } from 'tamber-shared/history/history-items'
 import type { MessageRow } from 'tamber-shared/records'
-import { asRecord, readText } from '@/lib/read-record'
+import { asRecord, readMoment, readText } from '@/lib/read-record'
 import type { HistoryViewSnapshot } from '../history-view-types'
 
 export const rowName = (row: MessageRow): string => row.clientId || row.id || ''
 /** 0 for a row without a time. */
-export const rowTime = (row: MessageRow): number => Date.parse(row.createdAt) || 0
+export const rowTime = (row: MessageRow): number => readMoment(row.createdAt) ?? 0
 
 /** What the phone has of a row, in the place that the computer gave it. */
 export function liveContentWithHistoryOrder(live: MessageRow, history: MessageRow): MessageRow {

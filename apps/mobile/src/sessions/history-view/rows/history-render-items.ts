@@ -1,4 +1,5 @@
 import type { HistoryWorkSummary, MessageRow } from 'tamber-shared/records'
+import { momentText } from '@/lib/read-record'
 import type { AgentTaskUpdates } from '../../conversation/agents/agent-task-updates'
 import { buildMobileMessageRenderItems } from '../../conversation/items/mobile-render-items'
 import type { MessageRenderItem } from '../../conversation/items/render-items'
@@ -51,7 +52,7 @@ function placeholderRow(summary: HistoryWorkSummary, sessionId: string): Message
     ...{ id: firstMessageId, clientId: anchorClientId ?? key.replace(/^work-/, ''), sessionId },
     role: 'thinking',
     content: { text: '', isRedacted: true, durationMs: Math.max(0, endedAtMs - startedAtMs) },
-    createdAt: new Date(endedAtMs).toISOString(),
+    createdAt: momentText(endedAtMs) ?? '',
     toolUseId: null,
     agentMeta: null,
   }

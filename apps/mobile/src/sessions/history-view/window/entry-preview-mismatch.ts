@@ -1,6 +1,6 @@
 import { historyWorkSummaries } from 'tamber-shared/history/history-items'
 import type { MessageRow } from 'tamber-shared/records'
-import { latestSearchableMessagePreview } from '@/home/data/tasks/session-previews'
+import { latestSearchableMessagePreview } from '@/labels/tasks/session-previews'
 import type { HistoryViewSnapshot } from '../history-view-types'
 
 const onOneLine = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()

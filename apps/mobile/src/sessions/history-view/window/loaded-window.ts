@@ -1,5 +1,5 @@
 import type { MessageRow } from 'tamber-shared/records'
-import { isHostMessageRow } from '../../store/messages/message-window-paging'
+import { isHostMessageRow } from '@/device-link/remote-sync/message-window-paging'
 
 type Rows = readonly MessageRow[]
 

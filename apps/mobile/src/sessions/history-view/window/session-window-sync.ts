@@ -1,8 +1,8 @@
 import type { SessionRecord } from 'tamber-shared/records'
 import { readProgressiveMessageWindow } from '@/device-link/provider/progressive-snapshot'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
-import { isAutoRecoveringRemoteError } from '../../presentation/errors/remote-error'
-import type { MessagePage } from '../../store/messages/message-window-paging'
+import type { MessagePage } from '@/device-link/remote-sync/message-window-paging'
+import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import { shouldRefreshLatestMessageWindowOnReopen } from '../reads/older-messages'
 
 /** Whether the messages that a notification led to are known to be the newest. */

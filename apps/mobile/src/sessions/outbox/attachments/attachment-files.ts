@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js'
 import { i18n } from '@/i18n/i18n'
+import { WordedError } from '@/lib/coded-error'
 import { randomUuid, sha256 } from '@/platform/device/crypto'
 import { files } from '@/platform/files/files'
 
@@ -15,14 +16,14 @@ export interface AttachmentFileSnapshot {
 
 /** A copy that nobody can change while it is uploaded. */
 export async function snapshotMobileAttachmentFile(path: string): Promise<AttachmentFileSnapshot> {
-  if (!files.cacheDirectory) throw new Error(i18n.t('composer.upload.snapshotFailedNoCacheDir'))
+  if (!files.cacheDirectory) throw new WordedError(i18n.t('composer.upload.snapshotFailedNoCacheDir'))
   const uri = `${files.cacheDirectory}device-link-upload-${Date.now()}-${randomUuid()}`
   const cleanup = () => files.remove(uri)
   await files.copy(path, uri)
   const copy = await files.info(uri).catch(() => null)
   if (copy) return { uri, size: copy.size, cleanup }
   await cleanup().catch(() => undefined)
-  throw new Error(i18n.t('composer.upload.snapshotFailed'))
+  throw new WordedError(i18n.t('composer.upload.snapshotFailed'))
 }
 
 export type ReadChunk = (path: string, position: number, length: number) => Promise<Uint8Array>
@@ -35,14 +36,14 @@ async function digest(
   read: (position: number, length: number) => Promise<Uint8Array>,
   signal?: AbortSignal,
 ): Promise<string> {
-  if (!Number.isSafeInteger(size) || size <= 0) throw new Error(i18n.t('composer.upload.invalidSize'))
+  if (!Number.isSafeInteger(size) || size <= 0) throw new WordedError(i18n.t('composer.upload.invalidSize'))
   const hash = sha256.create()
   for (let position = 0; position < size; position += CHUNK_BYTES) {
-    if (signal?.aborted) throw new Error(i18n.t('composer.upload.cancelled'))
+    if (signal?.aborted) throw new WordedError(i18n.t('composer.upload.cancelled'))
     const expected = Math.min(CHUNK_BYTES, size - position)
     const bytes = await read(position, expected)
     if (bytes.length !== expected)
-      throw new Error(i18n.t('composer.upload.incompleteRead', { expected, actual: bytes.length }))
+      throw new WordedError(i18n.t('composer.upload.incompleteRead', { expected, actual: bytes.length }))
     hash.update(bytes)
   }
   return bytesToHex(hash.digest())
@@ -78,9 +79,9 @@ export async function sha256MobileAttachmentBody(
   signal?: AbortSignal,
 ): Promise<string> {
   const source = typeof body === 'string' ? new TextEncoder().encode(body) : body
-  if (!isSliceableBody(source)) throw new Error(i18n.t('composer.upload.integrityUnavailable'))
+  if (!isSliceableBody(source)) throw new WordedError(i18n.t('composer.upload.integrityUnavailable'))
   const actual = source instanceof Blob ? source.size : source.byteLength
   if (Number.isSafeInteger(size) && size > 0 && actual !== size)
-    throw new Error(i18n.t('composer.upload.sizeChanged', { expected: size, actual }))
+    throw new WordedError(i18n.t('composer.upload.sizeChanged', { expected: size, actual }))
   return digest(size, (position, length) => readBodyRange(source, position, length), signal)
 }

@@ -1,4 +1,4 @@
-import { extractRemoteFileExt } from '@/files/remote-file-names'
+import { extractRemoteFileExt } from '@/labels/remote-file-names'
 
 export type AttachmentCategory = 'image' | 'pdf' | 'office' | 'text' | 'file'
 

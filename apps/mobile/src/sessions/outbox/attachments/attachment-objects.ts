@@ -2,8 +2,9 @@ import { parseAttachmentOssRef, SHARED_TASK_MEDIA_KEY_PREFIX } from 'tamber-shar
 import { apiFetchRaw } from '@/auth/api-fetch'
 import { DEVICE_LINK_API_BASE_URL, getOfficialDeviceLinkApiBaseUrl } from '@/auth/session-realm'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
-import { extractRemoteFileExt } from '@/files/remote-file-names'
 import { i18n } from '@/i18n/i18n'
+import { extractRemoteFileExt } from '@/labels/remote-file-names'
+import { WordedError } from '@/lib/coded-error'
 import { asRecord, readText } from '@/lib/read-record'
 import { assertMobileLegacyMediaAllowed } from '@/skein/encrypted-media'
 import { effectiveUploadMimeType } from './attachment-kinds'
@@ -58,7 +59,8 @@ export async function presignMobileAttachmentUpload(
     { maxAttempts: PRESIGN_ATTEMPTS },
   )
   const { putUrl, key, expiresAt } = asRecord(answer) ?? {}
-  if (typeof putUrl !== 'string' || typeof key !== 'string') throw new Error(i18n.t('composer.upload.invalidUploadUrl'))
+  if (typeof putUrl !== 'string' || typeof key !== 'string')
+    throw new WordedError(i18n.t('composer.upload.invalidUploadUrl'))
   return { putUrl, key, expiresAt: readText(expiresAt) ?? '' }
 }
 

@@ -1,6 +1,6 @@
 import { i18n } from '@/i18n/i18n'
 import { type Clock, sleep, systemClock, type Timer } from '@/lib/clock'
-import { errorMessage } from '@/lib/coded-error'
+import { errorMessage, WordedError } from '@/lib/coded-error'
 import { createDeferred } from '@/lib/deferred'
 import { uploadFileNative } from '@/platform/files/file-upload'
 import { httpRequest } from '@/platform/network/http'
@@ -27,21 +27,30 @@ export interface PutOptions {
 
 const isStored = ({ status }: PutAnswer) => status >= 200 && status <= 299
 const mayPass = (status: number) => status === 0 || status === 408 || status === 429 || status >= 500
-const cancelled = () => new Error(i18n.t('composer.upload.cancelled'))
+const cancelled = () => new WordedError(i18n.t('composer.upload.cancelled'))
 
 export const buildMobileAttachmentUploadHeaders = (mimeType?: string): Record<string, string> => ({
   'Content-Type': effectiveUploadMimeType(mimeType),
   'x-oss-object-acl': 'private',
 })
 
+/** What went wrong in words, with the answer's status (0: there was none), by which callers tell what may pass. */
+class UploadError extends WordedError {
+  readonly status: number
+  constructor(status: number, text: string) {
+    super(text)
+    this.status = status
+  }
+}
+
 function refusal({ status, body }: PutAnswer): Error {
   const code = /<Code>([^<]{1,64})<\/Code>/.exec(body ?? '')?.[1]
-  return new Error(i18n.t('composer.upload.failedHttp', { status, code: code ? ` (${code})` : '' }))
+  return new UploadError(status, i18n.t('composer.upload.failedHttp', { status, code: code ? ` (${code})` : '' }))
 }
 function roadFailure(error: unknown): Error {
   const line = errorMessage(error).split('\n', 1)[0] as string
   const detail = line.length > DETAIL_LENGTH ? `${line.slice(0, DETAIL_LENGTH)}…` : line
-  return new Error(i18n.t('composer.upload.failedNetwork', { detail }))
+  return new UploadError(0, i18n.t('composer.upload.failedNetwork', { detail }))
 }
 
 /** Two attempts at one upload. With `progressive`, an attempt lives for as long as bytes keep leaving. */
@@ -74,7 +83,7 @@ export async function putAttachmentWithRecovery(
     const restart = () => {
       clock.clearTimeout(timer)
       const limit = progressive ? FILE_IDLE_LIMIT_MS : BODY_LIMIT_MS
-      timer = clock.setTimeout(() => end(new Error(i18n.t('composer.upload.timeout')), true), limit)
+      timer = clock.setTimeout(() => end(new UploadError(0, i18n.t('composer.upload.timeout')), true), limit)
     }
     const onAbort = () => end(cancelled(), false)
     signal?.addEventListener('abort', onAbort, { once: true })

@@ -7,8 +7,9 @@ import {
 } from 'tamber-shared/attachments'
 import type { OpenRecord } from 'tamber-shared/records'
 import { basenameRemotePath } from 'tamber-shared/remote-path'
-import { extractRemoteFileExt } from '@/files/remote-file-names'
 import { i18n } from '@/i18n/i18n'
+import { extractRemoteFileExt } from '@/labels/remote-file-names'
+import { WordedError } from '@/lib/coded-error'
 import type { AnnotationRegion } from '../../composer/annotations/annotation-regions'
 import { type AttachmentCategory, categorizeMobileAttachment, mimeTypeForMobileAttachment } from './attachment-kinds'
 
@@ -103,7 +104,10 @@ export function mergeAttachmentsWithinLimit(
   return { merged, dropped }
 }
 
-const tooLarge = (limit: number) => new Error(i18n.t('composer.upload.tooLarge', { limit: sizeText(limit) }))
+/** No other attempt can help. */
+export class AttachmentTooLargeError extends WordedError {}
+const tooLarge = (limit: number) =>
+  new AttachmentTooLargeError(i18n.t('composer.upload.tooLarge', { limit: sizeText(limit) }))
 
 export function assertMobileDocumentSize(size: number): void {
   if (size > MOBILE_DOCUMENT_MAX_BYTES) throw tooLarge(MOBILE_DOCUMENT_MAX_BYTES)

@@ -1,7 +1,7 @@
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
-import { canMobilePeerUpload, tryMobilePeerUpload } from '@/files/peer-hooks'
+import { canMobilePeerUpload, tryMobilePeerUpload } from '@/device-link/media/peer-hooks'
 import { i18n } from '@/i18n/i18n'
-import { CodedError } from '@/lib/coded-error'
+import { CodedError, WordedError } from '@/lib/coded-error'
 import type { uploadFileNative } from '@/platform/files/file-upload'
 import { canUploadEncryptedMobileMedia, tryUploadEncryptedMobileMedia } from '@/skein/encrypted-media'
 import {
@@ -58,7 +58,7 @@ export interface FileUploadOptions extends BodyUploadOptions {
 
 function recordOf(upload: UploadedAttachmentInput): MobileAttachment {
   const attachment = buildMobileUploadedAttachment(upload)
-  if (!attachment) throw new Error(i18n.t('composer.upload.noFileRead'))
+  if (!attachment) throw new WordedError(i18n.t('composer.upload.noFileRead'))
   return attachment
 }
 

@@ -1,5 +1,5 @@
 import { isPeerAttachmentRef, parseAttachmentOssRef, parsePeerAttachmentRef } from 'tamber-shared/attachments'
-import { imageMimeFromUrl } from '@/files/remote-file-names'
+import { imageMimeFromUrl } from '@/labels/remote-file-names'
 import { asRecord, readFitting, readName, readNumber } from '@/lib/read-record'
 
 /** A picture that this phone uploaded, and its own copy of it. */

@@ -1,5 +1,5 @@
 import type { MessageRow } from 'tamber-shared/records'
-import { isHistoryViewUnavailable } from '../../history-view/history-view-availability'
+import { isHistoryViewUnavailable } from '@/device-link/provider/calls/history-view-availability'
 
 /** The folded history as far as it is loaded. Without one, the session's own rows speak. */
 export interface HistoryMessages {

@@ -1,6 +1,6 @@
 import { DeviceLinkError } from '@/device-link/client/device-link-error'
 import { errorCode, errorMessage } from '@/lib/coded-error'
-import { isAutoRecoveringRemoteError } from '../../presentation/errors/remote-error'
+import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
 
 const SUPERSEDED = ['OUTBOX_OWNER_CHANGED', 'OUTBOX_STALE_WRITE', 'OUTBOX_SESSION_DISABLED', 'SUPERSEDED']
 

@@ -1,6 +1,6 @@
 import { UPLOADED_OBJECT_LIFETIME_MS } from 'tamber-shared/attachments'
 import { i18n } from '@/i18n/i18n'
-import { errorMessage } from '@/lib/coded-error'
+import { errorMessage, WordedError } from '@/lib/coded-error'
 import { isExplicitRemoteNotFoundError } from '../../new-session/remote-not-found'
 import type { OutboxPatch } from '../records/durable-outbox'
 import {
@@ -180,7 +180,8 @@ export class DeliveryPass {
         throw error
       }
     }
-    if (this.record.item.attachmentSlots.includes(null)) throw new Error(i18n.t('session.row.attachmentUploadFailed'))
+    if (this.record.item.attachmentSlots.includes(null))
+      throw new WordedError(i18n.t('session.row.attachmentUploadFailed'))
     return this.isCurrent()
   }
 

@@ -1,19 +1,20 @@
 import { HOST } from 'tamber-shared/channels'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
-import { parseSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
 import { createMobileTamberTransport } from '@/device-link/provider/host-transport'
+import { parseSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { type Clock, every, systemClock } from '@/lib/clock'
-import { CodedError, errorCode, errorMessage } from '@/lib/coded-error'
+import { CodedError, errorMessage } from '@/lib/coded-error'
 import { log } from '@/lib/log'
-import { dismissRecoveredPrecreatedSession, getNewSessionCreationTask } from '../../new-session/creation-tasks'
+import { isCreation, isGivenUpCreation } from '../../new-session/creation/creation-records'
+import { createCreationSettler } from '../../new-session/creation/creation-settler'
+import { type SessionCreations, sessionCreations } from '../../new-session/creation/session-creations'
 import { isExplicitRemoteNotFoundError } from '../../new-session/remote-not-found'
-import { humanizeRemoteError } from '../../presentation/errors/remote-error-copy'
 import type { RemoteSession } from '../../store/remote-session'
 import { remoteSessionStore } from '../../store/remote-session-store'
 import type { MediaRequest } from '../attachments/attachment-objects'
 import { uploadMobileAttachmentFromFile } from '../attachments/attachment-upload'
-import { isDurableOutboxCreationHeld } from '../editing/creation-drafts'
 import { cacheOutboxHistory } from '../pending/outbox-history-cache'
 import type { DurableOutbox } from '../records/durable-outbox'
 import { cleanupOutboxResources, discardOutboxUploads, mobileDurableOutbox } from '../records/mobile-outbox'
@@ -44,6 +45,7 @@ export type OutboxLink = Pick<
 
 export interface OutboxServiceOptions {
   outbox?: DurableOutbox
+  creations?: SessionCreations
   /** The computers as they are within reach now. */
   getLink: () => OutboxLink
   getAccessToken: () => Promise<string | null>
@@ -62,7 +64,7 @@ const INTERVAL_MS = 5_000
 /** Carries the inputs of the account that is signed in now, until `stop`. */
 export function createOutboxService(options: OutboxServiceOptions) {
   const { getLink, getAccessToken, mediaRequest: request, isForeground, clock = systemClock } = options
-  const { outbox = mobileDurableOutbox } = options
+  const { outbox = mobileDurableOutbox, creations = sessionCreations } = options
   const owner = getMobileAuthOwner()
   let isActive = true
   const isCurrent = () => isActive && owner.accountKey !== '' && isMobileAuthOwnerCurrent(owner)
@@ -103,9 +105,8 @@ export function createOutboxService(options: OutboxServiceOptions) {
     invoke: ownerInvoke,
     isForeground,
     needsReconciliation,
-    isCreationHeld: isDurableOutboxCreationHeld,
     canConnect: (deviceId) => canConnectOutboxPeer(getLink(), deviceId),
-    hasCreationTask: (sessionId) => getNewSessionCreationTask(sessionId) !== null,
+    hasCreationTask: creations.hasLiveNewSessionCreation,
     isCurrent,
   })
   const transportOf = (record: OutboxRecord) =>
@@ -145,7 +146,7 @@ export function createOutboxService(options: OutboxServiceOptions) {
     upload,
     discardUploads: (record, attachments) => discardOutboxUploads(record, uploads, attachments),
     cleanup: (record, discardsUploads) => cleanupOutboxResources(record, uploads, discardsUploads),
-    describeError: (error) => (errorCode(error) ? humanizeRemoteError(error) : errorMessage(error)),
+    describeError: humanizeRemoteError,
     trace: (message, data) => log('info', 'outbox', message, data),
 
     async sessionPolicy(record) {
@@ -238,18 +239,30 @@ export function createOutboxService(options: OutboxServiceOptions) {
     isCurrent,
     getRecords: outbox.getSnapshot,
     hidden: access.hidden,
-    restoreEditable: isDurableCreationDraft,
-    dismissCancelled: dismissRecoveredPrecreatedSession,
-    sessionOfCreation: () => null,
+    dismissUnmade(record) {
+      const isUnmade = isDurableCreationDraft(record) || isGivenUpCreation(record)
+      if (isUnmade) creations.hideUnmadeSession(record)
+      return isUnmade
+    },
+    sessionOfCreation: (record) => (isCreation(record) ? creations.sessionOfCreation(record) : null),
     store: remoteSessionStore,
     needsReconciliation,
   })
 
+  const settler = createCreationSettler({
+    ...{ outbox, clock, isCurrent },
+    isBusy: creations.hasLiveNewSessionCreation,
+    canAsk: (deviceId) => isForeground() && canConnectOutboxPeer(getLink(), deviceId),
+    isAway: (deviceId) => getLink().status === 'online' && getLink().getPresenceAvailability(deviceId) === false,
+    transportOf: (record) => createMobileTamberTransport({ deviceId: record.deviceId, invoke: ownerInvoke, isCurrent }),
+  })
+
   const run = () => {
     leases.refresh()
+    settler.run()
     delivery.run().catch((error) => log('warn', 'outbox', 'delivery failed', { reason: errorMessage(error) }))
   }
-  const unsubscribe = outbox.subscribe(run)
+  const subscriptions = [outbox.subscribe(run), creations.subscribeNewSessionCreationTasks(run)]
   const stopTimer = every(options.intervalMs ?? INTERVAL_MS, run, clock)
   outbox.activate(owner.accountKey).then(run, () => undefined)
 
@@ -261,7 +274,7 @@ export function createOutboxService(options: OutboxServiceOptions) {
     },
     stop(): void {
       isActive = false
-      unsubscribe()
+      for (const unsubscribe of subscriptions) unsubscribe()
       stopTimer()
       delivery.stop()
       leases.dispose()

@@ -1,5 +1,6 @@
 import type { DeviceInvokeOptions } from '@/device-link/provider/device-link-types'
 import { CodedError } from '@/lib/coded-error'
+import { isOpenCreation } from '../../new-session/creation/creation-records'
 import type { RemoteSession } from '../../store/remote-session'
 import { isDurableOutboxSettled, type OutboxRecord } from '../records/outbox-record'
 import { outboxDeliveryId } from './outbox-delivery'
@@ -23,7 +24,6 @@ export interface OutboxSessionAccessOptions {
   invoke: GuardedInvoke
   isForeground: () => boolean
   needsReconciliation: (record: OutboxRecord) => boolean
-  isCreationHeld: (sessionId: string) => boolean
   canConnect: (deviceId: string) => boolean
   hasCreationTask: (sessionId: string) => boolean
   isCurrent: () => boolean
@@ -74,9 +74,8 @@ export function createOutboxSessionAccess(options: OutboxSessionAccessOptions) {
       const { sessionId } = record.item
       return (
         !record.suspended &&
-        !record.creation?.cancelled &&
+        !isOpenCreation(record) &&
         options.needsReconciliation(record) &&
-        !options.isCreationHeld(sessionId) &&
         options.canConnect(record.deviceId) &&
         !options.hasCreationTask(sessionId)
       )

@@ -1,5 +1,5 @@
 import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
-import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '@/home/data/tasks/make-feature'
+import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '@/labels/tasks/make-feature'
 import type { RemoteSession } from '../../store/remote-session'
 import { isDurableOutboxHandedOff, type OutboxRecord } from '../records/outbox-record'
 import type { OutboxSessionPolicy } from './delivery-steps'

@@ -1,5 +1,6 @@
 import type { QueuedTextMessage } from 'tamber-shared/records'
 import { i18n } from '@/i18n/i18n'
+import { WordedError } from '@/lib/coded-error'
 import { buildQueuedTextMessage } from '../../composer/queue/queued-text-message'
 import { readChatReplyQuote } from '../../composer/quotes/chat-reply-quote'
 import type { RemoteSession } from '../../store/remote-session'
@@ -9,7 +10,7 @@ import type { OutboxRecord } from '../records/outbox-record'
 /** The message of a record, for the session as its computer has it now and the permissions that held at the send. */
 export function buildOutboxMessage(record: OutboxRecord, session: RemoteSession | null): QueuedTextMessage {
   const { item, createdAt, template } = record
-  if (!session?.workingDir) throw new Error(i18n.t('session.screen.missingWorkingDir'))
+  if (!session?.workingDir) throw new WordedError(i18n.t('session.screen.missingWorkingDir'))
   const replyQuote = readChatReplyQuote(item.replyQuote)
   const built = buildQueuedTextMessage(
     { ...session, permissionMode: item.permissionModeAtSend },

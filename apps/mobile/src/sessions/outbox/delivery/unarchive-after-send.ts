@@ -1,5 +1,5 @@
-import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { createSerialQueue } from '@/lib/serial-queue'
 import { patchSession } from '../../session-actions/patch-session'
 import type { RemoteSession } from '../../store/remote-session'

@@ -1,9 +1,11 @@
 import type { MessageRow } from 'tamber-shared/records'
-import { extractRemoteFileExt } from '@/files/remote-file-names'
+import { isInFlightDeviceLinkError } from '@/device-link/client/device-link-error'
 import { i18n } from '@/i18n/i18n'
+import { extractRemoteFileExt } from '@/labels/remote-file-names'
 import { sleep as wait } from '@/lib/clock'
 import { errorCode } from '@/lib/coded-error'
 import { asRecord, readFitting, readNumber, readText } from '@/lib/read-record'
+import { formatRemoteError } from '@/lib/remote-error'
 import type { ComposerDocument } from '../../composer/document/composer-document'
 import {
   composerDocumentHasContent,
@@ -11,9 +13,10 @@ import {
   normalizeComposerDocument,
 } from '../../composer/document/composer-document'
 import type { ChatQuote } from '../../composer/quotes/chat-quotes'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
+import { isExplicitRemoteNotFoundError } from '../../new-session/remote-not-found'
 import type { MessageAttachment } from '../../presentation/messages/message-payload'
 import { buildMobileRemoteFileAttachment, type MobileAttachment } from '../attachments/attachment-record'
+import { isPassingDeliveryError } from '../delivery/delivery-errors'
 
 export const MESSAGE_EDIT_RUNNING_RETRY = { attempts: 20, delayMs: 750 } as const
 
@@ -25,28 +28,40 @@ export interface RewindCommitOptions {
   allowFileRestore?: false
 }
 
-/** Takes the conversation back to before the edited message. The agent may need a moment to stop. */
+/**
+ * Takes the conversation back to before the edited message. The agent may need a moment to stop, and the computer one to
+ * come back. Null when it had done so already and only its answer was lost.
+ */
 export async function commitMessageEditRewind<Answer>(options: {
   rewindCommit: (options: RewindCommitOptions) => Promise<Answer>
   requestStop?: () => unknown
   allowFileRestore?: boolean
+  /** Kept with the edit: a later try has to know it too. */
+  takenBack?: { isPossible: boolean }
   stillCurrent?: () => boolean
   attempts?: number
   delayMs?: number
   sleep?: (ms: number) => Promise<void>
-}): Promise<Answer> {
+}): Promise<Answer | null> {
   const { rewindCommit, requestStop, stillCurrent = () => true, sleep = wait } = options
+  const { takenBack = { isPossible: false } } = options
   const { attempts = MESSAGE_EDIT_RUNNING_RETRY.attempts, delayMs = MESSAGE_EDIT_RUNNING_RETRY.delayMs } = options
   const commit: RewindCommitOptions = {
     requireLatestUser: true,
     ...(options.allowFileRestore === false && { allowFileRestore: false as const }),
   }
+  let hasAskedToStop = false
   for (let retries = 0; ; retries++) {
     try {
       return await rewindCommit(commit)
     } catch (error) {
-      if (!isRemoteCode(error, 'SESSION_RUNNING') || retries >= attempts || !stillCurrent()) throw error
-      if (retries === 0) await requestStop?.()
+      if (takenBack.isPossible && isExplicitRemoteNotFoundError(error)) return null
+      const isRunning = isRemoteCode(error, 'SESSION_RUNNING')
+      takenBack.isPossible ||= !isRunning && isInFlightDeviceLinkError(error)
+      const isPassing = isRunning || isPassingDeliveryError(error)
+      if (!isPassing || retries >= attempts || !stillCurrent()) throw error
+      if (isRunning && !hasAskedToStop) await requestStop?.()
+      hasAskedToStop ||= isRunning
       await sleep(delayMs)
       if (!stillCurrent()) throw error
     }

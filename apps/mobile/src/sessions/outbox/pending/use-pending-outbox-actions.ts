@@ -1,8 +1,8 @@
 import { useCallback } from 'react'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import type { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { showConfirm } from '@/ui/sheets/confirm'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { retriedOutboxInput, withdrawnOutboxInput } from '../delivery/outbox-decisions'
 import { getCurrentMobileOutboxRecords, mobileDurableOutbox } from '../records/mobile-outbox'
 import type { OutboxRecord } from '../records/outbox-record'
@@ -51,7 +51,7 @@ export function usePendingOutboxActions(options: PendingOutboxActionsOptions) {
         if (!isMobileAuthOwnerCurrent(owner) || outboxSessionAliveRef.current !== sessionId) return
         router.push({ pathname: '/sessions/new', params: { recoverySessionId: sessionId, deviceId, deviceName } })
       } catch (error) {
-        setError(formatRemoteError(error))
+        setError(humanizeRemoteError(error))
       }
     },
     [
@@ -88,7 +88,7 @@ export function usePendingOutboxActions(options: PendingOutboxActionsOptions) {
         await mobileDurableOutbox.update(record, withdrawnOutboxInput(record))
       } catch (error) {
         const isShown = isMobileAuthOwnerCurrent(owner) && outboxSessionAliveRef.current === sessionId
-        if (isShown) setError(formatRemoteError(error))
+        if (isShown) setError(humanizeRemoteError(error))
       }
     },
     [findDurableOutboxRecord, sessionId, outboxSessionAliveRef, setError, setQueueSelectedClientId, t],

@@ -1,4 +1,5 @@
 import { i18n } from '@/i18n/i18n'
+import { describeAgentAuthError } from '@/labels/errors/remote-error-copy'
 import type { InputProjection } from '../../composer/queue/input-projection'
 import { inputProjectionErrorI18nKey } from '../../composer/queue/projection-errors'
 import {
@@ -7,7 +8,6 @@ import {
   localizeUnclassifiedAgentError,
   requiresAgentErrorConfigurationChange,
 } from '../../presentation/errors/agent-errors'
-import { describeAgentAuthError } from '../../presentation/errors/remote-error-copy'
 
 export interface InlineQueueStateOptions {
   projection: InputProjection

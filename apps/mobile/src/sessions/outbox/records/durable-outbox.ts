@@ -181,7 +181,9 @@ export function createDurableOutbox(store: OutboxStore, reconcileDraft?: DraftRe
       await enqueue(async () => {
         check()
         for (const record of records) {
-          if (!record.draftHandoff || (sessionId !== undefined && record.item.sessionId !== sessionId)) continue
+          if (!record.draftHandoff) continue
+          const { scope = record.item.sessionId } = record.draftHandoff
+          if (sessionId !== undefined && sessionId !== scope && sessionId !== record.item.sessionId) continue
           await reconcileDraft(record, check)
           check()
           const { draftHandoff: _, ...rest } = record

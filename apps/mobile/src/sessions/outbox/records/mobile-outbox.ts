@@ -16,7 +16,8 @@ const ownerChanged = () => new CodedError('OUTBOX_OWNER_CHANGED')
 const reconcileDraft: DraftReconciler = async (record, check) => {
   const owner = getMobileAuthOwner()
   if (!record.draftHandoff) return
-  await reconcileCommittedComposerDraft(record.item.sessionId, record.draftHandoff, () => {
+  const { scope = record.item.sessionId } = record.draftHandoff
+  await reconcileCommittedComposerDraft(scope, record.draftHandoff, () => {
     check()
     if (owner.accountKey !== record.accountId || !isMobileAuthOwnerCurrent(owner)) throw ownerChanged()
   })

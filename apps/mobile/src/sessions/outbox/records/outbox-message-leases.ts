@@ -8,9 +8,8 @@ export interface OutboxMessageLeasesOptions {
   isCurrent: () => boolean
   getRecords: () => readonly OutboxRecord[]
   hidden: (record: OutboxRecord) => boolean
-  /** The screen for new sessions takes this one back for editing. */
-  restoreEditable: (record: OutboxRecord) => boolean
-  dismissCancelled: (session: { sessionId: string; deviceId: string }) => void
+  /** True for the first message of a task that does not begin: its row leaves the lists. */
+  dismissUnmade: (record: OutboxRecord) => boolean
   sessionOfCreation: (record: OutboxRecord) => RemoteSession | null
   store: Pick<RemoteSessionStore, 'getSessions' | 'upsertDeviceSession' | 'acquireSessionMessageWork'>
   needsReconciliation: (record: OutboxRecord) => boolean
@@ -36,12 +35,7 @@ export function createOutboxMessageLeases(options: OutboxMessageLeasesOptions) {
       const wanted = new Set<string>()
       for (const record of options.getRecords()) {
         const { chat, creation, deviceId, item } = record
-        if (chat || isDurableOutboxSettled(record) || options.hidden(record) || options.restoreEditable(record))
-          continue
-        if (creation?.cancelled) {
-          options.dismissCancelled({ sessionId: item.sessionId, deviceId })
-          continue
-        }
+        if (chat || isDurableOutboxSettled(record) || options.hidden(record) || options.dismissUnmade(record)) continue
         const created = creation && !findOutboxSession(record, store.getSessions()) && options.sessionOfCreation(record)
         if (created) store.upsertDeviceSession(deviceId, creation.deviceName, created)
         if (!options.needsReconciliation(record)) continue

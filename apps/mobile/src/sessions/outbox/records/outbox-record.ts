@@ -1,7 +1,8 @@
 import type { OpenRecord, QueuedTextMessage } from 'tamber-shared/records'
-import { asRecord, readFlag, readName, readNumber, readOneOf } from '@/lib/read-record'
+import { asRecord, readFlag, readMoment, readName, readOneOf } from '@/lib/read-record'
 import type { AnnotationRegion } from '../../composer/annotations/annotation-regions'
 import type { ComposerDraftHandoff } from '../../composer/drafts/composer-drafts'
+import type { NewSessionDraft } from '../../new-session/draft/new-session-draft'
 import type { MobileAttachment } from '../attachments/attachment-record'
 import { type ChatDestination, validChatDestination } from '../chat-destination'
 import type { OutboxItem } from './outbox-item'
@@ -21,14 +22,28 @@ export interface RetainedUpload {
 const STATES = ['queued', 'sending', 'confirming', 'host-owned', 'failed'] as const
 export type OutboxState = (typeof STATES)[number]
 
-/** The first message of a session that the phone is about to create. */
+/** The first message of a session that the phone creates. */
 export interface OutboxCreation extends OpenRecord {
-  draft: OpenRecord & { firstMessage: string; workingDir: string }
+  draft: NewSessionDraft
   deviceName: string
+  /** What the user has changed since it failed. */
+  edited?: { draft: NewSessionDraft; worktree?: { baseRepo: string; sourceBranch: string } | undefined }
+  /** The session gets a worktree of its own, made of this. */
+  worktree?: { baseRepo: string; sourceBranch: string }
+  /** Since when the computer may have been asked for the session. */
+  askedAt?: number
+  /** The computer has the session. */
+  made?: boolean
+  /** It certainly has none, or none any more: another attempt needs another id. */
+  sessionGone?: boolean
+  /** The app ended before anybody could say whether it worked. */
+  interrupted?: boolean
   editReady?: boolean
   cancelled?: boolean
+  keepsUploads?: boolean
   originalWorkingDir?: string
-  notice?: unknown
+  /** The record that this one was written anew from. */
+  replaces?: string
 }
 
 /** An input that the phone has accepted, on disk until its destination has it. Records are replaced, never changed. */
@@ -89,7 +104,7 @@ export function readOutboxRecord(value: unknown, accountId: string, key: string)
   if (!Array.isArray(row.uploads) || !Array.isArray(item.attachmentSlots)) return null
   if (row.historyConfirmed !== undefined && readFlag(row.historyConfirmed) === null) return null
   if (row.cleanupOutcome !== undefined && !readOneOf(row.cleanupOutcome, ['accepted', 'cancelled'])) return null
-  if (!readOneOf(row.state, STATES) || readNumber(row.createdAt) === null) return null
+  if (!readOneOf(row.state, STATES) || readMoment(row.createdAt) === null) return null
   const record = row as unknown as OutboxRecord
   return outboxStorageKey(record) === key ? record : null
 }

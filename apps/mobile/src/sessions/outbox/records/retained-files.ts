@@ -1,4 +1,5 @@
 import { isAttachmentOssRef, isPeerAttachmentRef } from 'tamber-shared/attachments'
+import type { AnnotationStroke } from '@/files/lightbox/annotation-strokes'
 import { CodedError, errorMessage } from '@/lib/coded-error'
 import { log } from '@/lib/log'
 import { asRecord, parseJson, readName } from '@/lib/read-record'
@@ -9,7 +10,6 @@ import {
   sanitizeAnnotationRegions,
   summarizeAnnotationRegions,
 } from '../../composer/annotations/annotation-regions'
-import type { AnnotationStroke } from '../../composer/annotations/annotation-strokes'
 import { DURABLE_OUTBOX_PREFIX, type OutboxRecord, type RetainedUpload } from './outbox-record'
 
 const OUTBOX_FOLDER = 'message-outbox/'

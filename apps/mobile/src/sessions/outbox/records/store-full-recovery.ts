@@ -1,5 +1,5 @@
 import { i18n } from '@/i18n/i18n'
-import { errorMessage } from '@/lib/coded-error'
+import { errorMessage, WordedError } from '@/lib/coded-error'
 import type { OutboxStore } from './durable-outbox'
 
 export const isStoreFullError = (error: unknown): boolean =>
@@ -22,7 +22,7 @@ export function withStoreFullRecovery(store: OutboxStore, makeRoom: () => Promis
         await store.setItem(key, value)
       } catch (error) {
         if (!isStoreFullError(error)) throw error
-        throw new Error(i18n.t('session.screen.localStorageFull'), { cause: error })
+        throw new WordedError(i18n.t('session.screen.localStorageFull'), { cause: error })
       }
     },
   }

@@ -1,7 +1,15 @@
 import { HOST } from 'tamber-shared/channels'
 import { isSyntheticTriggerText } from 'tamber-shared/conversation/synthetic-triggers'
 import { errorCode, errorMessage } from '@/lib/coded-error'
-import { asRecord, readFlag, readInteger, readNumber, readText, type UnknownRecord } from '@/lib/read-record'
+import {
+  asRecord,
+  readFlag,
+  readInteger,
+  readMoment,
+  readNumber,
+  readText,
+  type UnknownRecord,
+} from '@/lib/read-record'
 import {
   type MobileSessionReference,
   MobileSessionReferenceError,
@@ -14,8 +22,7 @@ export const MOBILE_REFERENCE_CONTENT_CHAR_LIMIT = 8_000
 export const MOBILE_REFERENCE_ROLES = ['user', 'assistant'] as const
 
 export function timestampToMs(value: unknown): number | undefined {
-  const time = typeof value === 'string' ? Date.parse(value) : readNumber(value)
-  return time === null || Number.isNaN(time) ? undefined : time
+  return readMoment(value) ?? undefined
 }
 
 const pieceOf = (value: unknown): string => {

@@ -13,10 +13,12 @@ import { createFrameFaults } from '../../../../../../packages/sandbox/src/faults
 import { createHost } from '../../../../../../packages/sandbox/src/host/create-host.ts'
 import { newSession } from '../../../../../../packages/sandbox/src/host/data/sessions.ts'
 import { HostStore } from '../../../../../../packages/sandbox/src/host/data/store.ts'
-import type { Host } from '../../../../../../packages/sandbox/src/host/types.ts'
+import type { Host, HostOptions } from '../../../../../../packages/sandbox/src/host/types.ts'
 import { createHostRelayLink } from '../../../../../../packages/sandbox/src/relay/host-link.ts'
 import { createRelay } from '../../../../../../packages/sandbox/src/relay/relay.ts'
 import { openState } from '../../../../../../packages/sandbox/src/state.ts'
+import { createSessionCreations } from '../../new-session/creation/session-creations'
+import { createWorktreeLedger } from '../../new-session/worktrees/worktree-ledger'
 import { createOutboxService } from '../delivery/outbox-service'
 import { createDurableOutbox, type OutboxStore } from '../records/durable-outbox'
 import { buildOutboxItem } from '../records/outbox-item'
@@ -30,7 +32,7 @@ export type World = ReturnType<typeof createWorld>
 export type Phone = ReturnType<World['startPhone']>
 
 /** The app's own client and outbox, the sandbox's relay and computer, and time in the hand of the test. */
-export function createWorld() {
+export function createWorld(more: Partial<HostOptions> = {}) {
   const clock = new ManualClock()
   const state = openState(':memory:')
   const folder = mkdtempSync(join(tmpdir(), 'zephyn-outbox-'))
@@ -65,6 +67,7 @@ export function createWorld() {
       deviceId: COMPUTER,
       accountId: ACCOUNT,
       agentPace: 0,
+      ...more,
     })
     host.start()
     return host
@@ -126,6 +129,8 @@ export function createWorld() {
       removeItem: (key) => write(() => disk.delete(key)),
     }
     const outbox = createDurableOutbox(store)
+    const ledger = createWorktreeLedger(store, clock.now)
+    const creations = createSessionCreations({ outbox, ledger, clock })
     const runtime = new DeviceLinkRuntime({
       state: new ProviderState(),
       owner,
@@ -143,7 +148,7 @@ export function createWorld() {
     })
     runtime.start()
     const service = createOutboxService({
-      outbox,
+      ...{ outbox, creations },
       getLink: () => ({ ...runtime.state.published.get(), ...runtime.operations }),
       getAccessToken: async () => 'token',
       isForeground: () => isAlive,
@@ -161,7 +166,7 @@ export function createWorld() {
       runtime.stop()
     }
     return {
-      outbox,
+      ...{ outbox, ledger, creations, owner },
       runtime,
       kill,
       get isAlive() {
@@ -185,6 +190,7 @@ export function createWorld() {
 
   return {
     clock,
+    folder,
     /** Inputs of which the phone has said that they were never delivered. */
     cancelled,
     faults,

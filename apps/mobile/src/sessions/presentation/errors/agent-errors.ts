@@ -5,13 +5,17 @@ import {
   localizeSubscriptionAccountError,
   parseAgentErrorCode,
   requiresAgentErrorConfigurationChange as requiresConfigurationChange,
-} from '../../conversation/errors/agent-error-codes'
+} from '@/labels/errors/agent-error-codes'
+import {
+  describeAgentAuthError,
+  MEMBER_BUDGET_PAUSED_MARKER,
+  remoteActionErrorI18nKey,
+} from '@/labels/errors/remote-error-copy'
 import {
   isReasoningDominatedOutputLimit,
   parseOutputLimitDetails,
   type ToolLoopErrorDetails,
 } from './agent-error-details'
-import { describeAgentAuthError, MEMBER_BUDGET_PAUSED_MARKER, remoteActionErrorI18nKey } from './remote-error-copy'
 
 /** Another attempt fails until somebody changes a setting. */
 export function requiresAgentErrorConfigurationChange(text: string): boolean {

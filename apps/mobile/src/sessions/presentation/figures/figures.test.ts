@@ -1,5 +1,6 @@
+import { normalizeRemoteMoney } from 'tamber-shared/remote-money'
 import { beforeEach, expect, test } from 'vitest'
-import { formatCompactTokens, formatRemoteMoney, normalizeRemoteMoney, resolveSessionTotalMoney } from './remote-money'
+import { formatCompactTokens, formatRemoteMoney, resolveSessionTotalMoney } from '@/labels/tasks/remote-money'
 import { emptyRateHistory, recordRunningTokenRate, recordTokenSpeed } from './token-rate'
 import { clearRateHistoryCache, loadCachedRateHistory, saveCachedRateHistory } from './token-rate-cache'
 

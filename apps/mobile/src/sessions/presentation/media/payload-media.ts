@@ -2,7 +2,7 @@ import { cutUnits } from 'tamber-shared/cut-text'
 import type { MediaActionButton, PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
 import { memoizedTranslation as text } from '@/i18n/presentation-localizer'
 
-export { isDesktopLocalMediaUrl as isPayloadDesktopLocalMediaUrl } from '@/files/media-urls'
+export { isDesktopLocalMediaUrl as isPayloadDesktopLocalMediaUrl } from '@/files/transfers/media-urls'
 
 export function isPayloadDirectPreviewableUrl(value: unknown): boolean {
   return typeof value === 'string' && /^(?:https?:\/\/|data:image\/)/.test(value)

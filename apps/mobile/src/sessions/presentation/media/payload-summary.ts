@@ -85,7 +85,6 @@ export function summarizeMessagePayload(payload: MessagePayload): PayloadSummary
     case 'mermaid':
       return { ...base, subtitle: text('chartSource'), copyableText: payload.body }
     case 'text':
-    case 'folder':
       return { ...base, copyableText: payload.body }
     default:
       return null
@@ -114,7 +113,6 @@ export function summarizeMessagePayloadBody(payload: MessagePayload): PayloadBod
     case 'mermaid':
       return { kind, bodyText: body, emptyText: text('emptyMermaid'), textMonospace: true, mermaid: { source: body } }
     case 'text':
-    case 'folder':
       return { kind, bodyText: body, emptyText: text('noTextContent'), textMonospace: false }
     default:
       return null

@@ -11,7 +11,6 @@ export type MessagePayload =
   | { kind: 'diff'; title: string; diff: ToolDiff; body: string }
   | MediaPayload
   | FilePayload
-  | { kind: 'folder'; title: string; body: string; entries: readonly FolderEntry[] }
   | { kind: 'mermaid'; title: string; body: string }
 export interface FilePayload {
   kind: 'file'
@@ -20,10 +19,6 @@ export interface FilePayload {
   sourcePath?: string
   /** It came with a message, and is kept under a name that tells nobody anything. */
   isStoredCopy?: boolean
-}
-export interface FolderEntry {
-  name: string
-  isFolder: boolean
 }
 export interface MediaPayload {
   kind: 'media'
@@ -64,10 +59,6 @@ export function buildMediaPayload(media: PayloadMedia, title?: string): MediaPay
 export function buildFilePayload(title: string, path?: string): FilePayload {
   if (!path) return { kind: 'file', title, body: text('message.payloadPresentation.missingRemotePath') }
   return { kind: 'file', title, body: path, sourcePath: path }
-}
-
-export function buildFolderPayload(title: string, entries: readonly FolderEntry[]): MessagePayload {
-  return { kind: 'folder', title, body: entries.map(({ name }) => name).join('\n'), entries }
 }
 
 export function buildMermaidPayload(source: string): MessagePayload {

@@ -1,4 +1,4 @@
-import { appTexts, type TextSource } from '@/home/data/presentation-text'
+import { appTexts, type TextSource } from '@/labels/presentation-text'
 import { readText } from '@/lib/read-record'
 import { mobileAgentLabel } from '@/models/agents/agent-names'
 import { summarizeSessionSpend } from '@/models/usage/session-spend'

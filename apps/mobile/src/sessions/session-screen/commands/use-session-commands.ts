@@ -2,6 +2,7 @@ import { agentKindForSession } from 'tamber-shared/agent-kind'
 import type { FastMode } from 'tamber-shared/channels'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { withDeadline } from '@/lib/abort'
 import { errorMessage } from '@/lib/coded-error'
 import { readText } from '@/lib/read-record'
@@ -27,7 +28,6 @@ import {
   type SlashCommandEntry,
 } from '../../composer/palettes/slash-commands'
 import { readSlashCommandLists } from '../../composer/palettes/use-slash-commands'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { executeMobileGoalCommand } from '../goals/goal-command'
 import type { SessionScreenState } from '../session-screen-context'
@@ -58,7 +58,7 @@ export function useSessionCommands(screen: SessionScreenState, draft: SessionDra
     try {
       if (!(await run())) draft.putBack(document)
     } catch (error) {
-      errorLine.set(formatRemoteError(error))
+      errorLine.set(humanizeRemoteError(error))
       draft.putBack(document)
     }
     return true
@@ -113,7 +113,7 @@ export function useSessionCommands(screen: SessionScreenState, draft: SessionDra
     if (type !== 'context') return {}
     return transport.getContextUsage(sessionId, runtime()).then(
       (contextUsage) => ({ contextUsage }),
-      (error) => ({ contextError: formatRemoteError(error) }),
+      (error) => ({ contextError: humanizeRemoteError(error) }),
     )
   }
 

@@ -1,11 +1,17 @@
 import { act, renderHook } from '@testing-library/react'
 import { Activity, type ReactNode } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { DeviceLinkError } from '@/device-link/client/device-link-error'
+import { CodedError, WordedError } from '@/lib/coded-error'
 import { createStore } from '@/lib/store'
 import type { ComposerAttachmentIntake } from '../../composer/attachments/attachment-intake'
 import { claimAttachments } from '../../composer/attachments/claimed-attachments'
 import type { ComposerContents } from '../../composer/attachments/composer-contents'
-import { composerDocumentProjectedText, textComposerDocument } from '../../composer/document/composer-document'
+import {
+  type ComposerDocument,
+  composerDocumentProjectedText,
+  textComposerDocument,
+} from '../../composer/document/composer-document'
 import { clearComposerDrafts } from '../../composer/drafts/mobile-composer-drafts'
 import { createSessionDraft } from '../../composer/drafts/session-draft'
 import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
@@ -60,6 +66,8 @@ async function openComposer() {
     updateContent: vi.fn(async (..._given: unknown[]) => queue(['a'])),
     stop: vi.fn(async () => ({})),
   }
+  const row = { sessionId: 'fern', id: 'r', clientId: 'c', rowid: 1, role: 'user', content: 'Water it', createdAt: 1 }
+  const invoke = async () => ({ supported: true, version: 1, id: 'fern', items: [row], hasMore: false })
   const rewindCommit = vi.fn(async () => ({}))
   const errorLine = createStore<string | null>(null)
   const screen = {
@@ -69,24 +77,28 @@ async function openComposer() {
     conversation: createStore(null),
     transport: { input, rewindCommit, rewindPreview: async () => null },
   } as never as Parameters<typeof useQueueEdit>[0] & Parameters<typeof useMessageEdit>[0]
-  const send = vi.fn(async (..._given: unknown[]) => true)
+  const send = vi.fn(async (..._given: unknown[]) => {})
+  const prepare = vi.fn(async (document: ComposerDocument, claimed: ReturnType<typeof claimAttachments>) => ({
+    send: () => send(document, claimed),
+    abandon: async () => claimed.release(),
+  }))
   let mode: 'visible' | 'hidden' = 'visible'
   const wrapper = ({ children }: { children: ReactNode }) => <Activity mode={mode}>{children}</Activity>
   const hook = renderHook(
     () => {
       const editing = useComposerEdit(draft, attachments)
       const parts = { draft, editing, attachments, isSending: () => false }
-      const queueEdit = useQueueEdit(screen, parts)
+      const queueEdit = useQueueEdit(screen, { ...parts, invoke })
       return {
         editing,
         queueEdit,
-        messageEdit: useMessageEdit(screen, { ...parts, hasWaitingInputs: () => false, send }),
+        messageEdit: useMessageEdit(screen, { ...parts, hasWaitingInputs: () => false, prepare }),
       }
     },
     { wrapper },
   )
   return {
-    ...{ draft, input, rewindCommit, send, errorLine, discarded, unmount: hook.unmount },
+    ...{ draft, input, rewindCommit, prepare, send, errorLine, discarded, unmount: hook.unmount },
     edits: () => hook.result.current,
     hideAndShow() {
       for (mode of ['hidden', 'visible'] as const) hook.rerender()
@@ -125,7 +137,7 @@ test('an edit that was refused stays open with all that belongs to it, and can b
   const { edits, atComputer, shown, input, errorLine } = await openComposer()
   atComputer(['a'])
   input.setEditLock.mockRejectedValueOnce(new Error('away'))
-  input.updateContent.mockRejectedValueOnce(new Error('still away'))
+  input.updateContent.mockRejectedValueOnce(new WordedError('still away'))
   act(() => edits().queueEdit.begin(queued('a', [file('old')])))
   await act(() => edits().queueEdit.commit(textComposerDocument('a as sent')))
   expect([shown(), errorLine.get()]).toEqual([['a as sent', 'old'], 'still away'])
@@ -182,22 +194,75 @@ test('an edited message that cannot be sent after all waits in front of the draf
   add('new')
   send.mockImplementationOnce(async (_document, claimed) => {
     ;(claimed as ReturnType<typeof claimAttachments>).release()
-    return false
+    throw new Error('the disk is full')
   })
   await act(() => edits().messageEdit.submit(changed))
   expect(shown()).toEqual(['changed\n\nmy draft', 'new', 'mine'])
 })
 
 test('leaving while the agent is being stopped keeps the edited message as a draft', async () => {
-  const { edits, shown, send, rewindCommit, unmount } = await openComposer()
+  const { draft, edits, shown, send, rewindCommit, unmount } = await openComposer()
   let finish = (_patch: object) => {}
   rewindCommit.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
   act(() => edits().messageEdit.begin('last', lastMessage))
+  draft.take(changed)
   const submitted = edits().messageEdit.submit(changed)
+  await vi.waitFor(() => expect(rewindCommit).toHaveBeenCalled())
   edits().editing.end()
   unmount()
   finish({})
   await submitted
   expect(shown()).toEqual(['changed\n\nmy draft', 'mine'])
   expect(send).not.toHaveBeenCalled()
+})
+
+test('nothing is taken back for a message that cannot be sent anew', async () => {
+  const { edits, shown, rewindCommit, prepare, errorLine } = await openComposer()
+  act(() => edits().messageEdit.begin('last', lastMessage))
+  prepare.mockImplementationOnce(async (_document, claimed) => {
+    claimed.release()
+    throw new WordedError('The photo is gone.')
+  })
+  await act(() => edits().messageEdit.submit(changed))
+  expect(rewindCommit).not.toHaveBeenCalled()
+  expect([edits().messageEdit.edit?.clientId, errorLine.get(), shown()]).toEqual([
+    'last',
+    'The photo is gone.',
+    ['said'],
+  ])
+})
+
+test('an edit goes on when its computer took the conversation back and ended before it said so', async () => {
+  const { edits, send, rewindCommit } = await openComposer()
+  act(() => edits().messageEdit.begin('last', lastMessage))
+  const lost = Object.assign(new DeviceLinkError('INVOKE_TIMEOUT', 'no answer'), { inFlight: true })
+  rewindCommit.mockRejectedValueOnce(lost).mockRejectedValueOnce(new CodedError('NOT_FOUND', 'No such message'))
+  await act(() => edits().messageEdit.submit(changed))
+  expect(send).toHaveBeenCalledOnce()
+})
+
+test('what was changed in a message stays when its edit is called off', async () => {
+  const { edits, atComputer, draft, shown } = await openComposer()
+  act(() => edits().messageEdit.begin('last', lastMessage))
+  draft.take(changed)
+  act(() => edits().messageEdit.cancel())
+  expect(shown()).toEqual(['my draft\n\nchanged', 'mine'])
+  atComputer(['a', 'b'])
+  act(() => edits().queueEdit.begin(queued('a')))
+  draft.take(textComposerDocument('a anew'))
+  act(() => edits().queueEdit.begin(queued('b')))
+  act(() => edits().queueEdit.finish())
+  expect(shown()).toEqual(['my draft\n\nchanged\n\na anew', 'mine'])
+})
+
+test('an input that was changed while it waited still brings along the tasks that it links to', async () => {
+  const { edits, atComputer, input } = await openComposer()
+  atComputer(['a'])
+  const fern = { sessionId: 'fern', deviceId: 'other' }
+  act(() => edits().queueEdit.begin({ ...queued('a'), sessionRefs: [fern] }))
+  await act(() => edits().queueEdit.commit(textComposerDocument('See zephyn://session/fern')))
+  expect(input.updateContent.mock.lastCall?.[2]).toMatchObject({
+    sessionRefs: [fern],
+    trustedSessionReferenceContexts: [fern],
+  })
 })

@@ -1,8 +1,8 @@
 import { type ReactNode, useMemo, useRef } from 'react'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { textComposerDocument } from '../../composer/document/composer-document'
 import { SelectionQuoteContext } from '../../conversation-view/markdown/selection-menu-text'
 import { type SessionQuickSend, SessionQuickSendProvider } from '../../conversation-view/rich-answer/interactions'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import type { SelectionQuoteHandlers } from '../../rich-text/pages/selection-quotes'
 import { sendToSession } from '../sends/send-to-session'
 import type { SessionScreenState } from '../session-screen-context'
@@ -37,7 +37,7 @@ export function MessageTextActions({ screen, composer, children }: MessageTextAc
         await sendToSession({ deviceId: place.deviceId, session, document, attachments: NOTHING_ATTACHED })
         return true
       } catch (error) {
-        errorLine.set(formatRemoteError(error))
+        errorLine.set(humanizeRemoteError(error))
         return false
       }
     },

@@ -1,18 +1,17 @@
 import { useEffect, useState } from 'react'
-import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+import { agentKindForSession } from 'tamber-shared/agent-kind'
 import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
-import { useStore } from '@/lib/use-store'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { readText } from '@/lib/read-record'
 import { useDrawerPull } from '@/ui/panes/drawer/drawer-pull'
 import { ComposerCard } from '../../composer/composer-card'
 import { buildSessionOperationLayout } from '../../composer/composer-layout'
-import { mentionComposerNode, slashCommandTextNode } from '../../composer/document/document-editing'
-import { appendComposerPluginTrigger, placeComposerPlugin } from '../../composer/palettes/composer-plugins'
-import { completeTrigger, composerTypedText } from '../../composer/palettes/composer-trigger'
+import { ComposerPalette } from '../../composer/palettes/composer-palette'
+import { appendComposerPluginTrigger } from '../../composer/palettes/composer-plugins'
 import { ContextSheetPlugins } from '../../composer/palettes/context-sheet-plugins'
 import { useSessionPendingInteractions, useSessionRunning } from '../../store/use-session-store'
 import { useLinkedMessage } from '../links/use-linked-message'
-import { SessionComposerPalette } from '../palettes/session-composer-palette'
 import { useSessionScreen } from '../session-screen-context'
 import { ComposerRuntimePills } from '../settings/composer-runtime-pills'
 import { useSessionShellLayout } from '../use-shell-layout'
@@ -28,7 +27,7 @@ interface SessionComposerProps {
 /** Where the user writes to the agent of this task. */
 export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   const { draft, attachments, queueEdit, messageEdit, rewind, send, isSending, isEditing } = composer
-  const { place, session } = useSessionScreen()
+  const { place, session, transport } = useSessionScreen()
   const loadReference = useLinkedMessage({ place })
   const { t } = useTranslation()
   const isRunning = useSessionRunning(place.sessionId)
@@ -42,6 +41,11 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
     pendingInteractionBlocksComposer: false,
     readOnlyReason: null,
   })
+  const { deviceId, sessionId } = place
+  const palettePlace = session && {
+    ...{ deviceId, sessionId, agentKind: agentKindForSession(session.agentKind) },
+    workingDir: readText(session.workingDir) ?? '',
+  }
   const [isAdding, setAdding] = useState(false)
   const [isStopping, setStopping] = useState(false)
   const stop = async () => {
@@ -52,7 +56,9 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   const { composerMaxHeight, paletteMaxHeight } = useSessionShellLayout()
   return (
     <>
-      {canUseComposer ? <DraftPalette {...{ composer, isAdding }} maxHeight={paletteMaxHeight} /> : null}
+      {canUseComposer ? (
+        <ComposerPalette place={palettePlace} {...{ transport, draft, isAdding }} maxHeight={paletteMaxHeight} />
+      ) : null}
       <ComposerCard
         scope={place.sessionId}
         draft={draft}
@@ -103,8 +109,9 @@ function EditStrip({ queueEdit, messageEdit, isSending }: EditStripProps) {
     return <ComposerEditStrip label={t('composer.edit.queue')} disabled={isSending} onCancel={queueEdit.finish} />
   if (!messageEdit.edit) return null
   const { rollback } = messageEdit.edit
-  const hint =
-    rollback?.kind === 'files'
+  const hint = messageEdit.isStopping
+    ? t('composer.edit.stopping')
+    : rollback?.kind === 'files'
       ? t('composer.edit.rollbackFiles', { count: rollback.count })
       : t('composer.edit.rollbackConversation')
   return (
@@ -113,31 +120,6 @@ function EditStrip({ queueEdit, messageEdit, isSending }: EditStripProps) {
       hint={hint}
       disabled={isSending}
       onCancel={messageEdit.cancel}
-    />
-  )
-}
-
-interface DraftPaletteProps {
-  composer: SessionComposerState
-  isAdding: boolean
-  maxHeight: number
-}
-
-/** Apart from the card, so that typing draws only the list again. */
-function DraftPalette({ composer, ...palette }: DraftPaletteProps) {
-  const { draft } = composer
-  const { source, current, edit } = draft
-  const typed = useStore({ get: source.getSnapshot, subscribe: source.subscribe }, ({ document }) =>
-    composerTypedText(document),
-  )
-  return (
-    <SessionComposerPalette
-      {...palette}
-      draft={typed}
-      field={draft.field}
-      onSelectCommand={({ name }) => edit(completeTrigger(current(), slashCommandTextNode(name)))}
-      onSelectResource={(resource) => edit(completeTrigger(current(), mentionComposerNode(resource)))}
-      onSelectPlugin={(plugin, plugins) => edit(placeComposerPlugin(current(), plugin, plugins))}
     />
   )
 }

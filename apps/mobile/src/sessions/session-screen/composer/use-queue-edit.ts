@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import type { QueuedTextMessage } from 'tamber-shared/records'
+import type { OpenRecord } from 'tamber-shared/records'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { errorCode } from '@/lib/coded-error'
 import { retry } from '@/lib/retry'
 import type { ComposerAttachments } from '../../composer/attachments/use-composer-attachments'
 import { type ComposerDocument, composerDocumentsEqual } from '../../composer/document/composer-document'
-import { joinComposerDocuments } from '../../composer/document/document-editing'
 import type { SessionDraft } from '../../composer/drafts/session-draft'
 import {
   createQueueEditTextState,
@@ -24,7 +24,8 @@ import {
   type QueueEditLock,
   releaseQueueEditLockAfter,
 } from '../../outbox/queue/queue-edit-lock'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
+import type { SourceInvoke } from '../../outbox/references/session-reference-types'
+import { prepareMobileQueuedSessionReferences } from '../../outbox/references/session-references'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionInputProjection } from '../../store/use-session-store'
 import type { SessionScreenState } from '../session-screen-context'
@@ -45,6 +46,8 @@ interface QueueEditOptions {
   attachments: Pick<ComposerAttachments, 'attachments' | 'count' | 'isUploading' | 'claim'>
   /** A message is on its way out of the composer. */
   isSending: () => boolean
+  /** Reads the tasks that a message links to, wherever they are. */
+  invoke: SourceInvoke
 }
 
 /** Some seconds in all: long enough for a connection that was just lost. */
@@ -59,9 +62,9 @@ const idsOf = (files: readonly MobileAttachment[]) =>
 /** Changes an input that still waits in the computer's queue. */
 export function useQueueEdit(
   { place, transport, session, errorLine }: Pick<SessionScreenState, 'place' | 'transport' | 'session' | 'errorLine'>,
-  { draft, editing, attachments, isSending }: QueueEditOptions,
+  { draft, editing, attachments, isSending, invoke }: QueueEditOptions,
 ) {
-  const { sessionId } = place
+  const { sessionId, deviceId } = place
   const { t } = useTranslation()
   const projection = useSessionInputProjection(sessionId)
   const [edit, setEdit] = useState<QueueEdit | null>(null)
@@ -71,7 +74,12 @@ export function useQueueEdit(
   /** The computer leaves the input alone meanwhile. */
   const lock = useCallback(
     (clientId: string, previous?: QueueEditLock) =>
-      acquireQueueEditLock(previous, clientId, (id, isLocked) => transport.input.setEditLock(sessionId, id, isLocked)),
+      acquireQueueEditLock(previous, clientId, async (id, isLocked) => {
+        const epoch = store.captureInputProjectionAuthorityEpoch(sessionId)
+        const queue = await transport.input.setEditLock(sessionId, id, isLocked)
+        // Else the row counts as held, and ignores the user, until something else makes the computer tell.
+        if (!isLocked && Array.isArray(queue?.pendingQueue)) store.setInputProjectionIfCurrent(sessionId, queue, epoch)
+      }),
     [transport, sessionId],
   )
   const close = useCallback(() => {
@@ -119,11 +127,9 @@ export function useQueueEdit(
       return
     }
     // The agent has begun with it, or somebody took it out: what was changed is kept for another message.
-    const written = draft.current()
+    const isChanged = !composerDocumentsEqual(draft.current(), current.text.document)
     finish()
-    if (composerDocumentsEqual(written, current.text.document)) return
-    draft.show(joinComposerDocuments(draft.current(), written), { focus: true })
-    errorLine.set(t('composer.edit.queueGone'))
+    if (isChanged) errorLine.set(t('composer.edit.queueGone'))
   }, [projection, lock, finish, draft, errorLine, t])
 
   /** Refused, the edit stays open with all that was written. */
@@ -158,8 +164,15 @@ export function useQueueEdit(
         current.lock = lock(clientId)
       })
       return commitQueueEdit(current.lock, async () => {
+        // What the message links to goes along anew: the computer keeps nothing of the old one.
+        const linked = await prepareMobileQueuedSessionReferences(
+          { ...prepared, sessionRefs: message.sessionRefs as OpenRecord[] },
+          invoke,
+          store.getSessionDeviceId,
+          deviceId,
+        )
         try {
-          return await write(() => transport.input.updateContent(sessionId, clientId, prepared as QueuedTextMessage))
+          return await write(() => transport.input.updateContent(sessionId, clientId, linked))
         } catch (error) {
           // An older computer can only change the text.
           if (errorCode(error) !== 'CHANNEL_NOT_ALLOWED' || !isTextAlone) throw error
@@ -168,6 +181,7 @@ export function useQueueEdit(
       })
     }
     errorLine.set(null)
+    const giveBack = editing.entrust()
     // That the lock could not be given back changes nothing about the text.
     saving.current = retry(save, {
       attempts: SAVE_ATTEMPTS,
@@ -183,9 +197,10 @@ export function useQueueEdit(
     } catch (error) {
       claimed.release()
       // The screen has gone meanwhile.
-      if (open.current !== current) draft.putBack(document)
+      if (open.current === current) giveBack()
+      else draft.putBack(document)
       const isUnsupported = errorCode(error) === 'CHANNEL_NOT_ALLOWED'
-      errorLine.set(isUnsupported ? t('session.screen.editQueueUnsupported') : formatRemoteError(error))
+      errorLine.set(isUnsupported ? t('session.screen.editQueueUnsupported') : humanizeRemoteError(error))
     } finally {
       saving.current = null
     }

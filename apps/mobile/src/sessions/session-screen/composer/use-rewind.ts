@@ -1,4 +1,5 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { textComposerDocument } from '../../composer/document/composer-document'
 import type { SessionDraft } from '../../composer/drafts/session-draft'
 import type { MessageDraft } from '../../conversation-view/bubble/message-draft'
@@ -8,7 +9,6 @@ import {
   type RewindPreviewState,
   rewindCommitBindOpts,
 } from '../../outbox/editing/message-edit'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { settleSaidInputs } from '../sends/settle-said-inputs'
 import type { SessionScreenState } from '../session-screen-context'
@@ -28,6 +28,8 @@ export function useRewind(
   const { deviceId, sessionId } = place
   const [preview, setPreview] = useState<RewindPreviewState | null>(null)
   const [isBusy, setBusy] = useState(false)
+  const isOpen = useRef(false)
+  isOpen.current = preview !== null
 
   const open = async (clientId: string, { text, quotes, orderedBody, document }: MessageDraft) => {
     errorLine.set(null)
@@ -50,9 +52,10 @@ export function useRewind(
       resume()
       await sync.request({ reason: 'rewind-commit', replaceMessages: true })
     } catch (error) {
-      const errorText = formatRemoteError(error)
-      errorLine.set(errorText)
-      setPreview((shown) => shown && { ...shown, kind: 'error', errorText })
+      const errorText = humanizeRemoteError(error)
+      // Said once: in the sheet, or in the conversation when the sheet has gone.
+      if (isOpen.current) setPreview({ ...preview, kind: 'error', errorText })
+      else errorLine.set(errorText)
     } finally {
       resume()
       setBusy(false)

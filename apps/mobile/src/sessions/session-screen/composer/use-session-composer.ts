@@ -1,22 +1,22 @@
 import { useLocalSearchParams } from 'expo-router'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { useStore } from '@/lib/use-store'
-import { appState } from '@/platform/device/app-state'
-import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
 import { playHaptic } from '@/ui/play-haptic'
 import type { ClaimedAttachments } from '../../composer/attachments/claimed-attachments'
 import { useComposerAttachments } from '../../composer/attachments/use-composer-attachments'
 import { type ComposerDocument, composerDocumentHasContent } from '../../composer/document/composer-document'
-import { getQuotes, subscribeQuotes } from '../../composer/drafts/mobile-composer-drafts'
-import { openSessionDraft } from '../../composer/drafts/session-draft'
+import { useComposerDraft } from '../../composer/drafts/use-composer-draft'
+import { createOutboxClientId } from '../../outbox/delivery/handoff-conditions'
 import { getCurrentMobileOutboxRecords } from '../../outbox/records/mobile-outbox'
 import { isDurableOutboxHandedOff } from '../../outbox/records/outbox-record'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import type { RemoteSession } from '../../store/remote-session'
 import { remoteSessionStore } from '../../store/remote-session-store'
 import { useSessionCommands } from '../commands/use-session-commands'
-import { sendToSession } from '../sends/send-to-session'
+import { useSessionRebalance } from '../rebalance/use-session-rebalance'
+import { prepareSend, sendToSession } from '../sends/send-to-session'
 import type { SessionScreenState } from '../session-screen-context'
 import { useComposerEdit } from './use-composer-edit'
 import { useMessageEdit } from './use-message-edit'
@@ -28,24 +28,13 @@ export function useSessionComposer(screen: SessionScreenState) {
   const { place, session, errorLine } = screen
   const { deviceId, sessionId } = place
   const { t } = useTranslation()
-  const [draft] = useState(() => openSessionDraft(sessionId))
+  const { invoke } = useDeviceLinkOperations()
+  const draft = useComposerDraft(sessionId, errorLine.set)
   const attachments = useComposerAttachments({ scope: sessionId, deviceId })
   const editing = useComposerEdit(draft, attachments)
   const [isSending, setSending] = useState(false)
   const sending = useRef(false)
 
-  // Other screens may have written something for this composer while it lay beneath them.
-  useFocusEffect(
-    useCallback(() => {
-      const hydrate = () => void draft.hydrate().then((failure) => failure && errorLine.set(formatRemoteError(failure)))
-      hydrate()
-      const unsubscribe = subscribeQuotes(sessionId, () => getQuotes(sessionId).length > 0 && hydrate())
-      return () => {
-        unsubscribe()
-        void draft.flush()
-      }
-    }, [draft, sessionId, errorLine]),
-  )
   // A screen that has put something into this composer leads the user there.
   const { focusComposerRequestKey } = useLocalSearchParams<{ focusComposerRequestKey?: string }>()
   const answered = useRef<string>(undefined)
@@ -57,23 +46,25 @@ export function useSessionComposer(screen: SessionScreenState) {
     })
     return () => cancelAnimationFrame(frame)
   }, [focusComposerRequestKey, draft])
-  useEffect(() => {
-    // The system may end the app at any moment after it has left the screen.
-    const unsubscribe = appState.subscribe(() => void draft.flush())
-    return () => {
-      unsubscribe()
+  useEffect(
+    () => () => {
       editing.end()
       void draft.flush()
-    }
-  }, [draft, editing])
+    },
+    [draft, editing],
+  )
 
-  const sendNew = async (document: ComposerDocument, claimed: ClaimedAttachments): Promise<boolean> => {
+  const sendNew = async (
+    clientId: string,
+    document: ComposerDocument,
+    claimed: ClaimedAttachments,
+  ): Promise<boolean> => {
     try {
-      await sendToSession({ deviceId, session: session as RemoteSession, document, attachments: claimed })
+      await sendToSession({ clientId, deviceId, session: session as RemoteSession, document, attachments: claimed })
       errorLine.set(null)
       return true
     } catch (error) {
-      errorLine.set(formatRemoteError(error))
+      errorLine.set(humanizeRemoteError(error))
       return false
     }
   }
@@ -84,17 +75,25 @@ export function useSessionComposer(screen: SessionScreenState) {
     )
 
   const composer = { draft, editing, attachments, isSending: () => sending.current }
-  const queueEdit = useQueueEdit(screen, composer)
-  const messageEdit = useMessageEdit(screen, { ...composer, hasWaitingInputs, send: sendNew })
+  const queueEdit = useQueueEdit(screen, { ...composer, invoke })
+  const messageEdit = useMessageEdit(screen, {
+    ...{ ...composer, hasWaitingInputs },
+    prepare: (document, attachments, draftHandoff) =>
+      prepareSend({ deviceId, session: session as RemoteSession, document, attachments, draftHandoff }),
+  })
   const rewind = useRewind(screen, { draft, endMessageEdit: () => messageEdit.edit && messageEdit.cancel() })
   const runCommand = useSessionCommands(screen, draft)
+  const offerRebalance = useSessionRebalance(screen)
 
   const submit = async (document: ComposerDocument) => {
     if (queueEdit.edit) return queueEdit.commit(document)
     if (messageEdit.edit) return messageEdit.submit(document)
     if (await runCommand(document)) return
+    // While the user is asked, the message stays where it was written.
+    const clientId = createOutboxClientId()
+    await offerRebalance(clientId)
     draft.clearSent()
-    if (!(await sendNew(document, attachments.claim()))) draft.putBack(document)
+    if (!(await sendNew(clientId, document, attachments.claim()))) draft.putBack(document)
   }
   const send = async () => {
     if (sending.current || !session) return

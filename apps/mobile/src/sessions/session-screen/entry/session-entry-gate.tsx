@@ -3,15 +3,15 @@ import { type ReactNode, useEffect } from 'react'
 import { ScrollView, StyleSheet } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
-import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '@/home/data/tasks/make-feature'
 import { useTranslation } from '@/i18n/use-translation'
+import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '@/labels/tasks/make-feature'
 import { useTheme } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { MainWindowEmptyState } from '@/ui/notices/empty-state'
 import { Spinner } from '@/ui/notices/spinner'
-import { getNewSessionCreationTask } from '../../new-session/creation-tasks'
+import { useNewSessionCreationTask } from '../../new-session/creation/use-creation-task'
 import { remoteSessionStore } from '../../store/remote-session-store'
 import { sessionTopicOwner, sessionTopics } from '../session-place'
 import { useSessionEntry } from './use-session-entry'
@@ -28,9 +28,7 @@ interface GateProps {
 export function ZephynMakeSessionGate({ sessionId, children, ownsSessionSubscription = false, ...route }: GateProps) {
   const deviceId = route.deviceId || remoteSessionStore.getSessionDeviceId(sessionId) || ''
   const { t } = useTranslation()
-  const creation = getNewSessionCreationTask(sessionId)
-  const creationPending =
-    creation?.deviceId === deviceId && ['running', 'create-failed'].includes(creation?.status ?? '')
+  const creationPending = useNewSessionCreationTask(sessionId)?.deviceId === deviceId
   const { source, status, retry } = useSessionEntry(deviceId, sessionId, creationPending)
   useReleasedSubscription(ownsSessionSubscription ? deviceId : '', sessionId)
 

@@ -1,13 +1,13 @@
 import { Copy, Eye, FolderOpen, type LucideIcon, MessageSquarePlus, Share } from 'lucide-react-native'
 import { useRef, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { showAlert } from '@/platform/device/alerts'
 import { clipboard } from '@/platform/device/clipboard'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
 import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import type { ChatPathTarget } from '../../rich-text/links/chat-file-path-context'
 import type { SessionScreenState } from '../session-screen-context'
 import { chatFileChipMenuRows, chatFileChipMenuTitle, type FileChipAction } from './file-chip-menu-rows'
@@ -48,7 +48,7 @@ export function ChatFileChipMenuSheet({ target, onClose, onOpen, onShare, onAddT
       // Another file's menu may be open by now.
       if (latest.current?.absPath === shown.absPath) onClose()
     } catch (error) {
-      showAlert({ title: t('session.screen.shareFailedTitle'), message: formatRemoteError(error) })
+      showAlert({ title: t('session.screen.shareFailedTitle'), message: humanizeRemoteError(error) })
     } finally {
       setShareBusy(false)
     }

@@ -1,17 +1,12 @@
 import type { ComposerDocument } from '../../composer/document/composer-document'
-import { appendComposerNode, mentionComposerNode } from '../../composer/document/document-editing'
+import { mentionPath } from '../../composer/drafts/add-path-to-draft'
 import type { ChatPathTarget } from '../../rich-text/links/chat-file-path-context'
 import { chatFileChipMenuTitle } from './file-chip-menu-rows'
 
-/** Adds a path to a message, once. */
-export function mentionPath(document: ComposerDocument, target: ChatPathTarget): ComposerDocument {
-  const relPath = target.relPath ?? target.absPath
-  const type = target.kind === 'directory' ? 'dir' : 'file'
-  const mention = mentionComposerNode({ type, relPath, name: chatFileChipMenuTitle(target) })
-  const isThere = document.nodes.some((node) => 'raw' in node && 'raw' in mention && node.raw === mention.raw)
-  if (isThere) return document
-  const last = document.nodes.at(-1)
-  const needsBlank = last !== undefined && !(last.type === 'text' && /\s$/.test(last.text))
-  const apart = needsBlank ? appendComposerNode(document, { type: 'text', text: ' ' }) : document
-  return appendComposerNode(appendComposerNode(apart, mention), { type: 'text', text: ' ' })
-}
+/** Adds a path that the conversation names to the message. */
+export const mentionChatPath = (document: ComposerDocument, target: ChatPathTarget): ComposerDocument =>
+  mentionPath(document, {
+    type: target.kind === 'directory' ? 'dir' : 'file',
+    relPath: target.relPath ?? target.absPath,
+    name: chatFileChipMenuTitle(target),
+  })

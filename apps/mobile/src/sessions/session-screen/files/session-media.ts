@@ -1,16 +1,16 @@
-import type { MediaObjects } from '@/files/media-objects'
-import type { RemoteMediaDiskCache } from '@/files/remote-media-disk-cache'
+import type { MediaObjects } from '@/device-link/media/media-objects'
+import type { RemoteMediaDiskCache } from '@/device-link/media/remote-media-disk-cache'
+import {
+  localCopyResolvedMedia,
+  REMOTE_MEDIA_NEVER_EXPIRES,
+  type ResolvedRemoteMedia,
+} from '@/device-link/media/resolved-remote-media'
 import {
   type RemoteMediaRequest,
   type RemoteMediaResolveDeps,
   type RemoteMediaResolveOptions,
   resolveMobileRemoteMedia,
-} from '@/files/resolve-remote-media'
-import {
-  localCopyResolvedMedia,
-  REMOTE_MEDIA_NEVER_EXPIRES,
-  type ResolvedRemoteMedia,
-} from '@/files/resolved-remote-media'
+} from '@/files/transfers/resolve-remote-media'
 
 interface SessionMediaDeps extends Pick<RemoteMediaResolveDeps, 'fetchRemoteMedia' | 'findLocalImage'> {
   deviceId: string

@@ -1,9 +1,9 @@
 import { useMemo, useState, useSyncExternalStore } from 'react'
 import type { GoalStatus } from 'tamber-shared/records'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { useStore } from '@/lib/use-store'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionScreen } from '../session-screen-context'
 import { readSessionGoal } from './goal-limits'
@@ -25,7 +25,7 @@ export function GoalSheet() {
     try {
       store.setGoalStatus(sessionId, (await call()) as GoalStatus | null)
     } catch (failure) {
-      setError(formatRemoteError(failure))
+      setError(humanizeRemoteError(failure))
     } finally {
       setBusy(false)
     }

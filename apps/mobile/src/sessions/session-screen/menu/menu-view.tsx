@@ -3,6 +3,7 @@ import {
   ArchiveRestore,
   Cpu,
   FolderInput,
+  FolderOpen,
   FolderPlus,
   Info,
   type LucideIcon,
@@ -15,11 +16,9 @@ import {
   Target,
   Trash2,
 } from 'lucide-react-native'
-import { mobileSessionBulkPatch } from '@/home/data/tasks/session-bulk-patch'
-import { normalizeTaskTags } from '@/home/data/tasks/task-tags'
-import { sessionAllowsProjectMove } from '@/home/screens/session-actions/use-session-project-move-sheet'
-import { useTaskTagName } from '@/home/screens/tags/tag-face'
 import { useTranslation } from '@/i18n/use-translation'
+import { useTaskTagName } from '@/labels/tasks/tag-face'
+import { normalizeTaskTags } from '@/labels/tasks/task-tags'
 import { useStore } from '@/lib/use-store'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
 import { useTheme } from '@/theme/theme-provider'
@@ -27,7 +26,10 @@ import { iconSize, iconStroke } from '@/theme/tokens'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-pills'
 import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
+import { pushRoute } from '@/ui/navigation/guarded-push'
 import { showConfirm } from '@/ui/sheets/confirm'
+import { sessionAllowsProjectMove } from '../../session-actions/move/use-session-project-move-sheet'
+import { mobileSessionBulkPatch } from '../../session-actions/session-bulk-patch'
 import { SessionOverviewNote } from '../overview/session-overview-note'
 import { SessionMenuPrLinks } from '../pull-requests/session-menu-pr-links'
 import { type SessionSheet, useSessionScreen } from '../session-screen-context'
@@ -36,13 +38,16 @@ import type { ModelChoice } from '../settings/use-model-choice'
 import { useOptimisticSessionChange } from '../settings/use-optimistic-session-change'
 import { usePermissionMode } from '../settings/use-permission-mode'
 import { useSideChatCount } from '../side-chats/use-side-chat-count'
+import { SessionUsageSummary } from '../usage/session-usage-summary'
+import type { TaskUsage } from '../usage/use-task-usage'
 import { useSessionMeta } from './use-session-meta'
 
-export function MenuView({ model }: { model: ModelChoice }) {
+export function MenuView({ model, usage }: { model: ModelChoice; usage: TaskUsage }) {
   return (
     <>
       <OverviewNote />
       <ModelGroup choice={model} />
+      <UsageSummary model={model} usage={usage} />
       <PermissionGroup />
       <PullRequests />
       <OpenGroup />
@@ -84,11 +89,20 @@ function ModelGroup({ choice }: { choice: ModelChoice }) {
         label={name}
         value={detail.filter(Boolean).join(' · ')}
         trailing="chevron"
-        onPress={() => sheet.set({ kind: 'menu', view: 'model' })}
+        dismissBeforePress
+        onPress={() => sheet.set({ kind: 'model' })}
         testID="session.menu.model"
       />
     </ContextSheetGroup>
   )
+}
+
+function UsageSummary({ model, usage }: { model: ModelChoice; usage: TaskUsage }) {
+  const { session, sheet } = useSessionScreen()
+  if (!session) return null
+  const name = model.active?.label ?? String(session.model ?? '')
+  const open = () => sheet.set({ kind: 'menu', view: 'usage' })
+  return <SessionUsageSummary session={session} usage={usage} model={name} onPress={open} />
 }
 
 function PermissionGroup() {
@@ -113,7 +127,7 @@ function PermissionGroup() {
 /** What opens in place of the menu. */
 function OpenGroup() {
   const { t } = useTranslation()
-  const { sheet } = useSessionScreen()
+  const { place, session, sheet } = useSessionScreen()
   const sideChatCount = useSideChatCount(useStore(sheet, (open) => open?.kind === 'menu'))
   const entry = (icon: LucideIcon, label: string, next: SessionSheet, id: string, value?: string) => (
     <ContextSheetRow
@@ -129,6 +143,16 @@ function OpenGroup() {
   )
   return (
     <ContextSheetGroup label={t('session.menu.open')}>
+      {session?.workingDir ? (
+        <ContextSheetRow
+          dismissBeforePress
+          icon={<MenuIcon icon={FolderOpen} />}
+          label={t('files.browser.title')}
+          trailing="chevron"
+          onPress={() => pushRoute({ pathname: '/files/[sessionId]', params: { ...place } })}
+          testID="session.menu.files"
+        />
+      ) : null}
       {entry(Search, 'session.screen.searchTitle', { kind: 'search' }, 'search')}
       {entry(
         MessagesSquare,

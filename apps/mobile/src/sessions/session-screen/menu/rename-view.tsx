@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { View } from 'react-native'
-import { projectDraftSessionTitle } from '@/home/data/tasks/draft-session-title'
 import { useTranslation } from '@/i18n/use-translation'
+import { projectDraftSessionTitle } from '@/labels/tasks/draft-session-title'
 import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { ContextSheetTextField } from '@/ui/context-sheet/context-sheet-text-field'

@@ -1,7 +1,8 @@
 import { View } from 'react-native'
-import { appTexts, presentationDate, presentationTime } from '@/home/data/presentation-text'
-import { sessionWorktreeInfo } from '@/home/data/tasks/session-labels'
 import { useTranslation } from '@/i18n/use-translation'
+import { appTexts, presentationDate, presentationTime } from '@/labels/presentation-text'
+import { formatRemoteMoney } from '@/labels/tasks/remote-money'
+import { sessionWorktreeInfo } from '@/labels/tasks/session-labels'
 import { readName } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { mobileAgentLabel } from '@/models/agents/agent-names'
@@ -10,12 +11,10 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { monoFont, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
-import { formatRemoteMoney } from '../../presentation/figures/remote-money'
 import { useRemoteSessionUsage } from '../../store/use-session-store'
 import { useSessionScreen } from '../session-screen-context'
 import { effortLabel } from '../settings/effort-label'
 import type { ModelChoice } from '../settings/use-model-choice'
-import { CodexLimitsGroup, usesOwnCodexAccount } from '../usage/codex-limits-group'
 
 const moment = (text: unknown) => {
   const date = new Date(String(text))
@@ -36,7 +35,7 @@ export function SessionInfoView({ choice: { active } }: { choice: ModelChoice })
     ['folder', readName(session.workingDir), true],
     ['worktree', sessionWorktreeInfo(session)?.path ?? null, true],
     ['agent', mobileAgentLabel(session.agentKind)],
-    ['model', active?.id === model ? active.label : model],
+    ['model', active?.label ?? model],
     ['effort', effort && effortLabel(t, effort, active)],
     ['permission', permissionPresentation(String(session.permissionMode ?? 'ask')).label],
     ['changes', diffCount > 0 ? String(diffCount) : null],
@@ -49,7 +48,6 @@ export function SessionInfoView({ choice: { active } }: { choice: ModelChoice })
       {rows.map(([key, value, mono]) =>
         value ? <InfoRow key={key} label={t(`session.info.${key}`)} value={value} mono={mono} /> : null,
       )}
-      {usesOwnCodexAccount(session) ? <CodexLimitsGroup /> : null}
     </View>
   )
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
-import { SessionProjectMoveSheet } from '@/home/screens/session-actions/session-project-move-sheet'
 import { useStore } from '@/lib/use-store'
+import { SessionProjectMoveSheet } from '../../session-actions/move/session-project-move-sheet'
 import { useSessionScreen } from '../session-screen-context'
 
 /** Moves the task into another folder. */

@@ -1,6 +1,6 @@
-import { TaskTagsSheet } from '@/home/screens/tags/task-tags-sheet'
 import { useStore } from '@/lib/use-store'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
+import { TaskTagsSheet } from '../../tags/task-tags-sheet'
 import { useSessionScreen } from '../session-screen-context'
 
 /** Takes the menu's place while the task's tags are edited, and gives it back. */

@@ -3,10 +3,10 @@ import { useCallback } from 'react'
 import type { SessionPatch } from 'tamber-shared/records'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { readText } from '@/lib/read-record'
 import { showAlert } from '@/platform/device/alerts'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
-import { humanizeRemoteError } from '../../presentation/errors/remote-error-copy'
 import { confirmArchiveWithSchedules, loadActiveBoundScheduleNames } from '../../session-actions/bound-schedules'
 import { patchSession } from '../../session-actions/patch-session'
 import { remoteSessionStore } from '../../store/remote-session-store'
@@ -41,7 +41,7 @@ export function useSessionMeta() {
         const isGone = patch.status === 'active' && !remoteSessionStore.getSession(sessionId)
         if (isGone && navigation.isFocused()) goBackGuarded(router)
       } catch (error) {
-        showAlert({ title: t('session.screen.operationFailed'), message: humanizeRemoteError(error) })
+        showAlert({ title: t('session.menu.changeFailed'), message: humanizeRemoteError(error) })
       }
     },
     [session, deviceId, sessionId, invoke, t, router, navigation],

@@ -2,8 +2,12 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
 import { keyValueStore } from '@/platform/storage/key-value-store'
-import { compareFailedScheduleRuns, type FiredRun, scheduleFailureMessageKey } from '@/resources/schedule-failures'
-import type { FailedScheduleRunRef } from '@/resources/session-schedule-index'
+import {
+  compareFailedScheduleRuns,
+  type FiredRun,
+  scheduleFailureMessageKey,
+} from '@/resources/schedules/schedule-failures'
+import type { FailedScheduleRunRef } from '@/resources/schedules/session-schedule-index'
 import { spacing } from '@/theme/tokens'
 import { ErrorNotice } from '@/ui/notices/error-notice'
 import { AgentErrorDetails } from '../../conversation-view/bubble/agent-error-details'

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { useDeviceConnection } from '@/device-link/provider/device-link-context'
-import { loadSharedSessionScheduleIndex, sessionMayHaveScheduleRuns } from '@/device-link/provider/schedule-index-cache'
 import { readText } from '@/lib/read-record'
-import type { FailedScheduleRunRef } from '@/resources/session-schedule-index'
+import { loadSharedSessionScheduleIndex, sessionMayHaveScheduleRuns } from '@/resources/schedules/schedule-index-cache'
+import type { FailedScheduleRunRef } from '@/resources/schedules/session-schedule-index'
 import { useSessionScreen } from '../session-screen-context'
 
 /** The last failure of an automation that works in this task, unless something later made it good. */

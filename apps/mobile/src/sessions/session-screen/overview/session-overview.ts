@@ -1,9 +1,5 @@
-import { appTexts, joinParts, presentationText, type TextSource } from '@/home/data/presentation-text'
-import {
-  sessionCollaborationLabel,
-  sessionWorkspaceTitle,
-  sessionWorktreeLabel,
-} from '@/home/data/tasks/session-labels'
+import { appTexts, joinParts, presentationText, type TextSource } from '@/labels/presentation-text'
+import { sessionCollaborationLabel, sessionWorkspaceTitle, sessionWorktreeLabel } from '@/labels/tasks/session-labels'
 import { readName } from '@/lib/read-record'
 import { mobileAgentLabel } from '@/models/agents/agent-names'
 import type { RemoteSession } from '../../store/remote-session'

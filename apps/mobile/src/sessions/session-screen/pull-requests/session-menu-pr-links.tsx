@@ -1,9 +1,6 @@
 import { useLayoutEffect, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useAuth } from '@/auth/auth-context'
-import { expireHomeSessionPr, homeSessionPrCacheKey } from '@/home/data/pull-requests/home-session-pr-cache'
-import type { PrWithStatus } from '@/home/data/pull-requests/session-pull-requests'
-import { useHomeSessionPr } from '@/home/screens/rows/use-home-session-pr'
 import { useTranslation } from '@/i18n/use-translation'
 import { openUrl } from '@/platform/device/links'
 import type { Palette } from '@/theme/palettes'
@@ -13,8 +10,11 @@ import { Touchable } from '@/ui/buttons/touchable'
 import { ContextSheetGroup } from '@/ui/context-sheet/context-sheet-rows'
 import { Text } from '@/ui/text/text'
 import { prStatusVisual } from '../../conversation-view/pr-status-visual'
-import { sessionPrUrl } from '../../presentation/pull-requests/pr-address'
-import { prNumberLabel } from '../../presentation/pull-requests/pr-status'
+import { expireHomeSessionPr, homeSessionPrCacheKey } from '../../pull-requests/home-session-pr-cache'
+import { sessionPrUrl } from '../../pull-requests/pr-address'
+import { prNumberLabel } from '../../pull-requests/pr-status'
+import type { PrWithStatus } from '../../pull-requests/session-pull-requests'
+import { useHomeSessionPr } from '../../pull-requests/use-home-session-pr'
 
 interface PrLinksProps {
   deviceId: string

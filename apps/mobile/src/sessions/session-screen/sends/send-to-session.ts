@@ -2,22 +2,38 @@ import { getMobileAuthOwner } from '@/auth/auth-owner'
 import type { ClaimedAttachments } from '../../composer/attachments/claimed-attachments'
 import { type ComposerDocument, emptyComposerDocument } from '../../composer/document/composer-document'
 import { serializeComposerDocument } from '../../composer/document/serialized-composer-message'
+import type { ComposerDraftHandoff } from '../../composer/drafts/composer-drafts'
 import { createOutboxClientId } from '../../outbox/delivery/handoff-conditions'
 import { noteLocalSend } from '../../outbox/pending/local-sends'
 import { activateCurrentOutbox, mobileDurableOutbox } from '../../outbox/records/mobile-outbox'
 import { buildOutboxItem } from '../../outbox/records/outbox-item'
+import { removeOutboxFiles } from '../../outbox/records/retained-files'
 import type { RemoteSession } from '../../store/remote-session'
 
 interface Message {
+  /** Where the computer has to know the message before it comes. */
+  clientId?: string
   deviceId: string
   session: RemoteSession
   document: ComposerDocument
   attachments: ClaimedAttachments
+  /** What the stored draft holds until the message is in the outbox, and what it holds then. */
+  draftHandoff?: ComposerDraftHandoff
 }
 
-/** Hands a message to the outbox, which owns it from then on. Fails with everything back where it was. */
-export async function sendToSession({ deviceId, session, document, attachments }: Message): Promise<void> {
-  const clientId = createOutboxClientId()
+/** A message with copies of all that goes with it. End it with one of the two. */
+export interface PreparedSend {
+  /** The outbox owns the message from then on. Fails with everything back where it was. */
+  send(): Promise<void>
+  /** The attachments go back into the composer. */
+  abandon(): Promise<void>
+}
+
+/** Fails, with everything back where it was, when something of the message can't be carried. */
+export async function prepareSend(message: Message): Promise<PreparedSend> {
+  const { deviceId, session, document, attachments } = message
+  const { draftHandoff = { before: document, after: emptyComposerDocument() } } = message
+  const { clientId = createOutboxClientId() } = message
   const item = buildOutboxItem({
     clientId,
     sessionId: session.id,
@@ -26,23 +42,34 @@ export async function sendToSession({ deviceId, session, document, attachments }
     readyAttachments: attachments.readyAttachments,
     readyPreviews: attachments.readyPreviews,
     claimedUploads: attachments.claimedUploads,
+    attachmentOrder: attachments.attachmentOrder,
   })
-  try {
-    await activateCurrentOutbox()
-    const place = { accountId: getMobileAuthOwner().accountKey, deviceId, item }
-    const uploads = await attachments.retain(place)
-    noteLocalSend(clientId)
-    await mobileDurableOutbox.add({
-      version: 1,
-      ...place,
-      uploads,
-      state: 'queued',
-      createdAt: Date.now(),
-      draftHandoff: { before: document, after: emptyComposerDocument() },
-    })
-    attachments.commit()
-  } catch (error) {
+  const place = { accountId: getMobileAuthOwner().accountKey, deviceId, item }
+  const abandon = async () => {
     attachments.release()
-    throw error
+    await removeOutboxFiles(place).catch(() => undefined)
   }
+  const orAbandon = async <Result>(work: () => Promise<Result>): Promise<Result> => {
+    try {
+      return await work()
+    } catch (error) {
+      await abandon()
+      throw error
+    }
+  }
+  const uploads = await orAbandon(async () => {
+    await activateCurrentOutbox()
+    return attachments.retain(place)
+  })
+  const send = async () => {
+    noteLocalSend(clientId)
+    const createdAt = Date.now()
+    await mobileDurableOutbox.add({ version: 1, ...place, uploads, state: 'queued', createdAt, draftHandoff })
+    attachments.commit()
+  }
+  return { send: () => orAbandon(send), abandon }
+}
+
+export async function sendToSession(message: Message): Promise<void> {
+  await (await prepareSend(message)).send()
 }

@@ -70,7 +70,7 @@ export function ComposerRuntimePills() {
           label={model}
           icon={Cpu}
           disabled={isBusy}
-          onPress={() => sheet.set({ kind: 'menu', view: 'model' })}
+          onPress={() => sheet.set({ kind: 'model' })}
           testID="session.modelPill"
         />
       ) : null}

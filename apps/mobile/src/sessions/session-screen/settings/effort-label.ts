@@ -1,4 +1,4 @@
-import type { MobileModelOption } from '@/models/catalog/agent-capabilities'
+import type { MobileModelOption } from '@/device-link/provider/catalogs/agent-capabilities'
 
 const KNOWN = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra']
 

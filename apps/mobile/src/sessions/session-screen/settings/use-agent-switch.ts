@@ -1,6 +1,6 @@
-import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { normalizeSessionAgentSwitchIntent, type SessionAgentSwitchIntent } from '@/models/agents/agent-switch-intent'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionScreen } from '../session-screen-context'
 
@@ -34,7 +34,7 @@ export function useAgentSwitch() {
       return true
     } catch (error) {
       show(await held().catch(() => before))
-      errorLine.set(formatRemoteError(error))
+      errorLine.set(humanizeRemoteError(error))
       return false
     } finally {
       busy.set(false)

@@ -1,108 +1,104 @@
-import { useMemo, useState } from 'react'
+import { findCatalogModel } from 'model-providers/catalog-models'
 import { AGENT_KINDS, type AgentKind, agentKindForSession } from 'tamber-shared/agent-kind'
 import type { FastMode } from 'tamber-shared/channels'
 import type { OpenRecord, SessionPatch } from 'tamber-shared/records'
-import { useTranslation } from '@/i18n/use-translation'
-import { readName, readNumber, readText } from '@/lib/read-record'
 import {
+  type MobileAgentCapabilities,
+  normalizeMobileAgentCapabilities,
+} from '@/device-link/provider/catalogs/agent-capabilities'
+import {
+  buildAgentCapabilitiesCacheKey,
+  getCachedAgentCapabilities,
+} from '@/device-link/provider/catalogs/agent-capabilities-cache'
+import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
+import { asRecord, readName, readNumber } from '@/lib/read-record'
+import {
+  effectiveAgentDeviceId,
   intentChangesAgentLocation,
   normalizeSessionAgentSwitchIntent,
   type SessionAgentSwitchIntent,
   supportsMobileSessionAgentSwitch,
 } from '@/models/agents/agent-switch-intent'
-import type { MobileAgentCapabilities, MobileModelOption } from '@/models/catalog/agent-capabilities'
+import { buildMobileModelSwitchConfirmation } from '@/models/catalog/model-families'
 import { shouldBlockLegacyRemoteModelWindowSwitch } from '@/models/catalog/model-window-guard'
-import type { ModelGroup } from '@/models/pickers/model-picker-list'
-import { buildMobileModelSections } from '@/models/providers/model-sections'
+import { providersOfAgent } from '@/models/other-computers/agent-place'
+import type { AgentTarget, ChosenModel } from '@/models/picker-sheet/picker-props'
 import { useDeviceProviders } from '@/models/providers/use-device-providers'
+import type { ModelSelection } from '@/models/unified/picker-types'
 import { formatCompactNumber } from '@/models/usage/number-texts'
 import { showAlert } from '@/platform/device/alerts'
+import { showConfirm } from '@/ui/sheets/confirm'
+import type { RemoteSession } from '../../store/remote-session'
 import { useSessionScreen } from '../session-screen-context'
 import { confirmAgentLocationForPick, confirmMobileSessionAgentSwitch } from './agent-confirmations'
 import { useAgentSwitch } from './use-agent-switch'
 import { useOptimisticSessionChange } from './use-optimistic-session-change'
-import { useAgentCapabilities, useSessionCapabilities } from './use-session-capabilities'
+import { useSessionCapabilities } from './use-session-capabilities'
+
+/** What is known of a model, whoever tells it. */
+interface KnownModel {
+  label: string
+  effortDisplayNames: Record<string, string>
+  contextWindow?: number
+}
 
 export interface ModelChoice {
-  /** The agents that can go on with the task; none when it has to stay with its own. */
+  /** The agents that can go on with the task. */
   agents: readonly AgentKind[]
-  /** The agent whose models are shown. */
-  agent: AgentKind
-  browse: (agent: AgentKind) => Promise<void>
-  /** What the next message changes. */
-  intent: SessionAgentSwitchIntent | null
-  groups: readonly ModelGroup[]
-  /** Who delivers the model in force; null when that is not known. */
-  activeSourceId: string | null
-  /** The model in force, or the one chosen for the next message; undefined for one that the computer no longer lists. */
-  active: MobileModelOption | undefined
+  /** What is in force, or chosen for the next message. */
+  selection: ModelSelection | null
+  /** Undefined for a model that nobody lists any more. */
+  active: KnownModel | undefined
   effort: string
   fastMode: FastMode
-  offersFastMode: boolean
-  loading: boolean
-  error: string | null
-  selectModel: (model: MobileModelOption, providerId: string | null) => Promise<boolean>
-  selectEffort: (effort: string) => Promise<boolean>
-  selectFastMode: (fastMode: boolean) => Promise<boolean>
+  choose: (choice: ChosenModel, target?: AgentTarget) => Promise<boolean>
 }
 
-/** A model keeps the present effort when it knows it. */
-const effortFor = (model: Pick<MobileModelOption, 'efforts' | 'defaultEffort'>, current: string): string =>
-  model.efforts.includes(current) ? current : (model.defaultEffort ?? model.efforts[0] ?? '')
-
-/** The models to choose from: by provider where the computer tells of them, else as the agent lists them. */
-function useOfferedModels(
-  deviceId: string,
-  agentKind: AgentKind,
-  chosen: OpenRecord | SessionAgentSwitchIntent | null,
-  capabilities: MobileAgentCapabilities | null,
-): { groups: readonly ModelGroup[]; activeSourceId: string | null } {
-  const { providers, modelVisibilityOverrides: visibilityOverrides } = useDeviceProviders(deviceId)
-  const selectedModelId = readText(chosen?.model) ?? ''
-  const selectedProviderId = readName(chosen?.providerId)
-  const { sections, activeSourceId } = useMemo(
-    () => buildMobileModelSections({ providers, agentKind, selectedModelId, selectedProviderId, visibilityOverrides }),
-    [providers, agentKind, selectedModelId, selectedProviderId, visibilityOverrides],
-  )
-  if (sections.length > 0) return { groups: sections, activeSourceId }
-  const listed = capabilities?.availableModels ?? []
-  return { groups: listed.length > 0 ? [{ provider: null, models: listed }] : [], activeSourceId: null }
+function selectionOf(session: RemoteSession, intent: SessionAgentSwitchIntent | null): ModelSelection {
+  const chosen: OpenRecord = { ...(intent ?? session) }
+  return {
+    agentKind: intent?.targetAgentKind ?? agentKindForSession(session.agentKind),
+    modelId: readName(chosen.model) ?? '',
+    providerId: readName(chosen.providerId),
+    effort: readName(chosen.effort) ?? '',
+    fastMode: (chosen.fastMode ?? false) as FastMode,
+    agentDeviceId: effectiveAgentDeviceId(session, intent),
+  }
 }
 
-/** Which agent and model work on the task, and how hard the model thinks. */
-export function useModelChoice(isChoosing: boolean): ModelChoice {
+/** Which agent and model work on the task, how hard the model thinks, and the one way to change that. */
+export function useModelChoice(): ModelChoice {
   const { t } = useTranslation()
-  const { place, session, transport } = useSessionScreen()
-  const { sessionId } = place
+  const { place, session, transport, busy, errorLine } = useSessionScreen()
+  const { deviceId, sessionId } = place
   const change = useOptimisticSessionChange()
   const switchAgent = useAgentSwitch()
   const own = agentKindForSession(session?.agentKind)
   const intent = normalizeSessionAgentSwitchIntent(session?.agentSwitchIntent)
-  const [browsed, setBrowsed] = useState<AgentKind | null>(null)
-  if (browsed && !isChoosing) setBrowsed(null)
-  const agent = browsed ?? intent?.targetAgentKind ?? own
-  const ownCapabilities = useSessionCapabilities()
-  const otherCapabilities = useAgentCapabilities(agent === own ? null : agent)
-  const { capabilities, loading, error } = agent === own ? ownCapabilities : otherCapabilities
-  const canSwitch = session !== null && supportsMobileSessionAgentSwitch(session, ownCapabilities.capabilities)
+  const ownCapabilities = useSessionCapabilities().capabilities
+  const canSwitch = session !== null && supportsMobileSessionAgentSwitch(session, ownCapabilities)
+  const selection = session && selectionOf(session, intent)
+  // Drawn again once the computer has told of its providers: only they know what their models are called.
+  useDeviceProviders(deviceId)
 
-  // What is chosen for the next message stands for what is in force.
-  const chosen = intent?.targetAgentKind === agent ? intent : agent === own ? session : null
-  const modelId = readText(chosen?.model) ?? ''
-  const effort = readText(chosen?.effort) ?? ''
-  const fastMode = (chosen?.fastMode ?? false) as FastMode
-  const { groups, activeSourceId } = useOfferedModels(place.deviceId, agent, chosen, capabilities)
-  const shown = groups.find(({ provider }) => (provider?.id ?? null) === activeSourceId) ?? groups[0]
-  const active = [...(shown?.models ?? []), ...(capabilities?.availableModels ?? [])].find(({ id }) => id === modelId)
-  const isGuarded = capabilities?.supportsModelWindowSwitchGuard === true
+  function knownModel(agent: AgentKind, choice: { modelId: string; providerId: string | null }, at: string | null) {
+    const providers = providersOfAgent(deviceId, at).filter(({ id }) => !choice.providerId || id === choice.providerId)
+    for (const provider of providers) {
+      const model = findCatalogModel(provider, choice.modelId, agent)
+      if (model) return { ...model, label: model.name, effortDisplayNames: model.effortDisplayNames ?? {} }
+    }
+    return cachedCapabilities(agent)?.availableModels.find(({ id }) => id === choice.modelId)
+  }
+  const cachedCapabilities = (agent: AgentKind): MobileAgentCapabilities | null =>
+    agent === own ? ownCapabilities : getCachedAgentCapabilities(buildAgentCapabilitiesCacheKey(deviceId, agent))
+  const active = selection ? knownModel(selection.agentKind, selection, selection.agentDeviceId) : undefined
 
-  function fitsConversation(model: MobileModelOption): boolean {
+  function fitsConversation(agentKind: AgentKind, target: KnownModel | undefined, isGuarded: boolean): boolean {
     const contextTokens = session?.contextTokens
-    const currentContextWindow = active?.contextWindow
-    const targetContextWindow = model.contextWindow
-    const windows = { contextTokens, currentContextWindow, targetContextWindow }
-    if (!shouldBlockLegacyRemoteModelWindowSwitch({ hostGuardSupported: isGuarded, agentKind: agent, ...windows }))
-      return true
+    const targetContextWindow = target?.contextWindow
+    const windows = { contextTokens, currentContextWindow: active?.contextWindow, targetContextWindow }
+    if (!shouldBlockLegacyRemoteModelWindowSwitch({ hostGuardSupported: isGuarded, agentKind, ...windows })) return true
     const used = readNumber(contextTokens) ?? 0
     const total = targetContextWindow ?? 0
     showAlert({
@@ -115,61 +111,64 @@ export function useModelChoice(isChoosing: boolean): ModelChoice {
     return false
   }
 
-  async function selectModel(model: MobileModelOption, providerId: string | null): Promise<boolean> {
-    if (!session) return false
-    if (model.id === active?.id && providerId === activeSourceId) return true
-    const next = {
-      effort: effortFor(model, effort),
-      fastMode: capabilities?.hasFastMode && model.supportsFastMode ? fastMode : false,
+  async function choose(choice: ChosenModel, target?: AgentTarget): Promise<boolean> {
+    if (!session || !selection || busy.get()) return false
+    const { agent, modelId, providerId, effort } = choice
+    errorLine.set(null)
+    let capabilities = cachedCapabilities(agent)
+    try {
+      capabilities ??= normalizeMobileAgentCapabilities(await transport.getCapabilities(agent))
+    } catch (error) {
+      errorLine.set(humanizeRemoteError(error))
+      return false
     }
+    const model = knownModel(agent, choice, target?.deviceId ?? null)
+    const fastMode = capabilities?.hasFastMode || target ? choice.fast : false
+    const isGuarded = capabilities?.supportsModelWindowSwitchGuard === true
+
     const location = await confirmAgentLocationForPick({
-      ...{ session, intent, sourceAgentKind: own, targetAgentKind: agent, catalogDeviceId: null },
-      movable: canSwitch,
-      deviceName: (id) => id,
+      ...{ session, intent, sourceAgentKind: own, targetAgentKind: agent, movable: canSwitch },
+      catalogDeviceId: target?.deviceId ?? null,
+      deviceName: () => target?.name ?? '',
       hostName: session.deviceLinkDeviceName || place.deviceName,
     })
     if (!location) return false
-    const moves = location.agentDeviceId !== undefined || intentChangesAgentLocation(intent)
-    if (agent !== own || moves) {
-      if (!canSwitch || (agent === own && !fitsConversation(model))) return false
-      const choice = { targetAgentKind: agent, model: model.id, providerId, fastMode: next.fastMode }
-      return switchAgent({ ...choice, ...(next.effort && { effort: next.effort }), ...location })
+    const isMoving = location.agentDeviceId !== undefined
+    if (agent !== own || isMoving || intentChangesAgentLocation(intent)) {
+      if (!canSwitch) return false
+      const isSettled = isMoving || agent === own || intent?.targetAgentKind === agent
+      if (!(await confirmMobileSessionAgentSwitch(agent, isSettled))) return false
+      if (agent === own && !isMoving && !fitsConversation(agent, model, isGuarded)) return false
+      const wish = { targetAgentKind: agent, model: modelId, providerId, fastMode }
+      return switchAgent({ ...wish, ...(effort && { effort }), ...location })
     }
+
+    const question = buildMobileModelSwitchConfirmation({
+      ...{ currentModelId: selection.modelId, targetModelId: modelId, targetName: model?.label ?? modelId },
+      messageCount: readNumber(asRecord(session._count)?.messages) ?? 0,
+    })
+    if (question && !(await showConfirm(question))) return false
     const patch: SessionPatch = {
-      model: model.id,
+      ...{ model: modelId, fastMode },
       ...(providerId && { providerId }),
-      ...(next.effort && { effort: next.effort }),
-      fastMode: next.fastMode,
+      ...(effort && { effort }),
       ...(intent && { agentSwitchIntent: null }),
     }
     const apply = async () => {
-      if (!fitsConversation(model)) return false
-      // A computer that guards the model's window takes all of it in one call.
-      const selection = isGuarded ? { effort: next.effort || null, fastMode: next.fastMode } : undefined
-      await transport.setModel(sessionId, model.id, providerId, selection)
-      if (isGuarded) return true
-      if (next.effort && next.effort !== effort) await transport.setEffort(sessionId, next.effort)
-      if (next.fastMode !== fastMode) await transport.setFastMode(sessionId, next.fastMode)
+      if (modelId !== session.model || providerId !== selection.providerId || intent) {
+        if (!fitsConversation(agent, model, isGuarded)) return false
+        // A computer that guards the model's window takes all of it in one call.
+        const details = isGuarded ? { effort: effort || null, fastMode } : undefined
+        await transport.setModel(sessionId, modelId, providerId, details)
+        if (isGuarded) return true
+      }
+      if (effort && effort !== session.effort) await transport.setEffort(sessionId, effort)
+      if (fastMode !== (session.fastMode ?? false)) await transport.setFastMode(sessionId, fastMode)
       return true
     }
     return change(apply, patch, { recover: 'refetch' })
   }
 
-  /** A detail of the choice: of the one for the next message when there is one, else of what is in force. */
-  async function selectDetail(detail: { effort: string } | { fastMode: FastMode }, apply: () => Promise<unknown>) {
-    if (intent?.targetAgentKind === agent) return switchAgent({ ...intent, ...detail })
-    return change(apply, detail, { recover: 'refetch' })
-  }
-
-  return {
-    ...{ agent, intent, groups, activeSourceId, active, effort, fastMode, loading, error, selectModel },
-    agents: canSwitch ? AGENT_KINDS : [],
-    async browse(next) {
-      const isSettled = next === own || intent?.targetAgentKind === next
-      if (next !== agent && (await confirmMobileSessionAgentSwitch(next, isSettled))) setBrowsed(next)
-    },
-    offersFastMode: capabilities?.hasFastMode === true && active?.supportsFastMode === true,
-    selectEffort: (next) => selectDetail({ effort: next }, () => transport.setEffort(sessionId, next)),
-    selectFastMode: (next) => selectDetail({ fastMode: next }, () => transport.setFastMode(sessionId, next)),
-  }
+  const { effort = '', fastMode = false } = selection ?? {}
+  return { agents: canSwitch ? AGENT_KINDS : [own], selection, active, effort, fastMode, choose }
 }

@@ -1,6 +1,6 @@
 import { useCallback } from 'react'
 import type { SessionPatch } from 'tamber-shared/records'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionScreen } from '../session-screen-context'
 
@@ -34,7 +34,7 @@ export function useOptimisticSessionChange() {
           const fresh = isWanted ? await readFields(patch).catch(() => null) : null
           show(fresh ?? before)
         }
-        errorLine.set(formatRemoteError(error))
+        errorLine.set(humanizeRemoteError(error))
         return false
       } finally {
         busy.set(false)

@@ -1,6 +1,6 @@
 import { useCallback } from 'react'
+import type { MobileChoiceOption } from '@/device-link/provider/catalogs/agent-capabilities'
 import { useTranslation } from '@/i18n/use-translation'
-import type { MobileChoiceOption } from '@/models/catalog/agent-capabilities'
 import { permissionOptionsForDisplay } from '@/models/pickers/permission-options'
 import { showConfirm } from '@/ui/sheets/confirm'
 import { useSessionScreen } from '../session-screen-context'
@@ -36,7 +36,7 @@ export function usePermissionMode(): PermissionChoice {
   return { active, options: permissionOptionsForDisplay(offered, active), select }
 }
 
-const confirmFullAccess = (t: (key: string) => string): Promise<boolean> =>
+export const confirmFullAccess = (t: (key: string) => string): Promise<boolean> =>
   showConfirm({
     title: t('interaction.permission.fullAccess.title'),
     message: t('interaction.permission.fullAccess.message'),

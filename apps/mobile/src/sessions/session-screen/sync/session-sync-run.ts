@@ -1,4 +1,5 @@
 import type { SessionRecord } from 'tamber-shared/records'
+import { isHistoryViewUnavailable } from '@/device-link/provider/calls/history-view-availability'
 import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import {
@@ -6,15 +7,21 @@ import {
   runSessionPendingInteractionsSnapshotSingleFlight,
   runSessionProjectionSnapshotSingleFlight,
 } from '@/device-link/provider/snapshot-reads'
-import { supersededError } from '@/home/data/remote-sync/superseded'
-import type { RemoteSyncRun } from '@/home/data/remote-sync/sync-coordinator'
+import {
+  bridgeLatestMessagePage,
+  listMessagesWithPayloadRetry,
+  MESSAGE_FETCH_PAGE_SIZE,
+  type MessagePage,
+  shouldKeepOlderMessagesAffordance,
+} from '@/device-link/remote-sync/message-window-paging'
+import { supersededError } from '@/device-link/remote-sync/superseded'
+import type { RemoteSyncRun } from '@/device-link/remote-sync/sync-coordinator'
 import {
   createRemoteSyncReopenCoordinator,
   retryRemoteSyncRead,
   waitForCachedSubscription,
-} from '@/home/data/remote-sync/sync-reads'
+} from '@/device-link/remote-sync/sync-reads'
 import { log } from '@/lib/log'
-import { isHistoryViewUnavailable } from '../../history-view/history-view-availability'
 import type { HistoryView } from '../../history-view/history-view-controller'
 import { hasOlderMessagesAfterReopen } from '../../history-view/reads/older-messages'
 import {
@@ -22,13 +29,6 @@ import {
   type SessionWindowSync,
   syncSessionMessageWindow,
 } from '../../history-view/window/session-window-sync'
-import {
-  bridgeLatestMessagePage,
-  listMessagesWithPayloadRetry,
-  MESSAGE_FETCH_PAGE_SIZE,
-  type MessagePage,
-  shouldKeepOlderMessagesAffordance,
-} from '../../store/messages/message-window-paging'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { type SessionPlace, sessionTopicOwner, sessionTopics } from '../session-place'
 

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import { listMessagesWithPayloadRetry } from '@/device-link/remote-sync/message-window-paging'
 import {
   backfillHistoryWindowGap,
   findHistoryWindowGap,
@@ -11,7 +12,6 @@ import {
   historyWindowGapKey,
 } from '../../history-view/reads/history-gaps'
 import { findRemoteHistoryView } from '../../history-view/reads/remote-history-views'
-import { listMessagesWithPayloadRetry } from '../../store/messages/message-window-paging'
 import type { MessageAuthority } from '../../store/messages/session-message-lifecycle'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import type { SessionPlace } from '../session-place'

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from 'react'
+import { isHistoryViewUnavailable } from '@/device-link/provider/calls/history-view-availability'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import type { MessageRenderItem } from '../../conversation/items/render-items'
 import { findMobileRenderItemKeyByClientId } from '../../conversation-view/list/item-client-ids'
-import { isHistoryViewUnavailable } from '../../history-view/history-view-availability'
 import type { HistoryView } from '../../history-view/history-view-controller'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import type { SessionPlace } from '../session-place'
 import type { SessionDetailSync } from './use-session-detail-sync'
@@ -81,7 +81,7 @@ export function useMessageFocus({ deviceId, sessionId }: SessionPlace, wish: Foc
     look().catch((error) => {
       if (isCancelled) return
       if (!store.isSessionMessageAuthorityCurrent(authority)) return release()
-      if (!isHistoryViewUnavailable(error)) return onError(formatRemoteError(error))
+      if (!isHistoryViewUnavailable(error)) return onError(humanizeRemoteError(error))
       release()
       return requestSync({ reason: 'manual', replaceMessages: true }).catch(() => undefined)
     })

@@ -1,14 +1,14 @@
 import { useCallback, useMemo, useRef, useState } from 'react'
+import { isHistoryViewUnavailable } from '@/device-link/provider/calls/history-view-availability'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
-import { isHistoryViewUnavailable } from '../../history-view/history-view-availability'
-import { findRemoteHistoryView } from '../../history-view/reads/remote-history-views'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import {
   listMessagesWithPayloadRetry,
   oldestMessageCursor,
   shouldKeepOlderMessagesAffordance,
-} from '../../store/messages/message-window-paging'
+} from '@/device-link/remote-sync/message-window-paging'
+import { formatRemoteError } from '@/lib/remote-error'
+import { findRemoteHistoryView } from '../../history-view/reads/remote-history-views'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import type { SessionPlace } from '../session-place'
 import type { SessionDetailSync } from './use-session-detail-sync'

@@ -2,12 +2,13 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
-import { useSharedHistoryView } from '@/device-link/provider/use-remote-history-view'
-import { createRemoteReadRecovery } from '@/home/data/remote-sync/read-recovery'
-import { isSupersededError } from '@/home/data/remote-sync/superseded'
-import { useRemoteSyncCoordinator } from '@/home/data/remote-sync/sync-coordinator'
+import { createRemoteReadRecovery } from '@/device-link/remote-sync/read-recovery'
+import { isSupersededError } from '@/device-link/remote-sync/superseded'
+import { useRemoteSyncCoordinator } from '@/device-link/remote-sync/sync-coordinator'
+import { formatRemoteError } from '@/lib/remote-error'
+import { useSharedHistoryView } from '../../history-view/reads/use-remote-history-view'
 import { createTransientTopicSubscriptionCoordinator } from '../../history-view/window/session-window-sync'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
+import { useNewSessionCreationTask } from '../../new-session/creation/use-creation-task'
 import { sessionMessageLifecycle } from '../../store/messages/session-message-lifecycle'
 import { remoteSessionStore } from '../../store/remote-session-store'
 import type { SessionPlace } from '../session-place'
@@ -43,7 +44,9 @@ export function useSessionDetailSync(place: SessionPlace): SessionDetailSync {
   const { status, connectionEpoch } = link
   const { user } = useAuth()
   const transport = useMobileTamberTransport(deviceId)
-  const view = useSharedHistoryView(deviceId, sessionId, transport, () => true, status === 'online')
+  // Until the computer has the task, it can say nothing about it.
+  const canAsk = useNewSessionCreationTask(sessionId) === null && status === 'online'
+  const view = useSharedHistoryView(deviceId, sessionId, transport, () => true, canAsk)
   const [isSyncing, setSyncing] = useState(false)
   const [syncedEpoch, setSyncedEpoch] = useState<number | null>(null)
   const [history, setHistory] = useState({ isLoaded: false, hasOlder: false })
@@ -58,9 +61,9 @@ export function useSessionDetailSync(place: SessionPlace): SessionDetailSync {
     return () => void sessionMessageLifecycle.leave(sessionId, 'screen-left', authority)
   }, [sessionId, user?.id])
 
-  const context = JSON.stringify([user?.id, deviceId, sessionId, connectionEpoch, status])
+  const context = JSON.stringify([user?.id, deviceId, sessionId, connectionEpoch, canAsk])
   const request = useRemoteSyncCoordinator(async (run) => {
-    if (!deviceId || !sessionId || status !== 'online') return
+    if (!deviceId || !sessionId || !canAsk) return
     setSyncing(true)
     try {
       await runSessionSync(run, {
@@ -100,7 +103,7 @@ export function useSessionDetailSync(place: SessionPlace): SessionDetailSync {
   useEffect(() => {
     generation.current += 1
     setSyncing(false)
-    if (status === 'online') void request({ reason: 'connected' })
+    if (canAsk) void request({ reason: 'connected' })
   }, [context, request])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a computer that could not be asked may have come back

@@ -1,4 +1,4 @@
-import { redactSensitiveText } from '../../conversation/requests/redaction'
+import { redactSensitiveText } from '@/lib/redaction'
 
 /** What the agent is asked when the user wants an error looked into. Secrets in it stay on the phone. */
 export function buildErrorDiagnosisPrompt(

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { CONTINUE_AFTER_ERROR_PROMPT } from 'tamber-shared/conversation/continuation-messages'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { readText } from '@/lib/read-record'
 import { InlineQueueSection } from '../../outbox/queue/inline-queue-section'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { useSessionInputProjection } from '../../store/use-session-store'
 import { useSessionScreen } from '../session-screen-context'
 import type { useSessionSends } from '../use-session-sends'
@@ -29,7 +29,7 @@ export function SessionQueueNotice({
     setContinuing(true)
     errorLine.set(null)
     await continueSession({ ...screen, session }, CONTINUE_AFTER_ERROR_PROMPT).catch((error) =>
-      errorLine.set(formatRemoteError(error)),
+      errorLine.set(humanizeRemoteError(error)),
     )
     setContinuing(false)
   }

@@ -3,7 +3,6 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { spacing } from '@/theme/tokens'
 import { ErrorNotice } from '@/ui/notices/error-notice'
-import { remoteErrorInWords } from '../../presentation/errors/remote-error-copy'
 import { useSessionRunning } from '../../store/use-session-store'
 import { FailedScheduleNotice } from '../notices/failed-schedule-notice'
 import { useLatestFailedRun } from '../notices/use-latest-failed-run'
@@ -11,9 +10,6 @@ import { useSessionScreen } from '../session-screen-context'
 import { SessionTailBanner } from './session-tail-banner'
 import { useErrorDiagnosis } from './use-error-diagnosis'
 import { useSessionTail } from './use-session-tail'
-
-/** A failure that came with its code is told in words where there are any. */
-const inWords = (error: string): string => (/\[[A-Z][A-Z\d_]+\]/.test(error) ? remoteErrorInWords(error) : error)
 
 /** What stands between the conversation and the composer: how the last turn ended, and what went wrong just now. */
 export function SessionTail() {
@@ -40,7 +36,7 @@ export function SessionTail() {
       ) : null}
       {error ? (
         <ErrorNotice
-          message={inWords(error)}
+          message={error}
           onDismiss={() => errorLine.set(null)}
           dismissLabel={t('session.tail.dismissNotice')}
           testID="session.errorLine"

@@ -4,8 +4,8 @@ import {
   CONTINUE_AFTER_ERROR_PROMPT,
 } from 'tamber-shared/conversation/continuation-messages'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { useStore } from '@/lib/use-store'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { deepValueEqual } from '../../store/record-equality'
 import { useSessionInputProjection, useSessionRunning } from '../../store/use-session-store'
 import { useSessionScreen } from '../session-screen-context'
@@ -59,7 +59,7 @@ export function useSessionTail() {
     } catch (error) {
       setHidden((ids) => new Set([...ids].filter((id) => state.kind !== 'error-tail' || id !== state.clientId)))
       setAckedTurn(null)
-      errorLine.set(formatRemoteError(error))
+      errorLine.set(humanizeRemoteError(error))
     } finally {
       setContinuing(false)
     }

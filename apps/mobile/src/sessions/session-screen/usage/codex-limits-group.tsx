@@ -1,23 +1,16 @@
 import { useState } from 'react'
 import type { CodexResetRule } from 'tamber-shared/channels'
 import type { OpenRecord } from 'tamber-shared/records'
-import { appTexts } from '@/home/data/presentation-text'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
+import { appTexts } from '@/labels/presentation-text'
 import { asRecord, readNumber, readOneOf } from '@/lib/read-record'
 import { summarizeAccountRateLimits, summarizeCodexRateLimitReset } from '@/models/usage/codex-limits'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-pills'
 import { ContextSheetError, ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
-import { formatRemoteError } from '../../presentation/errors/remote-error'
 import { useCodexLimits } from './use-codex-limits'
-
-/** Whether the task is paid for by the subscription that the computer itself is signed in to. */
-export const usesOwnCodexAccount = ({ agentKind, remoteHostId, providerId, model }: OpenRecord): boolean =>
-  agentKind === 'codex' &&
-  !remoteHostId &&
-  (!providerId || providerId === 'openai') &&
-  !/^(chatgpt|xai)\//.test(String(model))
 
 /** What is left of the subscription behind the task, and the resets that it holds. */
 export function CodexLimitsGroup() {
@@ -69,7 +62,7 @@ export function CodexResetAutoUseControl({ autoUse, onSave }: AutoUseProps) {
   const save = async (change: Partial<CodexResetRule>) => {
     setSaving(true)
     setError(null)
-    await onSave({ ...rule, ...change }).catch((failure) => setError(formatRemoteError(failure)))
+    await onSave({ ...rule, ...change }).catch((failure) => setError(humanizeRemoteError(failure)))
     setSaving(false)
   }
   const kept = KEPT_CREDITS.includes(rule.keepCredits) ? KEPT_CREDITS : [...KEPT_CREDITS, rule.keepCredits]

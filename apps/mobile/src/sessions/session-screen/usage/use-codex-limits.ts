@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { CodexResetRule } from 'tamber-shared/channels'
 import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { asRecord, readName, type UnknownRecord } from '@/lib/read-record'
+import { isPreconditionFailedRemoteError } from '@/lib/remote-error'
 import { showAlert } from '@/platform/device/alerts'
-import { isPreconditionFailedRemoteError } from '../../presentation/errors/remote-error'
-import { humanizeRemoteError } from '../../presentation/errors/remote-error-copy'
 import { useSessionScreen } from '../session-screen-context'
 
 const OWN_ACCOUNT = 'openai'

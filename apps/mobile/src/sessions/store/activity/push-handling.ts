@@ -1,6 +1,6 @@
 import { expandTamberEventBatchPayload } from 'tamber-shared/event-topics'
 import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
-import { isSharedTaskPeer } from '@/device-link/client/scoped-peers'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { asRecord, readFitting, readName, type UnknownRecord } from '@/lib/read-record'
 import type { RemoteMessage } from '../messages/message-identity'
 import { consumeRemoteSessionSync } from '../messages/text-events'

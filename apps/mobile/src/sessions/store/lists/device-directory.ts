@@ -1,4 +1,4 @@
-import type { NamedDevice } from '@/home/data/devices/device-identity'
+import type { NamedDevice } from '@/labels/computers/device-identity'
 import { shallowRecordEqual } from '../record-equality'
 import type { SessionParts } from '../session-parts'
 

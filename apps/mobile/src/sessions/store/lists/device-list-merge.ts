@@ -1,5 +1,5 @@
 import type { SessionRecord } from 'tamber-shared/records'
-import { isTeammateTask } from '@/home/data/tasks/teammate-task'
+import { isTeammateTask } from '@/labels/tasks/teammate-task'
 import type { RemoteSession } from '../remote-session'
 import type { PendingWriteTracker } from './session-meta-writes'
 

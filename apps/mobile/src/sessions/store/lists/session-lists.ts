@@ -1,6 +1,7 @@
 import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
-import { buildDeviceIdentity, resolveCanonicalDeviceId } from '@/home/data/devices/device-identity'
-import { readNumber } from '@/lib/read-record'
+import { buildDeviceIdentity, resolveCanonicalDeviceId } from '@/labels/computers/device-identity'
+import { readFitting, readNumber } from '@/lib/read-record'
+import { readSession } from '../read-session'
 import { sameElementRefs } from '../record-equality'
 import {
   type DeviceSessionList,
@@ -66,7 +67,7 @@ export class SessionLists {
       notices.requestPrefetch(deviceId)
     }
     const previous = this.devices.get(deviceId)
-    const rows = records.map((row) => stampSession(row, deviceId, deviceName))
+    const rows = readFitting(records, readSession).map((row) => stampSession(row, deviceId, deviceName))
     const sessions = mergeDeviceList(previous?.sessions ?? [], rows, pendingWrites)
     if (previous?.deviceName === deviceName && remoteSessionListsEqual(previous.sessions, sessions)) return
     this.store({ deviceId, deviceName, sessions })
@@ -78,13 +79,15 @@ export class SessionLists {
     if (!deviceId || records.length === 0 || this.listed.has(deviceId) || epochs.has(deviceId)) return
     const current = this.devices.get(deviceId) ?? { deviceId, deviceName, sessions: [] }
     const known = new Set(current.sessions.map((row) => row.id))
-    const seeded = records
+    const seeded = readFitting(records, readSession)
       .filter((row) => !known.has(row.id) && pendingWrites.pendingFields(row.id).length === 0)
       .map((row) => ({ ...stampSession(row, deviceId, current.deviceName), cacheSeeded: true }))
     this.store({ ...current, sessions: [...current.sessions, ...seeded] })
   }
 
-  upsertDeviceSession(deviceId: string, deviceName: string, record: SessionRecord): void {
+  upsertDeviceSession(deviceId: string, deviceName: string, given: SessionRecord): void {
+    const record = readSession(given)
+    if (!record) return
     const { pendingWrites } = this.parts
     const list = this.devices.get(deviceId)
     const previous = list?.sessions.find((row) => row.id === record.id)
@@ -115,7 +118,7 @@ export class SessionLists {
       notices.tellRemoved(deviceId, sessionId)
       return
     }
-    const merged: RemoteSession = { ...row, ...patch }
+    const merged: RemoteSession = readSession({ ...row, ...patch }) ?? row
     if (remoteSessionEqual(merged, row)) return
     this.devices.set(deviceId, { ...list, sessions: list.sessions.map((other) => (other === row ? merged : other)) })
     const fields = Object.keys(patch)

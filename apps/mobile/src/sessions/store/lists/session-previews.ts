@@ -1,4 +1,4 @@
-import { buildSessionMessagePreviewIndex, sessionRowMessagePreview } from '@/home/data/tasks/session-previews'
+import { buildSessionMessagePreviewIndex, sessionRowMessagePreview } from '@/labels/tasks/session-previews'
 import type { RemoteMessage } from '../messages/message-identity'
 import type { RemoteSession } from '../remote-session'
 import type { SessionParts } from '../session-parts'

@@ -1,6 +1,6 @@
 import type { SessionPatch } from 'tamber-shared/records'
-import { mobileSessionBulkPatch } from '@/home/data/tasks/session-bulk-patch'
 import { i18n } from '@/i18n/i18n'
+import { mobileSessionBulkPatch } from '../../session-actions/session-bulk-patch'
 
 export type SessionRowAction = 'rename' | 'pin' | 'unpin' | 'archive' | 'restore' | 'delete'
 export interface SessionMenuItem {

@@ -1,4 +1,4 @@
-import { isDefaultDraftSessionTitle } from '@/home/data/tasks/draft-session-title'
+import { isDefaultDraftSessionTitle } from '@/labels/tasks/draft-session-title'
 import type { RemoteSession } from '../remote-session'
 
 /** The title that a session was created with on the phone, until its host gives it one. */

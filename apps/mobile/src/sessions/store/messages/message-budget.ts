@@ -1,8 +1,8 @@
+import { MESSAGE_PAGE_SIZE } from '@/device-link/remote-sync/message-window-paging'
 import type { SessionParts } from '../session-parts'
 import type { RemoteMessage } from './message-identity'
 import { normalizeMessages, remoteMessageListsEqual } from './message-merge'
 import { isIntrinsicProtectedRow, messageListBudgetStats } from './message-size'
-import { MESSAGE_PAGE_SIZE } from './message-window-paging'
 
 /** Over all windows together; about what a phone with little memory can spare. */
 export const MESSAGE_BUDGET_MAX_ROWS = 4_000

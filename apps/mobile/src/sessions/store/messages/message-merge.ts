@@ -1,7 +1,7 @@
+import { compareMessageOrder } from '@/device-link/remote-sync/message-window-paging'
 import { projectLargeSettledToolInputs } from '../../presentation/tools/tool-input-projection'
 import { shallowRecordEqual } from '../record-equality'
 import { messageNames, type RemoteMessage } from './message-identity'
-import { compareMessageOrder } from './message-window-paging'
 
 /**
  * In the order of the host, rows of one moment as they were given. Of large inputs of finished tool calls only a summary

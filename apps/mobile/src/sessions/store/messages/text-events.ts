@@ -1,4 +1,4 @@
-import { asRecord, readName, type UnknownRecord } from '@/lib/read-record'
+import { asRecord, momentText, readName, type UnknownRecord } from '@/lib/read-record'
 
 /** The whole text of a message that is still being written. */
 export interface RemoteTextSnapshot {
@@ -31,8 +31,7 @@ export function readRemoteTextSnapshot(event: unknown): RemoteTextSnapshot | nul
 
 /** Times are compared as texts, so they all need the host's one format. */
 export function readTime(value: unknown): string | null {
-  const time = typeof value === 'string' ? Date.parse(value) : Number.NaN
-  return Number.isNaN(time) ? null : new Date(time).toISOString()
+  return typeof value === 'string' ? momentText(value) : null
 }
 
 export function reconcileRemoteText(

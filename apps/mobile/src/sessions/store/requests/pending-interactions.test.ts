@@ -81,7 +81,7 @@ test('the first read is news even when nothing waits; the same again is not', ()
 })
 
 test('another person’s computer speaks for the task it shares, not for the user’s own sessions', async () => {
-  const { sharedTaskHostPeer } = await import('@/device-link/client/scoped-peers')
+  const { sharedTaskHostPeer } = await import('@/labels/computers/scoped-peers')
   const guestHost = sharedTaskHostPeer('task', 'their-desk')
   const { store, push, event, ids } = createTestStore()
   event({ type: 'interaction_request', data: ask('forged') }, {}, guestHost)

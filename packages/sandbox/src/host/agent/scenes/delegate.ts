@@ -32,3 +32,22 @@ export const delegate: Scene = {
     await turn.say(`My subagent has counted. ${summary}`, { isLast: true })
   },
 }
+
+export const delegateOnwards: Scene = {
+  words: /\bchain of agents\b/i,
+  about: '"chain of agents" each hands the work to another, five deep',
+  async play(turn) {
+    const names = ['planner', 'reader', 'searcher', 'counter', 'checker']
+    const calls = names.map((subagent_type) => ({ subagent_type, toolUseId: randomUUID() }))
+    const beside = (at: number) => (at > 0 ? { agentMeta: { parentUuid: calls[at - 1]?.toolUseId } } : {})
+    for (const [at, { subagent_type, toolUseId }] of calls.entries()) {
+      const input = { subagent_type, description: `Step ${at + 1} of the count`, prompt: 'How many files are there?' }
+      turn.write({ role: 'tool_use', toolUseId, content: { toolName: 'Agent', toolUseId, input }, ...beside(at) })
+      await turn.pause(200)
+    }
+    await turn.use('Bash', { command: 'ls -p' }, async () => 'README.md', { parentUuid: calls.at(-1)?.toolUseId })
+    for (const [at, { toolUseId }] of [...calls.entries()].reverse())
+      turn.write({ role: 'tool_result', toolUseId, content: 'There is one file.', ...beside(at) })
+    await turn.say('All five agree: there is one file.\n\n$$\\sum_{n=1}^{5} \\frac{1}{5} = 1$$', { isLast: true })
+  },
+}

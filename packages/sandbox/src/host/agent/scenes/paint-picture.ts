@@ -23,6 +23,7 @@ export const paintPicture: Scene = {
     await blobs.write(`${id}.svg`, picture)
     const undelivered = { kind: 'generation', native_image_delivery: { state: 'failed', id } }
     await turn.use('image_generation', { prompt: turn.request }, async () => JSON.stringify(undelivered))
+    turn.charge({ amount: 1.2, currency: 'CNY', approximate: false, kind: 'actual-cost' })
     await turn.say('The picture is painted, but it got lost on its way to you. Open the step to fetch it.', {
       isLast: true,
     })

@@ -76,7 +76,7 @@ function leaveQuestion(turn: Turn, question: Awaited<ReturnType<typeof fileQuest
     clientId,
   )
   const content = { status: 'pending', requestId: request.requestId, questions: [question] }
-  const row = { role: 'ask_user', id: clientId, clientId, content }
+  const row = { role: 'ask_user', clientId, content }
   turn.write(row)
 }
 

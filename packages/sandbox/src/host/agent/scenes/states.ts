@@ -9,6 +9,16 @@ export const fail: Scene = {
   },
 }
 
+export const tellImpossibleTime: Scene = {
+  words: /\bodd clock\b/i,
+  about: '"odd clock"       a thought that ended in a time that no calendar has',
+  async play(turn) {
+    const content = { text: 'What time is it?', durationMs: 1_000, isRedacted: false, finishedAt: 1.7e18 }
+    turn.write({ role: 'thinking', content })
+    await turn.say('My clock is out of order.', { isLast: true })
+  },
+}
+
 export const workThroughOverload: Scene = {
   words: /\bretry\b|\boverload(ed)?\b/i,
   about: '"retry"           the model service is overloaded twice before it answers',

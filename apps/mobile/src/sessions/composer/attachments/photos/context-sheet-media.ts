@@ -1,7 +1,7 @@
 import { i18n } from '@/i18n/i18n'
 import { withDeadline } from '@/lib/abort'
 import { type Clock, systemClock } from '@/lib/clock'
-import { errorCode } from '@/lib/coded-error'
+import { errorCode, WordedError } from '@/lib/coded-error'
 import { deviceInfo } from '@/platform/device/device-info'
 import { manipulateImage } from '@/platform/files/image-manipulator'
 import type { ManipulateImage } from '@/platform/files/image-manipulator-types'
@@ -82,7 +82,7 @@ export async function resolveContextSheetMediaAssetForUpload(
   deps: { library?: Pick<PhotoLibrary, 'info'> | null; change?: ManipulateImage; clock?: Clock } = {},
 ): Promise<ResolvedMediaAsset> {
   const { library = photoLibrary, change = manipulateImage, clock = systemClock } = deps
-  const timeout = () => new Error(i18n.t('interaction.contextSheet.icloudTimeout'))
+  const timeout = () => new WordedError(i18n.t('interaction.contextSheet.icloudTimeout'))
   const reading = library ? withDeadline(library.info(asset.id), INFO_LIMIT_MS, clock, timeout) : null
   const info = await reading?.catch((error) => {
     if (errorCode(error) === 'ERR_UNABLE_TO_LOAD') return null

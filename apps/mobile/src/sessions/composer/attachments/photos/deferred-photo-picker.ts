@@ -1,5 +1,5 @@
 import { i18n } from '@/i18n/i18n'
-import { errorCode } from '@/lib/coded-error'
+import { errorCode, WordedError } from '@/lib/coded-error'
 import { findNativeModule } from '@/platform/device/native-module'
 import { buildMobileImageAttachmentCandidate } from '../image-attachments'
 import { removeTemporaryFiles } from '../temporary-files'
@@ -27,7 +27,7 @@ export interface PhotoPickerModule {
   release(id: string): void
 }
 
-const failure = (key: 'cancelled' | 'noImageRead' | 'noFileRead') => new Error(i18n.t(`composer.upload.${key}`))
+const failure = (key: 'cancelled' | 'noImageRead' | 'noFileRead') => new WordedError(i18n.t(`composer.upload.${key}`))
 const wasCancelled = (error: unknown) => errorCode(error) === 'ERR_PHOTO_CANCELLED'
 
 /** Null where this build has no such picker: the system's own is used then. */

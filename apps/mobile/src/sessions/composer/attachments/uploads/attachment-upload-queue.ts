@@ -1,8 +1,9 @@
 import { i18n } from '@/i18n/i18n'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
+import { WordedError } from '@/lib/coded-error'
 import { createDeferred } from '@/lib/deferred'
 import type { UploadDescription } from '../../../outbox/attachments/attachment-objects'
-import type { MobileAttachment } from '../../../outbox/attachments/attachment-record'
+import { AttachmentTooLargeError, type MobileAttachment } from '../../../outbox/attachments/attachment-record'
 import type { ClaimedUpload } from '../../../outbox/records/outbox-item'
 import type { AttachmentUploadCandidate, PendingAttachmentUpload } from './upload-candidate'
 import { type PreparationSteps, prepareTaskSource } from './upload-preparation'
@@ -50,12 +51,14 @@ export interface AttachmentUploadQueueOptions extends Omit<PreparationSteps, 'on
 
 /** An upload that a message takes over before it is through. */
 export interface TaskClaim extends ClaimedUpload {
+  /** The attachment whose place the file takes. */
+  replacesAttachmentId?: string
   prepare(): Promise<PreparedSource>
   /** `taken`: the message has the file, and the composer's own upload ends. */
   end(taken: boolean): void
 }
 
-const cancelled = () => new Error(i18n.t('composer.upload.cancelled'))
+const cancelled = () => new WordedError(i18n.t('composer.upload.cancelled'))
 
 /** Uploads what the user adds, right away and a few at a time. */
 export function createAttachmentUploadQueue(options: AttachmentUploadQueueOptions) {
@@ -114,7 +117,7 @@ export function createAttachmentUploadQueue(options: AttachmentUploadQueueOption
         controller.abort()
       }, RUN_LIMIT_MS)
     }
-    const onAbort = () => ended.reject(isTimeout ? new Error(i18n.t('composer.upload.timeout')) : cancelled())
+    const onAbort = () => ended.reject(isTimeout ? new WordedError(i18n.t('composer.upload.timeout')) : cancelled())
     if (signal.aborted) onAbort()
     else signal.addEventListener('abort', onAbort, { once: true })
     let token: string | null = null
@@ -124,7 +127,7 @@ export function createAttachmentUploadQueue(options: AttachmentUploadQueueOption
       restartTimer()
       token = await Promise.race([task.token, ended.promise])
       if (!token)
-        throw new Error(
+        throw new WordedError(
           i18n.t(`composer.upload.${candidate.kind === 'image' ? 'sessionExpiredImage' : 'sessionExpiredFile'}`),
         )
       const prepared = await Promise.race([prepare(task), ended.promise])
@@ -163,7 +166,7 @@ export function createAttachmentUploadQueue(options: AttachmentUploadQueueOption
       await handoffEnded(task)
       if (task.discarded) return 'discarded'
       options.onFailed(error, localId, candidate)
-      return 'failed'
+      return error instanceof AttachmentTooLargeError ? 'discarded' : 'failed'
     } finally {
       clock.clearTimeout(timer)
       signal.removeEventListener('abort', onAbort)
@@ -183,12 +186,14 @@ export function createAttachmentUploadQueue(options: AttachmentUploadQueueOption
 
   function claimTask(task: AttachmentUploadTask): TaskClaim {
     const { localId, kind, previewUri, name, failed } = pendingUploadOf(task)
+    const { replacesAttachmentId } = task.candidate
     const handoff = createDeferred<void>()
     task.claimed = true
     task.handoff = handoff
     if (failed) task.controller = new AbortController()
     return {
       ...{ localId, kind, previewUri, name, failed },
+      ...(replacesAttachmentId && { replacesAttachmentId }),
       prepare: () => prepare(task),
       end(taken) {
         if (task.handoff !== handoff) return

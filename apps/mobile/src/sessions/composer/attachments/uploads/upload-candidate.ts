@@ -1,4 +1,4 @@
-import type { AnnotationStroke } from '../../annotations/annotation-strokes'
+import type { AnnotationStroke } from '@/files/lightbox/annotation-strokes'
 
 export interface IncomingShareOrder {
   batchId: string

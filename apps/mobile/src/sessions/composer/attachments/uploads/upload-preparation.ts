@@ -1,5 +1,6 @@
 import { i18n } from '@/i18n/i18n'
 import type { Clock } from '@/lib/clock'
+import { WordedError } from '@/lib/coded-error'
 import { createDeferred } from '@/lib/deferred'
 import type { ImageUpload } from '../../../outbox/attachments/image-preprocessing'
 import type { AttachmentUploadCandidate } from './upload-candidate'
@@ -24,7 +25,7 @@ export function prepareTaskSource(task: AttachmentUploadTask, steps: Preparation
   let isExpired = false
   const timer = steps.clock.setTimeout(() => {
     isExpired = true
-    timeout.reject(new Error(i18n.t('composer.upload.timeout')))
+    timeout.reject(new WordedError(i18n.t('composer.upload.timeout')))
   }, PREPARATION_LIMIT_MS)
   const isWanted = () => !isExpired && task.preparation === preparation && !(task.discarded && !task.handoff)
 
@@ -34,7 +35,7 @@ export function prepareTaskSource(task: AttachmentUploadTask, steps: Preparation
       if (isWanted()) return value
       const file = fileOf(value)
       if (file && file !== candidate.uri) await candidate.cleanupLocalUris?.([file])
-      throw new Error(i18n.t('composer.upload.cancelled'))
+      throw new WordedError(i18n.t('composer.upload.cancelled'))
     })
     return Promise.race([checked, timeout.promise])
   }

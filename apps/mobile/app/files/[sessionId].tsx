@@ -1,0 +1,1 @@
+export { RemoteFileBrowserScreen as default } from '@/files/browser/remote-file-browser-screen'

@@ -1,0 +1,1 @@
+export { RemoteFilePreviewScreen as default } from '@/files/preview/remote-file-preview-screen'

@@ -1,0 +1,1 @@
+export { NewRemoteSessionScreen as default } from '@/sessions/new-session/screen/new-session-screen'

@@ -1,0 +1,1 @@
+export { DeveloperSettingsScreen as default } from '@/settings/developer/developer-settings-screen'

@@ -1,0 +1,1 @@
+export { RenameSelfDeviceScreen as default } from '@/settings/device-name/rename-self-device-screen'

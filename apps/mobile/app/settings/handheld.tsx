@@ -1,0 +1,1 @@
+export { HandheldSettingsScreen as default } from '@/settings/handheld/handheld-settings-screen'

@@ -1,0 +1,1 @@
+export { UserBubblePage as default } from '@/settings/user-bubble/user-bubble-page'

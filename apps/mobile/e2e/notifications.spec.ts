@@ -1,0 +1,81 @@
+import type { BrowserContext, Page } from '@playwright/test'
+import { composerInput } from './composer-input'
+import { signInByEmail } from './sign-in'
+import { expect, test } from './world'
+
+test.use({ permissions: ['notifications'] })
+
+/** What stands in the system's list, as this browser keeps it. */
+const shownNotifications = (page: Page) =>
+  page.evaluate(async () => {
+    const registration = await navigator.serviceWorker.getRegistration()
+    const shown = (await registration?.getNotifications()) ?? []
+    return shown.map(({ title, body }) => `${title}: ${body}`)
+  })
+
+/** As a click on the first one of the list does. */
+async function clickNotification(context: BrowserContext): Promise<void> {
+  const [worker] = context.serviceWorkers()
+  await worker?.evaluate(async () => {
+    const scope = globalThis as unknown as {
+      registration: { getNotifications(): Promise<unknown[]> }
+      NotificationEvent: new (name: string, init: object) => Event
+      dispatchEvent(event: Event): void
+    }
+    const [notification] = await scope.registration.getNotifications()
+    scope.dispatchEvent(new scope.NotificationEvent('notificationclick', { notification }))
+  })
+}
+
+/** The user turns to another tab, or comes back. */
+const lookAway = (page: Page, isAway: boolean) =>
+  page.evaluate((away) => {
+    Object.defineProperty(document, 'visibilityState', { configurable: true, get: () => (away ? 'hidden' : 'visible') })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }, isAway)
+
+async function switchNotificationsOn(page: Page): Promise<void> {
+  await page.getByTestId('home.chromeMenu').click()
+  await page.getByTestId('menu.settings').click()
+  await expect(page.getByTestId('settings.notifications')).toContainText('as long as a tab with the app is open')
+  await page.getByTestId('settings.notifications.enabled').click()
+  await expect(page.getByTestId('settings.notifications.preview')).toBeVisible()
+  await page.getByTestId('settings.backButton').click()
+}
+
+async function ask(page: Page, text: string): Promise<void> {
+  await composerInput(page).fill(text)
+  await page.getByTestId('composer.send').click()
+}
+
+test('a task that waits calls the user from another tab, once, and a click leads to it', async ({
+  page,
+  context,
+  world,
+}) => {
+  await signInByEmail(page, world)
+  await switchNotificationsOn(page)
+  const second = await context.newPage()
+  await second.goto('/')
+  await expect(second.getByTestId('devices.screen')).toBeVisible()
+  await lookAway(second, true)
+
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  // Whoever looks at the task needs no notification.
+  await ask(page, 'Please run the tests')
+  await expect(page.getByTestId('interaction.panel')).toBeVisible()
+  await page.getByRole('button', { name: /^Allow once/ }).click()
+  await expect(page.getByTestId('message.agentBubble').last()).toContainText('All tests pass.')
+  expect(await shownNotifications(page)).toEqual([])
+
+  await ask(page, 'Please run the tests')
+  await lookAway(page, true)
+  await expect.poll(() => shownNotifications(page)).toEqual(['Explain the watering rules: Waits for you'])
+  await page.getByTestId('session.backButton').click()
+  await lookAway(page, false)
+  await clickNotification(context)
+  const reached = async () =>
+    (await Promise.all([page, second].map((tab) => tab.getByTestId('interaction.panel').count()))).some(Boolean)
+  await expect.poll(reached).toBe(true)
+  expect(await shownNotifications(page)).toEqual([])
+})

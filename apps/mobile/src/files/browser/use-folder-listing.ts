@@ -1,0 +1,110 @@
+import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { fsWatchTopic } from 'tamber-shared/event-topics'
+import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
+import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
+import { onFileBrowserWatchEvent } from '@/device-link/provider/push-listeners'
+import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
+import { CodedError } from '@/lib/coded-error'
+import { asRecord, readText } from '@/lib/read-record'
+import { parentRelPath } from '../kinds/remote-paths'
+import type { BrowsedFolder } from './browsed-folder'
+import { type FolderEntry, normalizeRemoteOpDirEntries } from './folder-entries'
+import { getCachedListingSync, readCachedListing, storeCachedListing } from './listing-cache'
+
+/** An agent writes many files at once. */
+const SETTLE_MS = 250
+
+export interface FolderListing {
+  /** Null until something is known of the folder. */
+  entries: FolderEntry[] | null
+  isLoading: boolean
+  error: unknown
+  refresh(): Promise<void>
+}
+
+/** What a folder of the computer holds, from the phone at first, and again whenever something changes in it. */
+export function useFolderListing(
+  transport: MobileTamberTransport,
+  folder: BrowsedFolder,
+  relPath: string,
+): FolderListing {
+  const { deviceId, workdir } = folder
+  const { openLink } = useDeviceLinkOperations()
+  const { connectionEpoch } = useDeviceConnection(deviceId)
+  const key = JSON.stringify([deviceId, workdir, relPath])
+  const [shown, setShown] = useState<{ key: string; entries: FolderEntry[] | null; error: unknown } | null>(null)
+  const [reading, setReading] = useState<string | null>(null)
+  const latest = useRef(key)
+  latest.current = key
+
+  const read = useCallback(async () => {
+    if (!workdir) return
+    const place = { deviceId, workdir }
+    const isShown = () => latest.current === key
+    setReading(key)
+    try {
+      const answer = await withTransientRemoteRetry(async () => {
+        await openLink(deviceId)
+        return transport.fileBrowser.listDir(workdir, relPath)
+      })
+      if (!Array.isArray(answer)) throw new CodedError(readText(asRecord(answer)?.code) ?? 'READ_FAILED')
+      const entries = normalizeRemoteOpDirEntries(answer)
+      storeCachedListing(place, relPath, entries)
+      if (isShown()) setShown({ key, entries, error: null })
+    } catch (error) {
+      if (isShown()) setShown((known) => ({ key, entries: known?.key === key ? known.entries : null, error }))
+    } finally {
+      setReading((of) => (of === key ? null : of))
+    }
+  }, [key, deviceId, workdir, relPath, transport, openLink])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what changed while the computer was away was never told
+  useEffect(() => {
+    let isWanted = true
+    void readCachedListing({ deviceId, workdir }, relPath).then((entries) => {
+      if (isWanted && entries)
+        setShown((known) => (known?.key === key && known.entries ? known : { key, entries, error: null }))
+    })
+    void read()
+    return () => {
+      isWanted = false
+    }
+  }, [read, connectionEpoch])
+  useFolderChanges(folder, relPath, read)
+
+  const current = shown?.key === key ? shown : null
+  return useMemo(
+    () => ({
+      entries: current?.entries ?? getCachedListingSync({ deviceId, workdir }, relPath),
+      isLoading: reading === key,
+      error: current?.error ?? null,
+      refresh: read,
+    }),
+    [current, deviceId, workdir, relPath, reading, key, read],
+  )
+}
+
+function useFolderChanges({ deviceId, workdir }: BrowsedFolder, relPath: string, onChange: () => void): void {
+  const { subscribe, unsubscribe } = useDeviceLinkOperations()
+  const owner = `files:${useId()}`
+  useEffect(() => {
+    if (!workdir) return
+    const topics = [fsWatchTopic(workdir)]
+    void subscribe(owner, deviceId, topics).catch(() => undefined)
+    return () => void unsubscribe(owner, deviceId, topics).catch(() => undefined)
+  }, [subscribe, unsubscribe, owner, deviceId, workdir])
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const stop = onFileBrowserWatchEvent((event) => {
+      const changed = event.relPath
+      const isHere = changed === undefined || changed === relPath || (parentRelPath(changed) ?? '') === relPath
+      if (event.workdir !== workdir || !isHere) return
+      clearTimeout(timer)
+      timer = setTimeout(onChange, SETTLE_MS)
+    })
+    return () => {
+      clearTimeout(timer)
+      stop()
+    }
+  }, [workdir, relPath, onChange])
+}

@@ -1,0 +1,23 @@
+import { useCallback, useState } from 'react'
+import { createTransferProgressMeter, type TransferSample } from '../kinds/transfer-progress'
+import type { FileSource, OpenedFile } from '../transfers/file-source'
+import { useLoaded } from './use-loaded'
+
+const letGo = (file: OpenedFile) => file.release()
+
+/** Brings a file to where a viewer can load it, for as long as the viewer is there. */
+export function useOpenedFile(file: FileSource, isWanted: boolean, { stream = false } = {}) {
+  const [progress, setProgress] = useState<TransferSample | null>(null)
+  const open = useCallback(
+    (signal: AbortSignal) => {
+      const measure = createTransferProgressMeter()
+      setProgress(null)
+      const onProgress = (loaded: number, total: number) => {
+        if (!signal.aborted) setProgress(measure(loaded, total))
+      }
+      return file.open({ signal, stream, onProgress })
+    },
+    [file, stream],
+  )
+  return { ...useLoaded(isWanted, open, letGo), progress }
+}

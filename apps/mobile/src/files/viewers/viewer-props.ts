@@ -1,0 +1,14 @@
+import type { MarkdownPageSwipe } from '@/sessions/rich-text/pages/page-swipes'
+import type { FileSource } from '../transfers/file-source'
+
+export interface ViewerProps {
+  file: FileSource
+  /** It may be fetched: somebody looks at it, or is about to. */
+  isActive: boolean
+  /** The line of a text to begin with. */
+  targetLine?: number
+  /** A page keeps the touches on it: it tells when they mean the next file. */
+  onPageSwipe?: (swipe: MarkdownPageSwipe) => void
+  /** Passages can be taken into a message. */
+  onQuoteSelection?: (text: string) => void
+}

@@ -1,0 +1,72 @@
+import { useEffect, useState } from 'react'
+import type { AgentKind } from 'tamber-shared/agent-kind'
+import {
+  type MobileAgentCapabilities,
+  normalizeMobileAgentCapabilities,
+} from '@/device-link/provider/catalogs/agent-capabilities'
+import {
+  buildAgentCapabilitiesCacheKey,
+  commitAgentCapabilities,
+  getAgentCapabilitiesGeneration,
+  getCachedAgentCapabilities,
+  isAgentCapabilitiesGenerationCurrent,
+  subscribeAgentCapabilities,
+} from '@/device-link/provider/catalogs/agent-capabilities-cache'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
+import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
+import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import { useTranslation } from '@/i18n/use-translation'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
+
+export interface KnownCapabilities {
+  capabilities: MobileAgentCapabilities | null
+  loading: boolean
+  error: string | null
+}
+const NOTHING: KnownCapabilities & { of?: AgentKind } = { capabilities: null, loading: false, error: null }
+
+/** What an agent offers on a computer; the last known answer at once, then the present one. Null asks for nothing. */
+export function useAgentCapabilities(deviceId: string, kind: AgentKind | null): KnownCapabilities {
+  const transport = useMobileTamberTransport(deviceId)
+  const { openLink } = useDeviceLinkOperations()
+  const { t } = useTranslation()
+  const [state, setState] = useState(NOTHING)
+
+  useEffect(() => {
+    if (!deviceId || !kind) {
+      setState(NOTHING)
+      return
+    }
+    let isLive = true
+    const generation = getAgentCapabilitiesGeneration(deviceId)
+    const isCurrent = () => isLive && isAgentCapabilitiesGenerationCurrent(deviceId, generation)
+    const unsubscribe = subscribeAgentCapabilities(deviceId, kind, (capabilities) =>
+      setState({ of: kind, capabilities, loading: false, error: null }),
+    )
+    const cached = getCachedAgentCapabilities(buildAgentCapabilitiesCacheKey(deviceId, kind))
+    setState(({ of, capabilities }) => {
+      const shown = cached ?? (of === kind ? capabilities : null)
+      return { of: kind, capabilities: shown, loading: !cached, error: null }
+    })
+    const fail = (error: string) => {
+      if (isCurrent()) setState({ of: kind, capabilities: cached, loading: false, error })
+    }
+    withTransientRemoteRetry(async () => {
+      await openLink(deviceId)
+      return transport.getCapabilities(kind)
+    }).then(
+      (answer) => {
+        if (!isCurrent()) return
+        const capabilities = normalizeMobileAgentCapabilities(answer)
+        if (capabilities) commitAgentCapabilities(deviceId, kind, generation, capabilities)
+        else fail(t('session.common.capabilitiesUnsupported'))
+      },
+      (error) => fail(humanizeRemoteError(error)),
+    )
+    return () => {
+      isLive = false
+      unsubscribe()
+    }
+  }, [deviceId, kind, transport, openLink, t])
+  return state
+}

@@ -1,0 +1,105 @@
+import { LayoutGrid, Search, Star, X } from 'lucide-react-native'
+import { View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import type { Palette } from '@/theme/palettes'
+import { useTheme, useThemedStyles } from '@/theme/theme-provider'
+import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { Touchable } from '@/ui/buttons/touchable'
+import { Text } from '@/ui/text/text'
+import { TextInput } from '@/ui/text/text-input'
+import { MobileProviderMark } from '../marks/provider-mark'
+import type { UnifiedSourceFilter } from '../unified/picker-types'
+import { FAVORITES } from './picker-list'
+
+interface SearchBarProps {
+  query: string
+  onChangeQuery: (query: string) => void
+  filter: UnifiedSourceFilter
+  onOpenSources: () => void
+  testID: string
+}
+
+/** Finds a model by its name, or by who delivers it. */
+export function PickerSearchBar({ query, onChangeQuery, filter, onOpenSources, testID }: SearchBarProps) {
+  const { t } = useTranslation()
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  return (
+    <View style={styles.bar}>
+      <View style={styles.field}>
+        <Search size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+        <TextInput
+          accessibilityLabel={t('models.picker.searchAccessibility')}
+          autoCapitalize="none"
+          autoCorrect={false}
+          onChangeText={onChangeQuery}
+          placeholder={t('models.picker.searchPlaceholder')}
+          placeholderTextColor={colors.textPlaceholder}
+          returnKeyType="search"
+          style={styles.input}
+          testID={`${testID}.search`}
+          value={query}
+        />
+        {query ? (
+          <Touchable
+            accessibilityLabel={t('devices.detail.search.clearA11y')}
+            hitSlop={4}
+            onPress={() => onChangeQuery('')}
+            style={styles.clear}
+            testID={`${testID}.clearSearch`}
+          >
+            <X size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+          </Touchable>
+        ) : null}
+      </View>
+      <Touchable
+        accessibilityLabel={`${t('models.unified.source')}, ${filter.label}`}
+        onPress={onOpenSources}
+        style={styles.source}
+        testID={`${testID}.sourceButton`}
+      >
+        <SourceMark filter={filter} />
+        <Text numberOfLines={1} style={styles.sourceName}>
+          {filter.label}
+        </Text>
+      </Touchable>
+    </View>
+  )
+}
+
+export function SourceMark({ filter, active = false }: { filter: UnifiedSourceFilter; active?: boolean }) {
+  const { colors } = useTheme()
+  const face = { size: iconSize.md, color: colors.textSecondary, strokeWidth: iconStroke.regular }
+  if (filter.id === FAVORITES) return <Star {...face} fill={active ? colors.textSecondary : 'none'} />
+  if (!filter.providerMark) return <LayoutGrid {...face} />
+  return <MobileProviderMark {...filter.providerMark} remote={filter.remote !== undefined} />
+}
+
+const createStyles = (colors: Palette) =>
+  ({
+    bar: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, paddingVertical: spacing.xs },
+    field: {
+      flex: 1,
+      minHeight: 44,
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: spacing.sm,
+      paddingLeft: spacing.md,
+      paddingRight: spacing.xs,
+      borderRadius: radius.pill,
+      backgroundColor: colors.surfaceChip,
+    },
+    input: { ...textStyles.bodySmall, flex: 1, minWidth: 0, color: colors.textPrimary, paddingVertical: 0 },
+    clear: { width: 36, height: 36, alignItems: 'center', justifyContent: 'center' },
+    source: {
+      minHeight: 44,
+      maxWidth: 140,
+      flexDirection: 'row',
+      alignItems: 'center',
+      gap: spacing.xs,
+      paddingHorizontal: spacing.md,
+      borderRadius: radius.pill,
+      backgroundColor: colors.surfaceChip,
+    },
+    sourceName: { ...textStyles.footnote, color: colors.textPrimary, flexShrink: 1 },
+  }) as const

@@ -1,0 +1,45 @@
+import { isModelVisible, visibilityKey } from 'model-providers/model-list'
+import { withEffectiveModelContextWindows } from 'model-providers/provider-lists'
+import type { RegistryProvider } from 'model-providers/provider-registry'
+import type { ModelPreferences } from 'model-providers/selection-aliases'
+import { type KeptModel, type UnifiedModelEntry, unifiedModelEntries } from 'model-providers/unified-entries'
+import type { AgentKind } from 'tamber-shared/agent-kind'
+import type { VisibilityOverrides } from '../providers/model-sections'
+
+/** Names a model of a computer, whoever runs it. */
+export const modelKey = (providerId: string, modelId: string): string => JSON.stringify([providerId, modelId])
+
+export const matchesEntry = ({ modelId: key, capabilities }: UnifiedModelEntry, modelId: string): boolean =>
+  key === modelId || Object.values(capabilities).some(({ wireModelId }) => wireModelId === modelId)
+
+export interface EntriesInput {
+  providers: readonly RegistryProvider[]
+  agents: readonly AgentKind[]
+  visibilityOverrides?: VisibilityOverrides
+  /** For a task that runs: it keeps sources that no new one could have. */
+  isSession?: boolean
+  keepModel?: KeptModel
+  /** What is known of the user's wishes for a model; two names of one model are joined unless these differ. */
+  preferencesOf?: (providerId: string, agent: AgentKind, modelId: string) => ModelPreferences
+}
+
+/** The models of a computer, each once, whoever can run it. */
+export function mobileUnifiedEntries(input: EntriesInput): UnifiedModelEntry[] {
+  const { providers, agents, visibilityOverrides: overrides, isSession, keepModel, preferencesOf } = input
+  return unifiedModelEntries({
+    providers: providers.map(withEffectiveModelContextWindows),
+    agents,
+    scope: isSession ? 'session' : 'draft',
+    aliasPreferences: (providerId, agent, modelId) => {
+      const visible = overrides?.[visibilityKey(agent, providerId, modelId)]
+      return { ...preferencesOf?.(providerId, agent, modelId), ...(visible === undefined ? {} : { visible }) }
+    },
+    ...(keepModel ? { keepModel } : {}),
+    ...(overrides
+      ? {
+          isVisible: (providerId, model, agent) =>
+            isModelVisible(overrides[visibilityKey(agent, providerId, model.id)], model.defaultEnabled),
+        }
+      : {}),
+  })
+}

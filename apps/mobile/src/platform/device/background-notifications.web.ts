@@ -1,0 +1,97 @@
+import {
+  NOTIFICATION_EVENTS_PATH,
+  NOTIFICATION_EVENTS_SIGN_OF_LIFE_MS,
+  type NotificationEvent,
+} from 'tamber-shared/notifications'
+import { asRecord, parseJson, readText } from 'tamber-shared/read-record'
+import { keyValueStore } from '../storage/key-value-store.web'
+import type { BackgroundNotificationSettings, BackgroundNotifications } from './background-notifications-types'
+import { browserNotifications } from './browser-notifications.web'
+
+const FIRST_PAUSE_MS = 1_000
+const LONGEST_PAUSE_MS = 60_000
+const LAST_SEEN = 'zephyn.notifications.last-seen.'
+
+let listening: AbortController | null = null
+
+function readEvent(line: string): NotificationEvent | null {
+  const event = asRecord(parseJson(line))
+  const [id, collapseId, title, body, deepLink] = ['id', 'collapseId', 'title', 'body', 'deepLink'].map((name) =>
+    readText(event?.[name]),
+  )
+  if (!id || !collapseId || title == null || body == null || deepLink == null) return null
+  const taskActivity = asRecord(event?.taskActivity)
+  return { id, collapseId, title, body, deepLink, ...(taskActivity && { taskActivity }) }
+}
+
+/** Follows the stream until it ends. Resolves to false when the token is no longer taken: a new one will come. */
+async function follow(settings: BackgroundNotificationSettings, signal: AbortSignal, onLife: () => void) {
+  const { taskBase, token, user, language, preview } = settings
+  const lastSeenKey = `${LAST_SEEN}${user}`
+  const after = await keyValueStore.getItem(lastSeenKey)
+  const query = new URLSearchParams({ language, preview: preview ? '1' : '0', ...(after && { after }) })
+  const response = await fetch(`${taskBase}${NOTIFICATION_EVENTS_PATH}?${query}`, {
+    headers: { Authorization: `Bearer ${token}` },
+    credentials: 'omit',
+    signal,
+  })
+  if (response.status === 401 || response.status === 403) return false
+  if (!response.ok || !response.body) throw new Error(`The notifications were refused (${response.status})`)
+  const reader = response.body.pipeThrough(new TextDecoderStream()).getReader()
+  let rest = ''
+  for (let part = await reader.read(); !part.done; part = await reader.read()) {
+    onLife()
+    const lines = (rest + part.value).split('\n')
+    rest = lines.pop() ?? ''
+    for (const line of lines) {
+      const event = readEvent(line)
+      if (!event) continue
+      await keyValueStore.setItem(lastSeenKey, event.id)
+      await browserNotifications.show(event).catch(() => undefined)
+    }
+  }
+  return true
+}
+
+async function listen(settings: BackgroundNotificationSettings, signal: AbortSignal): Promise<void> {
+  let pause = FIRST_PAUSE_MS
+  while (!signal.aborted) {
+    // A connection that died without a word ends when its signs of life do.
+    const silence = new AbortController()
+    const give = () => setTimeout(() => silence.abort(), NOTIFICATION_EVENTS_SIGN_OF_LIFE_MS * 2)
+    let timer = give()
+    const onLife = () => {
+      clearTimeout(timer)
+      timer = give()
+      pause = FIRST_PAUSE_MS
+    }
+    const isTokenGood = await follow(settings, AbortSignal.any([signal, silence.signal]), onLife).catch(() => true)
+    clearTimeout(timer)
+    if (!isTokenGood) return
+    await new Promise((resolve) => setTimeout(resolve, pause))
+    pause = Math.min(pause * 2, LONGEST_PAUSE_MS)
+  }
+}
+
+/** Listens to the cloud while a tab is open. Of several tabs one does, and the next takes over when it closes. */
+const browserService: BackgroundNotifications = {
+  isPaused: async () => false,
+  async stop() {
+    listening?.abort()
+    listening = null
+  },
+  async resume() {},
+  async setIdentity() {},
+  async configureNotifications(settings) {
+    listening?.abort()
+    const current = new AbortController()
+    listening = current
+    const { signal } = current
+    void navigator.locks
+      .request('zephyn.notifications', { signal }, () => listen(settings, signal))
+      .catch(() => undefined)
+  },
+}
+
+export const backgroundNotifications: BackgroundNotifications | null =
+  'serviceWorker' in navigator && 'locks' in navigator ? browserService : null

@@ -1,0 +1,4 @@
+import { files } from './files.node'
+import { createStreamDownload } from './stream-download'
+
+export const downloadToFile = createStreamDownload(files)

@@ -1,0 +1,4 @@
+import { files } from './files.web'
+import { createStreamDownload } from './stream-download'
+
+export const downloadToFile = createStreamDownload(files)

@@ -1,0 +1,23 @@
+import type { AccountFeature } from '@/auth/account-features'
+import { discardComposerUploads } from './composer/attachments/use-composer-attachment-intake'
+import { clearComposerDrafts } from './composer/drafts/mobile-composer-drafts'
+import { resetComposerPaletteCache } from './composer/palettes/palette-cache'
+import { clearMobileChatHistoryStore } from './history-view/disk/chat-history-store'
+import { clearHistoryDisk } from './history-view/disk/history-disk-authority'
+import { clearCachedSessionMessages } from './history-view/disk/session-message-cache'
+import { clearRemoteHistoryViews } from './history-view/reads/remote-history-views'
+import { clearRateHistoryCache } from './presentation/figures/token-rate-cache'
+import { clearHomeSessionPrCache } from './pull-requests/home-session-pr-cache'
+import { clearMessageReadingPositions } from './store/messages/reading-positions'
+
+export const sessionsOfAccount: AccountFeature = {
+  forget: [resetComposerPaletteCache, discardComposerUploads, clearRateHistoryCache, () => clearRemoteHistoryViews()],
+  clear: [
+    () => clearCachedSessionMessages(),
+    () => clearMessageReadingPositions(),
+    () => clearHistoryDisk(),
+    () => clearMobileChatHistoryStore(),
+    () => clearHomeSessionPrCache(),
+  ],
+  clearDrafts: clearComposerDrafts,
+}

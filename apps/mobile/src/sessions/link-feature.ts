@@ -1,0 +1,17 @@
+import type { LinkFeature } from '@/device-link/link-features'
+import { connectSessionMirror } from '@/device-link/provider/session-mirror'
+import { evictComposerPaletteCacheForDevice } from './composer/palettes/palette-cache'
+import { clearHistoryDisk } from './history-view/disk/history-disk-authority'
+import {
+  clearRemoteHistoryViews,
+  remoteHistoryViews,
+  resetRemoteHistoryViews,
+} from './history-view/reads/remote-history-views'
+import { remoteSessionStore } from './store/remote-session-store'
+import { provideSessionBelongings } from './store/session-belongings'
+
+connectSessionMirror(remoteSessionStore, remoteHistoryViews)
+provideSessionBelongings({ clearHistoryDisk, clearRemoteHistoryViews, resetRemoteHistoryViews })
+
+/** What is pushed about a session reaches the store by the mirror. */
+export const sessionsOfComputers: LinkFeature = { evict: evictComposerPaletteCacheForDevice }

@@ -1,0 +1,176 @@
+import type { RegistryProvider } from 'model-providers/provider-registry'
+import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
+import type { FastMode, PermissionMode } from 'tamber-shared/channels'
+import type { MobileAgentCapabilities } from '@/device-link/provider/catalogs/agent-capabilities'
+import { buildMobileModelSections } from '@/models/providers/model-sections'
+import type { NewSessionDraft } from '../draft/new-session-draft'
+import type { NewSessionPreferences } from '../draft/new-session-preferences'
+import type { HostDraftRuntime } from './host-defaults'
+
+/** What the phone knows of the computer so far. Its parts arrive in any order, and some never. */
+export interface KnownComputer {
+  providers: readonly RegistryProvider[]
+  visibilityOverrides?: Record<string, boolean>
+  /** "none": the computer does not tell phones who delivers its models. */
+  catalogue: 'loading' | 'ready' | 'none'
+  capabilitiesOf: (agentKind: AgentKind) => MobileAgentCapabilities | null
+  /** The runtime that its owner used last; undefined until it has said. */
+  hostRuntimeOf: (agentKind: AgentKind) => HostDraftRuntime | null | undefined
+}
+
+/** A model that the user has picked, with its agent. */
+export interface ChosenRuntime {
+  agentKind: AgentKind
+  model: string
+  providerId: string | null
+  effort: string
+  fastMode: FastMode
+  /** The agent runs on this other computer, which knows the model; the task's own need not. */
+  agentDeviceId?: string
+}
+/** What the user has decided on this screen. Nothing that arrives later changes it. */
+export interface ChosenByUser {
+  agentKind?: AgentKind
+  runtime?: ChosenRuntime
+  permissionMode?: PermissionMode
+}
+
+type Runtime = Pick<
+  NewSessionDraft,
+  'agentKind' | 'model' | 'providerId' | 'effort' | 'fastMode' | 'permissionMode' | 'agentDeviceId'
+>
+/** Computers without providers list their models in another form; this much both have. */
+interface RowModel {
+  id: string
+  efforts: readonly string[]
+  defaultEffort?: string | null | undefined
+  supportsFastMode?: boolean | undefined
+  supportsUltrafastMode?: boolean | undefined
+  newSessionDefault?: readonly string[] | undefined
+}
+interface Row {
+  provider: RegistryProvider | null
+  model: RowModel
+}
+
+export const DEFAULT_PERMISSION_MODE: PermissionMode = 'default'
+const PERMISSION_MODES: readonly PermissionMode[] = ['ask', 'default', 'acceptEdits', 'auto', 'bypassPermissions']
+
+const wanted = (runtime?: { model: string; providerId: string | null } | null) => ({
+  selectedModelId: runtime?.model ?? '',
+  selectedProviderId: runtime?.providerId ?? null,
+})
+
+function rowsOf(known: KnownComputer, agentKind: AgentKind, runtime?: HostDraftRuntime | ChosenRuntime | null): Row[] {
+  const { providers, visibilityOverrides, catalogue } = known
+  if (catalogue !== 'none') {
+    const sections = buildMobileModelSections({ providers, agentKind, visibilityOverrides, ...wanted(runtime) })
+    return sections.sections.flatMap(({ provider, models }) => models.map((model) => ({ provider, model })))
+  }
+  const flat = known.capabilitiesOf(agentKind)?.availableModels ?? []
+  return flat.map((model) => ({ provider: null, model }))
+}
+
+const isDefaultFor = (agentKind: AgentKind) => (row: Row) => row.model.newSessionDefault?.includes(agentKind) === true
+
+/** The row that serves a wanted model: from its own provider, or from another one that has it. */
+function rowFor(rows: readonly Row[], { model, providerId }: { model: string; providerId: string | null }) {
+  const serving = rows.filter((row) => row.model.id === model)
+  return serving.find(({ provider }) => provider?.id === providerId) ?? serving[0]
+}
+
+/** For somebody who never chose: an agent that a subscription pays for, else the one that comes with the product. */
+function firstAgent(known: KnownComputer): AgentKind | null {
+  const isManaged = ({ provider, model }: Row) =>
+    provider?.id === 'zq' &&
+    provider.source === 'builtin' &&
+    accessOf(provider) === 'managed' &&
+    model.newSessionDefault?.includes('pi') === true
+  if (!rowsOf(known, 'pi').some(isManaged)) return null
+  const isSubscribed = ({ provider }: Row) => provider?.source === 'builtin' && accessOf(provider) === 'subscription'
+  const inOrder: AgentKind[] = ['codex', 'claude-code', 'pi']
+  return inOrder.find((agentKind) => rowsOf(known, agentKind).some(isSubscribed)) ?? 'pi'
+}
+const accessOf = ({ access }: RegistryProvider) => (access as { kind?: unknown } | undefined)?.kind
+
+/** A model keeps the effort when it knows it. */
+export const effortFor = ({ efforts, defaultEffort }: RowModel, effort: string): string =>
+  efforts.includes(effort)
+    ? effort
+    : ((defaultEffort && efforts.includes(defaultEffort) ? defaultEffort : efforts[0]) ?? '')
+
+function fastModeFor({ supportsFastMode = false, supportsUltrafastMode }: RowModel, fastMode: FastMode): FastMode {
+  if (fastMode === 'ultrafast') return supportsUltrafastMode ? fastMode : supportsFastMode
+  return fastMode && supportsFastMode
+}
+
+function permissionModeFor(agentKind: AgentKind, preferences: NewSessionPreferences | null): PermissionMode {
+  const remembered = PERMISSION_MODES.find((mode) => mode === preferences?.permissionModeByAgent[agentKind])
+  // Modes are remembered for the phone: nobody gets the full access that somebody else has allowed.
+  const isAllowed = remembered !== 'bypassPermissions' || preferences?.hasConfirmedFullAccess
+  return (isAllowed && remembered) || DEFAULT_PERMISSION_MODE
+}
+
+/**
+ * With what a new task works, from all that is known now. What the user chose comes first, then what was chosen for
+ * earlier tasks here and at the computer, then the catalogue's own default. An empty model: nothing is known yet.
+ */
+export function chooseRuntime(
+  known: KnownComputer,
+  preferences: NewSessionPreferences | null,
+  chosen: ChosenByUser,
+): Runtime {
+  const agentKind =
+    chosen.runtime?.agentKind ?? chosen.agentKind ?? preferences?.agentKind ?? firstAgent(known) ?? AGENT_KINDS[0]
+  const permissionMode = chosen.permissionMode ?? permissionModeFor(agentKind, preferences)
+  const own = chosen.runtime
+  if (own?.agentDeviceId) return { ...own, permissionMode }
+  const hostRuntime = known.hostRuntimeOf(agentKind)
+  const runtime = own ?? hostRuntime
+  const rows = rowsOf(known, agentKind, runtime)
+  const asked = { effort: runtime?.effort ?? '', fastMode: own?.fastMode ?? (false as FastMode) }
+  if (runtime) {
+    const row = rowFor(rows, runtime)
+    const isListed = row !== undefined && known.catalogue !== 'loading'
+    // A pick stands even when the computer does not list it: sending says so then.
+    if (isListed || own || rows.length === 0) {
+      const { model, providerId } = runtime
+      const served = row ? { providerId: row.provider?.id ?? null, effort: effortFor(row.model, asked.effort) } : {}
+      const fastMode = row ? fastModeFor(row.model, asked.fastMode) : asked.fastMode
+      return { agentKind, model, providerId, ...asked, ...served, fastMode, permissionMode }
+    }
+  }
+  const row = rows.find(isDefaultFor(agentKind)) ?? rows[0]
+  const model = row?.model
+  return {
+    ...{ agentKind, permissionMode },
+    ...{ model: model?.id ?? '', providerId: row?.provider?.id ?? null, fastMode: false },
+    effort: model ? effortFor(model, asked.effort) : asked.effort,
+  }
+}
+
+/** The computer has said what it offers, and the chosen model is not among it. */
+export function isModelGone(known: KnownComputer, { agentKind, model, providerId, agentDeviceId }: Runtime): boolean {
+  if (agentDeviceId || !model || known.catalogue === 'loading') return false
+  const rows = rowsOf(known, agentKind)
+  return rows.length > 0 && !rowFor(rows, { model, providerId })
+}
+
+/** Nobody has signed in to this agent on the computer. */
+export function isAgentSignedOut({ catalogue, providers }: KnownComputer, runtime: Runtime): boolean {
+  if (catalogue !== 'ready' || runtime.agentDeviceId || providers.length === 0) return false
+  const { agentKind } = runtime
+  const serves = ({ connected, suspended, agents, routing }: RegistryProvider) => {
+    const route = (routing as Record<string, { disabled?: unknown } | undefined> | undefined)?.[agentKind]
+    return connected && !suspended && agents.includes(agentKind) && route !== undefined && route.disabled !== true
+  }
+  return !providers.some(serves)
+}
+
+/** The model's own name, where the computer tells it. */
+export function modelLabelOf(known: KnownComputer, { agentKind, model }: Runtime): string {
+  const row = rowFor(rowsOf(known, agentKind), { model, providerId: null })?.model as
+    | { label?: string; displayName?: string }
+    | undefined
+  return row?.label ?? row?.displayName ?? model
+}

@@ -1,0 +1,61 @@
+import { useLocalSearchParams } from 'expo-router'
+import { useEffect, useState } from 'react'
+import { ConversationPaneLayout } from '@/ui/panes/conversation-pane-layout'
+import { activateCurrentOutbox, mobileDurableOutbox as outbox } from '../../outbox/records/mobile-outbox'
+import { outboxStorageKey } from '../../outbox/records/outbox-record'
+import { type CreationRecord, findNewSessionEditDraft } from '../creation/creation-records'
+import { mergeNewSessionEditFollowUps } from '../creation/edit-draft'
+import { NewSessionForm } from './new-session-form'
+import type { NewSessionParams } from './new-session-params'
+
+/** Begins a task: what is to be done, and where and with what. A text that could not become a task comes back here. */
+export function NewRemoteSessionScreen() {
+  const params = useLocalSearchParams() as NewSessionParams
+  const { isReady, record, takeUp } = useTextThatWaits(params)
+  return (
+    <ConversationPaneLayout>
+      {isReady ? (
+        <NewSessionForm
+          key={record ? outboxStorageKey(record) : 'new'}
+          params={params}
+          recovering={record}
+          onKept={takeUp}
+        />
+      ) : null}
+    </ConversationPaneLayout>
+  )
+}
+
+/** The failed task that the user comes back from, or the last one that still waits for another try. */
+function useTextThatWaits({ recoverySessionId, deviceId, workingDir, suggestion, draft }: NewSessionParams) {
+  const asksForSomethingNew = Boolean(workingDir || suggestion || draft)
+  const find = () => {
+    if (recoverySessionId) return findNewSessionEditDraft(outbox, { sessionId: recoverySessionId })
+    return asksForSomethingNew ? null : findNewSessionEditDraft(outbox, { deviceId })
+  }
+  // Without the ledger nobody knows whether something waits.
+  const [state, setState] = useState<{ record: CreationRecord | null } | null>(
+    asksForSomethingNew && !recoverySessionId ? { record: null } : null,
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what the screen was opened for does not change
+  useEffect(() => {
+    if (state) return
+    let isLive = true
+    const open = async () => {
+      await activateCurrentOutbox()
+      const found = find()
+      return found && mergeNewSessionEditFollowUps(found)
+    }
+    open()
+      .catch(() => find())
+      .then((record) => isLive && setState({ record }))
+    return () => {
+      isLive = false
+    }
+  }, [])
+  return {
+    isReady: state !== null,
+    record: state?.record ?? null,
+    takeUp: (record: CreationRecord) => setState({ record }),
+  }
+}

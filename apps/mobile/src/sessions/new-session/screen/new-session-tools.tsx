@@ -1,0 +1,98 @@
+import { Cpu } from 'lucide-react-native'
+import { useState } from 'react'
+import { AGENT_KINDS } from 'tamber-shared/agent-kind'
+import type { PermissionMode } from 'tamber-shared/channels'
+import { useTranslation } from '@/i18n/use-translation'
+import { MobilePermissionPickerList } from '@/models/pickers/permission-picker-list'
+import { permissionPresentation } from '@/models/pickers/permission-presentation'
+import { ContextSheet } from '@/ui/context-sheet/context-sheet'
+import { ContextSheetDismissContext } from '@/ui/context-sheet/dismiss-context'
+import { PlanModeChip } from '../../composer/controls/plan-mode-chip'
+import { ComposerRuntimePill } from '../../session-screen/settings/composer-runtime-pills'
+import { FALLBACK_PERMISSION_MODES } from '../../session-screen/settings/permission-mode'
+import { confirmFullAccess } from '../../session-screen/settings/use-permission-mode'
+import { modelLabelOf } from '../runtime/choose-runtime'
+import { NewSessionModelSheet } from './new-session-model-sheet'
+import type { NewSessionChoices } from './use-new-session-choices'
+
+interface ToolsProps {
+  choices: NewSessionChoices
+  disabled: boolean
+}
+
+/** With which model the task begins, and how freely. */
+export function NewSessionTools({ choices, disabled }: ToolsProps) {
+  const { t } = useTranslation()
+  const { draft, known, planMode, setPlanMode } = choices
+  const [sheet, setSheet] = useState<'model' | 'permission' | null>(null)
+  const { icon, label } = permissionPresentation(draft.permissionMode)
+  const model = modelLabelOf(known, draft) || t('session.new.chooseModel')
+  const close = () => setSheet(null)
+  return (
+    <>
+      <ComposerRuntimePill
+        label={model}
+        accessibilityLabel={t('session.new.modelAccessibility', { model })}
+        icon={Cpu}
+        disabled={disabled || !choices.device}
+        onPress={() => setSheet('model')}
+        testID="newSession.modelPill"
+      />
+      {planMode ? (
+        <PlanModeChip disabled={disabled} onExit={() => setPlanMode(false)} testID="newSession.planMode" />
+      ) : null}
+      <ComposerRuntimePill
+        label={label}
+        accessibilityLabel={t('models.picker.permissionModeAccessibility', { mode: label })}
+        icon={icon}
+        tone={draft.permissionMode}
+        disabled={disabled}
+        onPress={() => setSheet('permission')}
+        testID="newSession.permissionPill"
+      />
+      <NewSessionModelSheet visible={sheet === 'model'} agents={AGENT_KINDS} choices={choices} onClose={close} />
+      <PermissionSheet visible={sheet === 'permission'} choices={choices} onClose={close} />
+    </>
+  )
+}
+
+interface SheetProps {
+  visible: boolean
+  choices: NewSessionChoices
+  onClose: () => void
+}
+
+function PermissionSheet({ visible, choices, onClose }: SheetProps) {
+  const { t } = useTranslation()
+  const { draft, known, preferences, choose, remember, noteFullAccess } = choices
+  const { agentKind, permissionMode } = draft
+  const offered = known.capabilitiesOf(agentKind)?.permissionModes ?? []
+  const options = offered.length > 0 ? offered : FALLBACK_PERMISSION_MODES.map((id) => ({ id, label: id }))
+  const select = async (mode: string) => {
+    if (mode === 'bypassPermissions' && !preferences?.hasConfirmedFullAccess) {
+      if (!(await confirmFullAccess(t))) return
+      noteFullAccess()
+    }
+    choose({ permissionMode: mode as PermissionMode })
+    remember({ permissionModeForAgent: { agentKind, mode } })
+  }
+  return (
+    <ContextSheet
+      visible={visible}
+      title={t('models.picker.permissionTitle')}
+      onClose={onClose}
+      testID="newSession.permissionSheet"
+    >
+      <ContextSheetDismissContext.Consumer>
+        {(closeThen) => (
+          <MobilePermissionPickerList
+            options={options}
+            activeMode={permissionMode}
+            onSelect={(mode) => closeThen(() => void select(mode))}
+            testID="newSession.permissionSheet.option"
+          />
+        )}
+      </ContextSheetDismissContext.Consumer>
+    </ContextSheet>
+  )
+}

@@ -1,0 +1,42 @@
+import { useEffect, useRef, useState } from 'react'
+import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { useStore } from '@/lib/use-store'
+import { resolveSessionUsageAccount } from '@/models/groups/provider-groups'
+import { useDeviceProviders } from '@/models/providers/use-device-providers'
+import { appState } from '@/platform/device/app-state'
+import type { RemoteSession } from '../../store/remote-session'
+import { useSessionScreen } from '../session-screen-context'
+import { useSessionMenuContextUsage } from './use-context-usage'
+import { type SessionMenuUsage, useSessionMenuUsage } from './use-session-menu-usage'
+
+export interface TaskUsage extends SessionMenuUsage {
+  contextUsage: unknown
+  contextLoading: boolean
+  contextError: string | null
+}
+
+/** What the task has cost, what its account still allows and what fills its agent's memory, while somebody looks. */
+export function useTaskUsage(session: RemoteSession, isShown: boolean): TaskUsage {
+  const { place, transport } = useSessionScreen()
+  const { deviceId } = place
+  const isWatched = useStore(appState) === 'active' && isShown
+  const account = resolveSessionUsageAccount({ ...session, sharedTaskGuest: isSharedTaskPeer(deviceId) })
+  const accountHost = useMobileTamberTransport(account.kind === 'device' ? account.deviceId : deviceId)
+  const provider = useDeviceProviders(deviceId).providers.find(({ id }) => id === session.providerId)
+  const reader = account.kind === 'host' ? transport : account.kind === 'device' ? accountHost : null
+  const turn = session.lastTurnEndedAt
+  const usage = useSessionMenuUsage(session, transport, isWatched, turn, provider, reader)
+
+  const [contextError, setContextError] = useState<string | null>(null)
+  const context = useSessionMenuContextUsage(session, transport, isWatched, setContextError)
+  const { refresh: refreshContext } = context
+  const seenTurn = useRef(turn)
+  useEffect(() => {
+    // Every turn adds to what the agent remembers.
+    if (seenTurn.current !== turn) refreshContext()
+    seenTurn.current = turn
+  }, [turn, refreshContext])
+  const { contextUsage, contextLoading } = context
+  return { ...usage, contextUsage, contextLoading, contextError }
+}

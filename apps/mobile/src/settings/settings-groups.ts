@@ -1,0 +1,20 @@
+import type { ComponentType } from 'react'
+import { AboutGroup } from './about/about-group'
+import { AppearanceGroup } from './appearance/appearance-group'
+import { HandheldGroup } from './handheld/handheld-group'
+import { NotificationsGroup } from './notifications/notifications-group'
+import { PrivacyGroup } from './privacy/privacy-group'
+import { SupportGroup } from './support-group'
+
+/**
+ * The groups of the settings screen, from top to bottom. A feature adds its own here. Each is a component without
+ * properties that draws a `SettingsGroup`, or nothing where this device or account can't do it.
+ */
+export const SETTINGS_GROUPS: readonly ComponentType[] = [
+  AppearanceGroup,
+  NotificationsGroup,
+  HandheldGroup,
+  PrivacyGroup,
+  AboutGroup,
+  SupportGroup,
+]

@@ -1,0 +1,27 @@
+import { connectAccountFeatures } from '@/auth/account-features'
+import { deviceLinkOfAccount } from '@/device-link/account-feature'
+import { connectLinkFeatures } from '@/device-link/link-features'
+import { filesOfAccount } from '@/files/account-feature'
+import { homeOfAccount } from '@/home/account-feature'
+import { modelsOfAccount } from '@/models/account-feature'
+import { modelsOfComputers } from '@/models/link-feature'
+import { resourcesOfAccount } from '@/resources/account-feature'
+import { resourcesOfComputers } from '@/resources/link-feature'
+import { sessionsOfAccount } from '@/sessions/account-feature'
+import { sessionsOfComputers } from '@/sessions/link-feature'
+import { notificationsOfAccount } from '@/settings/notifications/account-feature'
+import { voiceOfComputers } from '@/voice/link-feature'
+
+/** What begins and ends with an account. */
+connectAccountFeatures([
+  notificationsOfAccount,
+  deviceLinkOfAccount,
+  filesOfAccount,
+  resourcesOfAccount,
+  modelsOfAccount,
+  sessionsOfAccount,
+  homeOfAccount,
+])
+
+/** What computers push to a feature, and what it keeps of them. */
+connectLinkFeatures([resourcesOfComputers, modelsOfComputers, sessionsOfComputers, voiceOfComputers])

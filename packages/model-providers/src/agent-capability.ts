@@ -1,0 +1,83 @@
+import { findCatalogModel } from './catalog-models.ts'
+import type { CatalogModel, DiscoveredSource, DisplayPricing, PerAgent } from './catalog-record.ts'
+import { effortRank } from './efforts.ts'
+import type { RegistryProvider } from './provider-registry.ts'
+import { UNIFIED_AGENT_PRIORITY } from './recommended-agent.ts'
+import type { AgentKind, Currency } from './vocabulary.ts'
+import { modelProtocolComparison, type ProtocolMode } from './wire-protocols.ts'
+
+/** What one agent gets when it runs a model. */
+export interface AgentModelCapability {
+  agent: AgentKind
+  /** The model's id in this agent's requests. */
+  wireModelId: string
+  discoveredSource?: DiscoveredSource
+  displayPricing?: DisplayPricing
+  currency?: Currency
+  costDiscount?: number
+  protocolMode: ProtocolMode
+  nativeApi: string | null
+  outboundApi: string | null
+  /** Weakest first. */
+  efforts: string[]
+  defaultEffort: string | null
+  defaultEffortSource: 'catalog' | 'fallback-medium' | 'none'
+  supportsFastMode: boolean
+  supportsUltrafastMode: boolean
+  contextWindow: number
+  contextWindowVerified: boolean
+}
+
+function defaultEffortOf({ defaultEffort, efforts }: CatalogModel) {
+  if (defaultEffort && efforts.includes(defaultEffort))
+    return { defaultEffort, defaultEffortSource: 'catalog' as const }
+  return efforts.includes('medium')
+    ? { defaultEffort: 'medium', defaultEffortSource: 'fallback-medium' as const }
+    : { defaultEffort: null, defaultEffortSource: 'none' as const }
+}
+
+const shownPrice = ({ displayPricing, currency, costDiscount }: CatalogModel) =>
+  displayPricing && currency
+    ? { displayPricing, currency, ...(costDiscount === undefined ? {} : { costDiscount }) }
+    : {}
+
+export function capabilityOf(
+  provider: RegistryProvider,
+  modelId: string,
+  agent: AgentKind,
+): AgentModelCapability | null {
+  const model = findCatalogModel(provider, modelId, agent)
+  if (!model) return null
+  const records: PerAgent<CatalogModel> = {}
+  for (const other of UNIFIED_AGENT_PRIORITY) {
+    const record = findCatalogModel(provider, model.id, other, { exact: true })
+    if (record) records[other] = record
+  }
+  const comparison = modelProtocolComparison(provider, records)
+  const protocol = comparison.forAgent(agent)
+  return {
+    agent,
+    wireModelId: model.id,
+    ...(model.discoveredSource ? { discoveredSource: model.discoveredSource } : {}),
+    ...shownPrice(model),
+    protocolMode: protocol?.mode ?? 'unknown',
+    nativeApi: comparison.reference,
+    outboundApi: protocol?.outbound ?? null,
+    efforts: [...model.efforts].sort((a, b) => effortRank(a) - effortRank(b)),
+    ...defaultEffortOf(model),
+    supportsFastMode: model.supportsFastMode === true,
+    supportsUltrafastMode: agent === 'codex' && model.supportsUltrafastMode === true,
+    contextWindow: model.contextWindow,
+    contextWindowVerified: model.contextWindowVerified === true,
+  }
+}
+
+export function resolveAgentCapability(
+  providers: readonly RegistryProvider[],
+  providerId: string,
+  modelId: string,
+  agent: AgentKind,
+): AgentModelCapability | null {
+  const provider = providers.find(({ id }) => id === providerId)
+  return provider ? capabilityOf(provider, modelId, agent) : null
+}

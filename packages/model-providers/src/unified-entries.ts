@@ -1,0 +1,255 @@
+import { type AgentModelCapability, capabilityOf } from './agent-capability.ts'
+import { unifiedModelKeyId } from './catalog-models.ts'
+import type { CatalogModel } from './catalog-record.ts'
+import { type ListedModel, listModels } from './model-list.ts'
+import { connectedProvidersForAgent, getModel, providersForAgent, type RegistryProvider } from './provider-registry.ts'
+import {
+  nativeAgentForProviderModel,
+  pickRecommendedAgent,
+  type RouteScope,
+  sourceIdInScope,
+  UNIFIED_AGENT_PRIORITY,
+} from './recommended-agent.ts'
+import { type ModelPreferences, markedSelectionAliasGroups, type SelectionAliasGroup } from './selection-aliases.ts'
+import type { AgentKind } from './vocabulary.ts'
+
+/** One model of one provider, whoever can run it. */
+export interface UnifiedModelEntry {
+  providerId: string
+  modelId: string
+  /** Under which choices of this model are stored, where its id alone could mean several. */
+  enginePreferenceId?: string
+  legacyEnginePreferenceId?: string
+  displayName: string
+  description?: string
+  group?: string
+  sortOrder?: number
+  icon?: string
+  availability?: string
+  candidates: AgentKind[]
+  recommended: AgentKind
+  nativeAgent: AgentKind | null
+  capabilities: Partial<Record<AgentKind, AgentModelCapability>>
+  /** What this entry stands for, when it is more than one name of the model. */
+  aliasEntries?: UnifiedModelEntry[]
+}
+
+export interface KeptModel {
+  agent: AgentKind
+  providerId: string | null
+  modelId: string
+}
+
+export interface UnifiedEntryOptions {
+  providers: readonly RegistryProvider[]
+  agents?: readonly AgentKind[]
+  isVisible?: (providerId: string, model: CatalogModel, agent: AgentKind) => boolean
+  excludeProvider?: (provider: RegistryProvider, agent: AgentKind) => boolean
+  excludeModel?: (model: CatalogModel, provider: RegistryProvider, agent: AgentKind) => boolean
+  includePaymentRequired?: boolean
+  scope?: RouteScope
+  /** The model in use, which stays listed though its provider may be gone. */
+  keepModel?: KeptModel
+  /** Without it, two names of one model stay two entries. */
+  aliasPreferences?: (providerId: string, agent: AgentKind, modelId: string) => ModelPreferences | undefined
+}
+
+const PLOVER_ROUTE = 'plover-route'
+
+/** Ids of this gateway are no names: two that look alike may be two models. */
+const isPloverModel = (model: CatalogModel) => model.opaqueModelId === true || model.discoveredSource?.kind === 'plover'
+
+const allModels = (provider: RegistryProvider) => Object.values(provider.models).flatMap((models) => models ?? [])
+
+/** How many ids of the provider share each key. */
+function ploverKeys(provider: RegistryProvider): Map<string, Set<string>> | null {
+  const models = allModels(provider)
+  if (!models.some(isPloverModel)) return null
+  const keys = new Map<string, Set<string>>()
+  for (const { id } of models) {
+    const key = unifiedModelKeyId(id)
+    const ids = keys.get(key)
+    if (ids) ids.add(id)
+    else keys.set(key, new Set([id]))
+  }
+  return keys
+}
+
+interface Gathered {
+  provider: RegistryProvider
+  modelId: string
+  wireIds: Map<AgentKind, string>
+  isKept: boolean
+}
+
+export function unifiedModelEntries(options: UnifiedEntryOptions): UnifiedModelEntry[] {
+  const { providers, agents, keepModel, includePaymentRequired, scope, aliasPreferences } = options
+  const plover = new Map(providers.map((provider) => [provider.id, ploverKeys(provider)]))
+  const sourceOf = sourceIdInScope(scope)
+
+  const gathered = new Map<string, Map<string, Gathered>>()
+  for (const agent of UNIFIED_AGENT_PRIORITY) {
+    if (agents && !agents.includes(agent)) continue
+    for (const { provider, model } of modelsForAgent(options, agent)) {
+      const modelId = plover.get(provider.id) ? model.id : unifiedModelKeyId(model.id)
+      const ofProvider = gathered.get(provider.id) ?? new Map<string, Gathered>()
+      gathered.set(provider.id, ofProvider)
+      const isKept =
+        keepModel?.agent === agent &&
+        keepModel.modelId === model.id &&
+        (keepModel.providerId === null || keepModel.providerId === provider.id)
+      const entry = ofProvider.get(modelId)
+      if (!entry) ofProvider.set(modelId, { provider, modelId, wireIds: new Map([[agent, model.id]]), isKept })
+      else {
+        if (!entry.wireIds.has(agent)) entry.wireIds.set(agent, model.id)
+        entry.isKept ||= isKept
+      }
+    }
+  }
+
+  const canRun = ({ provider, isKept }: Gathered, agent: AgentKind, wireId: string) =>
+    (isKept && keepModel?.agent === agent) ||
+    (includePaymentRequired && getModel(provider, wireId, agent)?.availability === 'requires_payment') ||
+    sourceOf(providers, provider.id, wireId, agent) === provider.id
+
+  const entries: UnifiedModelEntry[] = []
+  for (const ofProvider of gathered.values())
+    for (const found of ofProvider.values()) {
+      const capabilities: UnifiedModelEntry['capabilities'] = {}
+      for (const agent of UNIFIED_AGENT_PRIORITY) {
+        const wireId = found.wireIds.get(agent)
+        const capability =
+          wireId !== undefined && canRun(found, agent, wireId) ? capabilityOf(found.provider, wireId, agent) : null
+        if (capability) capabilities[agent] = capability
+      }
+      const entry = describedEntry(found, capabilities, plover.get(found.provider.id) ?? null)
+      if (entry) entries.push(entry)
+    }
+  return aliasPreferences ? mergeAliases(entries, options) : entries
+}
+
+/** The connected providers' models, and the one in use from a provider that is away. */
+function modelsForAgent(options: UnifiedEntryOptions, agent: AgentKind): ListedModel[] {
+  const { providers, keepModel, isVisible, excludeProvider, excludeModel, includePaymentRequired } = options
+  const kept = keepModel?.agent === agent ? keepModel : undefined
+  const connected = connectedProvidersForAgent(providers, agent)
+  const rejoined = new Set(kept ? awayProvidersOf(kept, providers, connected, agent) : [])
+  return listModels({
+    providers:
+      rejoined.size === 0
+        ? connected
+        : providers.filter((provider) => connected.includes(provider) || rejoined.has(provider)),
+    agent,
+    providerScope: 'as-given',
+    dedupe: 'none',
+    includePaymentRequired: includePaymentRequired === true,
+    excludeModel: (model, provider) =>
+      (rejoined.has(provider) && model.id !== kept?.modelId) || excludeModel?.(model, provider, agent) === true,
+    ...(isVisible ? { isVisible: (providerId, model) => isVisible(providerId, model, agent) } : {}),
+    ...(excludeProvider ? { excludeProvider: (provider) => excludeProvider(provider, agent) } : {}),
+    ...(kept ? { keepSelected: kept } : {}),
+  })
+}
+
+function awayProvidersOf(
+  { providerId, modelId }: KeptModel,
+  providers: readonly RegistryProvider[],
+  connected: readonly RegistryProvider[],
+  agent: AgentKind,
+): RegistryProvider[] {
+  const offers = (provider: RegistryProvider) => getModel(provider, modelId, agent) !== undefined
+  const away = providersForAgent(providers, agent).filter((provider) => !connected.includes(provider))
+  if (providerId !== null) return away.filter(({ id }) => id === providerId)
+  return connected.some(offers) ? [] : away.filter(offers)
+}
+
+const DESCRIPTION = ['description', 'group', 'sortOrder', 'icon', 'availability'] as const
+
+function describedEntry(
+  { provider, modelId, wireIds }: Gathered,
+  capabilities: UnifiedModelEntry['capabilities'],
+  plover: Map<string, Set<string>> | null,
+): UnifiedModelEntry | null {
+  const candidates = UNIFIED_AGENT_PRIORITY.filter((agent) => capabilities[agent])
+  const recommended = pickRecommendedAgent(provider, modelId, candidates)
+  if (!recommended) return null
+  const model = getModel(provider, wireIds.get(recommended) ?? modelId, recommended)
+  const entry: UnifiedModelEntry = {
+    providerId: provider.id,
+    modelId,
+    displayName: model?.name ?? modelId,
+    candidates,
+    recommended,
+    nativeAgent: nativeAgentForProviderModel(provider, modelId),
+    capabilities,
+  }
+  for (const field of DESCRIPTION) if (model?.[field] !== undefined) Object.assign(entry, { [field]: model[field] })
+  if (plover) {
+    entry.enginePreferenceId = JSON.stringify([PLOVER_ROUTE, modelId])
+    const key = unifiedModelKeyId(modelId)
+    if (plover.get(key)?.size === 1) entry.legacyEnginePreferenceId = key
+  }
+  return entry
+}
+
+function mergeAliases(
+  entries: readonly UnifiedModelEntry[],
+  { providers, aliasPreferences, keepModel }: UnifiedEntryOptions,
+): UnifiedModelEntry[] {
+  const groupOfModel = new Map<string, SelectionAliasGroup>()
+  const keyOf = (providerId: string, modelId: string) => JSON.stringify([providerId, modelId])
+  for (const provider of providers) {
+    const preferencesOf = (agent: AgentKind, modelId: string) => aliasPreferences?.(provider.id, agent, modelId)
+    for (const group of markedSelectionAliasGroups(provider, preferencesOf))
+      for (const { id } of Object.values(group.members).flat()) {
+        const key = keyOf(provider.id, id)
+        if (!groupOfModel.has(key)) groupOfModel.set(key, group)
+      }
+  }
+  if (groupOfModel.size === 0) return [...entries]
+
+  const groupOfEntry = (entry: UnifiedModelEntry) => groupOfModel.get(keyOf(entry.providerId, entry.modelId))
+  const joined = new Map<SelectionAliasGroup, UnifiedModelEntry[]>()
+  for (const entry of entries) {
+    const group = groupOfEntry(entry)
+    if (group) joined.set(group, [...(joined.get(group) ?? []), entry])
+  }
+  return entries.flatMap((entry) => {
+    const group = groupOfEntry(entry)
+    const names = group && joined.get(group)
+    if (!names || names.length < 2) return [entry]
+    return names[0] === entry ? [mergedEntry(group, names, keepModel)] : []
+  })
+}
+
+function mergedEntry(
+  { providerId, keyModelId }: SelectionAliasGroup,
+  names: UnifiedModelEntry[],
+  keepModel: KeptModel | undefined,
+): UnifiedModelEntry {
+  const base = names.find(({ modelId }) => modelId === keyModelId) ?? (names[0] as UnifiedModelEntry)
+  const capabilities: UnifiedModelEntry['capabilities'] = {}
+  for (const agent of UNIFIED_AGENT_PRIORITY) {
+    const inUse = keepModel?.agent === agent && keepModel.providerId === providerId ? keepModel.modelId : null
+    const kept = names.find((name) => name.capabilities[agent]?.wireModelId === inUse)
+    const capability = (kept ?? [base, ...names].find((name) => name.capabilities[agent]))?.capabilities[agent]
+    if (capability) capabilities[agent] = { ...capability }
+  }
+  return {
+    ...base,
+    modelId: keyModelId,
+    candidates: UNIFIED_AGENT_PRIORITY.filter((agent) => capabilities[agent]),
+    capabilities,
+    aliasEntries: names,
+  }
+}
+
+export function partitionEntriesByNativeAgent(entries: readonly UnifiedModelEntry[], agent: AgentKind) {
+  const isNative = ({ nativeAgent }: UnifiedModelEntry) => nativeAgent === null || nativeAgent === agent
+  return { native: entries.filter(isNative), compatible: entries.filter((entry) => !isNative(entry)) }
+}
+
+export function sortEntriesForAgent(entries: readonly UnifiedModelEntry[], agent: AgentKind): UnifiedModelEntry[] {
+  const { native, compatible } = partitionEntriesByNativeAgent(entries, agent)
+  return [...native, ...compatible]
+}
