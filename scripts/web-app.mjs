@@ -51,7 +51,12 @@ export function buildWebApp(routes = '') {
 /** The folder with the program for Android as a script that a phone made of Node can run. */
 export function buildAndroidScript() {
   const kind = 'apps/mobile/e2e/phone/program'
-  const env = { EXPO_OVERRIDE_METRO_CONFIG: join(root, kind, 'metro.config.mjs') }
+  const env = {
+    EXPO_OVERRIDE_METRO_CONFIG: join(root, kind, 'metro.config.mjs'),
+    // The phone leads this address to the update server of the test.
+    EXPO_PUBLIC_OTA_SELFHOST: '1',
+    EXPO_PUBLIC_UPDATE_SERVER_URL: 'https://localhost:4790',
+  }
   return buildOnce(join(root, '.sandbox', 'android'), 'android', [kind], env, ['--no-bytecode', '--no-minify'])
 }
 

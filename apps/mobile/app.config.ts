@@ -13,6 +13,25 @@ const mono = (weight: number, name: string) => ({
   path: `${FONTS}/jetbrains-mono/${name}/JetBrainsMono_${name}.ttf`,
 })
 
+const UPDATE_SERVER = process.env.EXPO_PUBLIC_UPDATE_SERVER_URL
+const UPDATE_CERTIFICATE = process.env.UPDATE_CERTIFICATE
+/** New scripts for an installed app, from the product's own server and signed with its key, or none at all. */
+const updates: ExpoConfig['updates'] =
+  UPDATE_SERVER && UPDATE_CERTIFICATE
+    ? {
+        url: `${UPDATE_SERVER}/manifest`,
+        checkAutomatically: 'NEVER',
+        fallbackToCacheTimeout: 0,
+        // A run may give them other values, and no header besides.
+        requestHeaders: {
+          'x-zephyn-update-channel': 'release',
+          'eas-client-id': '00000000-0000-4000-8000-000000000000',
+        },
+        codeSigningCertificate: UPDATE_CERTIFICATE,
+        codeSigningMetadata: { keyid: 'main', alg: 'rsa-v1_5-sha256' },
+      }
+    : { enabled: false }
+
 const config: ExpoConfig = {
   name: DISPLAY_BRAND_NAME,
   slug: 'zephyn',
@@ -21,6 +40,8 @@ const config: ExpoConfig = {
   platforms: ['android', 'web'],
   orientation: 'default',
   userInterfaceStyle: 'automatic',
+  runtimeVersion: { policy: 'appVersion' },
+  updates,
   icon: './assets/icon.png',
   android: {
     package: 'com.zq.zirarivo',

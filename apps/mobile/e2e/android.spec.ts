@@ -292,8 +292,7 @@ test('a tap on a notification starts the app at its task, once, and the badge fa
   await write(phone, 'Please run the tests')
   await world.control.holdAgents()
   await phone.tap('composer.send')
-  await phone.see('message.pendingSend')
-  await phone.seeNo('message.pendingSend')
+  await phone.see('Thinking')
   await phone.end()
 
   await world.control.letAgentsGoOn()

@@ -128,12 +128,12 @@ test('a teammate is one tap away, in a conversation of its own', async ({ page, 
   await composerInput(page).fill('How are the beds?')
   await page.getByTestId('composer.send').click()
   await expect(page.getByTestId('message.userBubble').last()).toContainText('How are the beds?')
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
   const fern = page.getByTestId('home.teammatesStrip').getByRole('button', { name: /^Fern/ })
   await expect(fern).toHaveAccessibleName(/^Fern, (Finished|New message)$/)
   await fern.click()
   await expect(page.getByTestId('session.screen')).toBeVisible()
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
   await expect(fern).toHaveAccessibleName('Fern')
 })
 
@@ -152,7 +152,7 @@ test('teammates leave the home with their computer', async ({ page, world }) => 
   await expect(strip.getByRole('button', { name: 'Fern' })).toBeVisible()
 })
 
-test('a task and the home say when the computer has gone', async ({ page, world }) => {
+test('a task says when its computer has gone, the home when all have', async ({ page, world }) => {
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(page.getByTestId('message.agentBubble')).toContainText('Plants it does not know get three days.')
@@ -160,6 +160,7 @@ test('a task and the home say when the computer has gone', async ({ page, world 
   await world.control.stopComputer(computer?.deviceId ?? '')
   const banner = page.getByTestId('connection.banner').filter({ visible: true })
   await expect(banner).toContainText('The computer is not connected')
+  for (const { deviceId } of await world.control.computers()) await world.control.stopComputer(deviceId)
   await page.getByTestId('session.backButton').click()
   await expect(page.getByTestId('devices.title')).toBeVisible()
   await expect(banner).toContainText('The computer is not connected')

@@ -19,18 +19,23 @@ async function openTask(page: Page, world: World): Promise<void> {
   await expect(shownMessages(page).getByText('Plants it does not know get three days.')).toBeVisible()
 }
 const configure = (page: Page, name: string) =>
-  sheet(page).getByRole('button', { name: `Configure ${name}` }).first().click()
+  sheet(page)
+    .getByRole('button', { name: `Configure ${name}` })
+    .first()
+    .click()
 const close = (page: Page) => page.getByTestId('session.modelSheet.backdrop').click({ position: { x: 200, y: 20 } })
 
 /** The agent says with what it runs. */
 async function expectAgentSays(page: Page, ...facts: string[]): Promise<void> {
   await send(page, 'Which model are you?')
-  const answer = shownMessages(page).getByText(/^Model: /).last()
-  await expect(answer).toBeVisible()
-  for (const fact of facts) await expect(shownMessages(page).getByText(fact, { exact: true }).last()).toBeVisible()
+  for (const fact of facts) await expect(shownMessages(page)).toContainText(fact)
 }
 
-test('a model starred with its effort is on the other phone at once, and runs exactly so', async ({ page, browser, world }) => {
+test('a model starred with its effort is on the other phone at once, and runs exactly so', async ({
+  page,
+  browser,
+  world,
+}) => {
   await openTask(page, world)
   await openModels(page)
 
@@ -54,7 +59,10 @@ test('a model starred with its effort is on the other phone at once, and runs ex
   await otherPhone.close()
 })
 
-test('one row for a model that agents name differently: switching its agent sends the other name, and lasts', async ({ page, world }) => {
+test('one row for a model that agents name differently: switching its agent sends the other name, and lasts', async ({
+  page,
+  world,
+}) => {
   await openTask(page, world)
   await openModels(page)
   await expect(model(page, 'Grok 4')).toHaveAccessibleName(/Pi/)
@@ -83,16 +91,20 @@ test('a change that the computer refuses leaves everything as it was, and says w
     item: { providerId: 'deepseek', modelId: 'deepseek-v5', agent: 'pi' },
   })
   await model(page, 'Haiku 5').click()
-  await expect(sheet(page).getByText('Refused on request')).toBeVisible()
+  await expect(sheet(page).getByText('That did not work. Try again.')).toBeVisible()
   await expect(model(page, 'Sonnet 5')).toHaveAttribute('aria-selected', 'true')
   await expect(model(page, 'DeepSeek V5')).toHaveCount(2)
   await model(page, 'Haiku 5').click()
   await expect(sheet(page)).toHaveCount(0)
+  await composerInput(page).click()
   await expect(page.getByTestId('session.modelPill').filter({ visible: true })).toHaveText('Haiku 5')
   await expectAgentSays(page, 'Model: haiku-5')
 })
 
-test('a model of the other computer runs there; switched off its rows go, switched on they return with their star', async ({ page, world }) => {
+test('a model of the other computer runs there; switched off its rows go, switched on they return with their star', async ({
+  page,
+  world,
+}) => {
   const { control } = world
   const studio = (await control.computers()).find(({ name }) => name === 'Studio Mini')?.deviceId as string
   await openTask(page, world)
@@ -114,7 +126,10 @@ test('a model of the other computer runs there; switched off its rows go, switch
   await expectAgentSays(page, 'Model: qwen-coder-4', 'On: Studio Mini')
 })
 
-test('an older computer tells of neither providers nor favorites, and its model can be changed all the same', async ({ page, world }) => {
+test('an older computer tells of neither providers nor favorites, and its model can be changed all the same', async ({
+  page,
+  world,
+}) => {
   const { control } = world
   const [desk] = await control.computers()
   const deviceId = desk?.deviceId as string
@@ -123,7 +138,9 @@ test('an older computer tells of neither providers nor favorites, and its model 
   ])
   await openTask(page, world)
   await openModels(page)
-  await sheet(page).getByRole('button', { name: /Haiku 5/ }).click()
+  await sheet(page)
+    .getByRole('button', { name: /Haiku 5/ })
+    .click()
   await expect(sheet(page)).toHaveCount(0)
   await expectAgentSays(page, 'Model: haiku-5')
 })

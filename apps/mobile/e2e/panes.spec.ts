@@ -54,7 +54,7 @@ test.describe('in a wide window', () => {
     expect((await page.getByTestId('home.taskList').boundingBox())?.width).toBe(299)
 
     // Three picks from the list are one step away from where they began.
-    await page.getByRole('button', { name: 'Back' }).click()
+    await page.getByRole('button', { name: 'Back', exact: true }).click()
     await expect(title(page)).toHaveCount(0)
     await expect(page).toHaveURL('/')
 
@@ -77,7 +77,7 @@ test.describe('on a phone', () => {
     await row.click()
     await expect(title(page)).toHaveText('Sort the labels by name')
     await expect(row).toHaveCount(0)
-    await page.getByRole('button', { name: 'Back' }).click()
+    await page.getByRole('button', { name: 'Back', exact: true }).click()
     await expectTopAt(row, top)
   })
 })
@@ -117,7 +117,7 @@ test.describe('where a list has room only over the conversation', () => {
     await expect.poll(right).toBeLessThan(260)
     await finger.up()
     await expect(drawer).toHaveCount(0)
-    await page.getByRole('button', { name: 'Back' }).click()
+    await page.getByRole('button', { name: 'Back', exact: true }).click()
     await expect(page).toHaveURL('/')
   })
 

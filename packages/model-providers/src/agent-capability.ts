@@ -4,7 +4,7 @@ import { effortRank } from './efforts.ts'
 import type { RegistryProvider } from './provider-registry.ts'
 import { UNIFIED_AGENT_PRIORITY } from './recommended-agent.ts'
 import type { AgentKind, Currency } from './vocabulary.ts'
-import { modelProtocolComparison, type ProtocolMode } from './wire-protocols.ts'
+import { modelProtocolComparison, type ProtocolComparison, type ProtocolMode } from './wire-protocols.ts'
 
 /** What one agent gets when it runs a model. */
 export interface AgentModelCapability {
@@ -41,19 +41,26 @@ const shownPrice = ({ displayPricing, currency, costDiscount }: CatalogModel) =>
     ? { displayPricing, currency, ...(costDiscount === undefined ? {} : { costDiscount }) }
     : {}
 
+function compareAgents(provider: RegistryProvider, modelId: string): ProtocolComparison {
+  const records: PerAgent<CatalogModel> = {}
+  for (const agent of UNIFIED_AGENT_PRIORITY) {
+    const record = findCatalogModel(provider, modelId, agent, { exact: true })
+    if (record) records[agent] = record
+  }
+  return modelProtocolComparison(provider, records)
+}
+
 export function capabilityOf(
   provider: RegistryProvider,
   modelId: string,
   agent: AgentKind,
+  /** By model id, for whoever asks for several agents: most of them share the name, and with it the comparison. */
+  comparisons = new Map<string, ProtocolComparison>(),
 ): AgentModelCapability | null {
   const model = findCatalogModel(provider, modelId, agent)
   if (!model) return null
-  const records: PerAgent<CatalogModel> = {}
-  for (const other of UNIFIED_AGENT_PRIORITY) {
-    const record = findCatalogModel(provider, model.id, other, { exact: true })
-    if (record) records[other] = record
-  }
-  const comparison = modelProtocolComparison(provider, records)
+  const comparison = comparisons.get(model.id) ?? compareAgents(provider, model.id)
+  comparisons.set(model.id, comparison)
   const protocol = comparison.forAgent(agent)
   return {
     agent,

@@ -59,8 +59,22 @@ const isChatCategory = (category: string) => (CHAT_VENDOR_CATEGORY_ORDER as read
 const isCategory = (group: string | undefined): group is ModelCategory =>
   group !== undefined && (CATEGORY_ORDER as readonly string[]).includes(group)
 
-/** By the id alone, for models that declare neither mode nor group. The first rule that fits decides. */
+/** Every picker asks several times for each of thousands of models. */
+const categories = new Map<string, ModelCategory>()
+const MOST_KNOWN = 10_000
+
+/** By the id alone, for models that declare neither mode nor group. */
 export function categorize(modelId: string): ModelCategory {
+  const known = categories.get(modelId)
+  if (known) return known
+  const category = categoryOfName(modelId)
+  if (categories.size >= MOST_KNOWN) categories.clear()
+  categories.set(modelId, category)
+  return category
+}
+
+/** The first rule that fits decides. */
+function categoryOfName(modelId: string): ModelCategory {
   const id = modelId.toLowerCase()
   const base = id.slice(id.lastIndexOf('/') + 1)
   const begins = (...starts: string[]) => starts.some((start) => id.startsWith(start) || base.startsWith(start))

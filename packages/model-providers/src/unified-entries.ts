@@ -116,10 +116,13 @@ export function unifiedModelEntries(options: UnifiedEntryOptions): UnifiedModelE
   for (const ofProvider of gathered.values())
     for (const found of ofProvider.values()) {
       const capabilities: UnifiedModelEntry['capabilities'] = {}
+      const comparisons: Parameters<typeof capabilityOf>[3] = new Map()
       for (const agent of UNIFIED_AGENT_PRIORITY) {
         const wireId = found.wireIds.get(agent)
         const capability =
-          wireId !== undefined && canRun(found, agent, wireId) ? capabilityOf(found.provider, wireId, agent) : null
+          wireId !== undefined && canRun(found, agent, wireId)
+            ? capabilityOf(found.provider, wireId, agent, comparisons)
+            : null
         if (capability) capabilities[agent] = capability
       }
       const entry = describedEntry(found, capabilities, plover.get(found.provider.id) ?? null)

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { CatalogProvider } from './catalog-record.ts'
 import {
   alignModelApiRoute,
+  type ModelsByAgent,
   modelProtocolComparison,
   providerBaseUrlForApi,
   providerProtocolCandidates,
@@ -49,7 +50,7 @@ test("Google's two APIs each have their address", () => {
 test('an agent reaches a model in its own words, or through a translation', () => {
   const provider = (more: Partial<CatalogProvider> = {}) =>
     ({ id: 'own', source: 'user', routing: {}, ...more }) as CatalogProvider
-  const modes = (of: CatalogProvider, models: object) => {
+  const modes = (of: CatalogProvider, models: ModelsByAgent) => {
     const { forAgent, reference } = modelProtocolComparison(of, models)
     return [reference, ...Object.keys(models).map((agent) => forAgent(agent)?.mode)]
   }

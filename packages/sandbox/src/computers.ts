@@ -34,12 +34,14 @@ export interface Computers {
   refuseNextDecision(deviceId: string): void
   holdAgents(isHeld: boolean): void
   hang(deviceId: string, ms: number): void
+  delayNextAnswer(deviceId: string, channel: string, ms: number): void
   refuseNextCall(deviceId: string, channel: string): void
   hangAfterNextCall(deviceId: string, channel: string): void
   setQuota(deviceId: string, providerId: string, usedPercent: number | null): void
   nameProject(deviceId: string, path: string, alias: string | null): void
   changeFavorite(deviceId: string, change: unknown): void
   closeChannels(deviceId: string, names: readonly string[]): void
+  offerModels(deviceId: string, count: number): void
 }
 
 export interface ComputerOptions {
@@ -147,9 +149,11 @@ export function createComputers(options: ComputerOptions): Computers {
       for (const host of hosts.values()) host.holdAgents?.(isHeld)
     },
     hang: (deviceId, ms) => hosts.get(deviceId)?.hang?.(ms),
+    delayNextAnswer: (deviceId, channel, ms) => hosts.get(deviceId)?.delayNextAnswer?.(channel, ms),
     refuseNextCall: (deviceId, channel) => hosts.get(deviceId)?.refuseNextCall?.(channel),
     hangAfterNextCall: (deviceId, channel) => hosts.get(deviceId)?.hangAfterNextCall?.(channel),
     setQuota: (deviceId, providerId, usedPercent) => hosts.get(deviceId)?.setQuota?.(providerId, usedPercent),
+    offerModels: (deviceId, count) => hosts.get(deviceId)?.offerModels?.(count),
     closeChannels: (deviceId, names) => hosts.get(deviceId)?.closeChannels?.(names),
     changeFavorite: (deviceId, change) => hosts.get(deviceId)?.changeFavorite?.(change),
     nameProject: (deviceId, path, alias) => hosts.get(deviceId)?.nameProject?.(path, alias),

@@ -8,8 +8,9 @@ import type { Computer } from './computers.ts'
 import type { FrameFault } from './faults/frame-faults.ts'
 import type { HttpFault } from './faults/http-faults.ts'
 import type { PairingRequest } from './self-hosted/pairing.ts'
+import type { UpdateOffer, UpdateServerAddress } from './updates/update-server.ts'
 
-export type { Behaviour, Computer, FrameFault, HttpFault, SentMessage }
+export type { Behaviour, Computer, FrameFault, HttpFault, SentMessage, UpdateServerAddress }
 
 export interface SandboxPerson {
   /** Also the id of the personal account. */
@@ -45,6 +46,8 @@ export interface SandboxControl {
     title: string
   }): Promise<{ sharedTaskId: string; invitation: string }>
 
+  /** Updates for phones, served over https; resolves to where, and to the certificate to trust. */
+  offerUpdates(offer: UpdateOffer): Promise<UpdateServerAddress>
   /** What a phone has sent to support under this code; null when nothing came. */
   logUpload(code: string): Promise<Record<string, unknown> | null>
   /** What lies in the object storage, oldest first. */
@@ -80,6 +83,8 @@ export interface SandboxControl {
   setQuota(deviceId: string, providerId: string, usedPercent: number | null): Promise<void>
   /** As the computer's owner does; null gives the project its folder's name again. */
   nameProject(deviceId: string, path: string, alias: string | null): Promise<void>
+  /** The computer's owner signs in to a provider with so many models. */
+  offerModels(deviceId: string, count: number): Promise<void>
   /** Until it starts again, the computer is one that doesn't open these channels to phones yet. */
   closeChannels(deviceId: string, names: string[]): Promise<void>
   /** As the computer's owner does at the desk; the change has the form in which phones send it. */
@@ -93,6 +98,8 @@ export interface SandboxControl {
   hangComputer(deviceId: string, ms: number): Promise<void>
   /** The computer refuses the next call of this channel, such as "tamber:input:enqueue". */
   refuseNextCall(deviceId: string, channel: string): Promise<void>
+  /** The computer does what it is asked, and says so only then; a day later is never. */
+  delayNextAnswer(deviceId: string, channel: string, ms: number): Promise<void>
   /** The computer does what the next call of this channel asks, and hangs before it can say so. */
   hangAfterNextCall(deviceId: string, channel: string): Promise<void>
 
@@ -133,6 +140,7 @@ export function createSandboxControl(origin: string): SandboxControl {
       (await ask<{ credential: string }>('social-credentials', { provider, email })).credential,
     shareTask: (task) => ask('shared-tasks', task),
 
+    offerUpdates: (offer) => ask('updates', offer),
     logUpload: async (code) =>
       (await ask<{ upload: LogUpload | null }>(`log-uploads/${encodeURIComponent(code)}`)).upload?.body ?? null,
     storedObjects: async () => (await ask<{ objects: StoredObject[] }>('objects')).objects,
@@ -159,11 +167,13 @@ export function createSandboxControl(origin: string): SandboxControl {
     setQuota: (deviceId, providerId, usedPercent) => tell(`computers/${deviceId}/quota`, { providerId, usedPercent }),
     nameProject: (deviceId, path, alias) =>
       tell(`computers/${deviceId}/project-name`, { path, alias: alias ?? undefined }),
+    offerModels: (deviceId, count) => tell(`computers/${deviceId}/offer-models`, { count }),
     closeChannels: (deviceId, names) => tell(`computers/${deviceId}/close-channels`, { names }),
     changeFavorite: (deviceId, change) => tell(`computers/${deviceId}/favorite`, { change }),
     refuseNextDecision: (deviceId) => tell(`computers/${deviceId}/refuse-decision`),
     holdAgents: () => tell('agents', { held: true }),
     letAgentsGoOn: () => tell('agents', { held: false }),
+    delayNextAnswer: (deviceId, channel, ms) => tell(`computers/${deviceId}/delay-answer`, { channel, ms }),
     refuseNextCall: (deviceId, channel) => tell(`computers/${deviceId}/refuse-call`, { channel }),
     hangAfterNextCall: (deviceId, channel) => tell(`computers/${deviceId}/hang-after-call`, { channel }),
     hangComputer: (deviceId, ms) => tell(`computers/${deviceId}/hang`, { ms }),

@@ -110,4 +110,9 @@ export const helpText = (password: string) => `A small cloud, a relay and a comp
 
 ${howToSignIn(password)}
 
+Updates for phones, over https with a certificate of its own, while the sandbox runs:
+  npm run -w sandbox steer offerUpdates '{"package":{"version":"1.1.0","buildNumber":2}}'
+prints where they are. With "breakOffAt":0.4 the next download ends there, with "damaged":true it has a wrong byte, with
+"hangs":true nothing is answered; an older "version" is an old one. "scripts" offers {"id","program"}.
+
 ${agentHelp}`

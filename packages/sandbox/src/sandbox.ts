@@ -40,6 +40,7 @@ import { Refusal } from './server/reply.ts'
 import { Router } from './server/router.ts'
 import { createWebFiles } from './server/web-files.ts'
 import { openState, type State } from './state.ts'
+import { startUpdateServer, type UpdateServer } from './updates/update-server.ts'
 
 export interface SandboxOptions {
   /** 0 takes a free one. */
@@ -149,6 +150,7 @@ async function assemble(
     createHost: options.createHost,
   })
 
+  let updateServer: Promise<UpdateServer> | null = null
   const router = new Router()
   router.add(signIn.routes)
   router.add(accountSessionRoutes(identity))
@@ -172,6 +174,7 @@ async function assemble(
       sharedTasks,
       objects,
       logService,
+      updateServer: () => (updateServer ??= startUpdateServer()),
       computers,
       frameFaults,
       httpFaults,
@@ -212,6 +215,7 @@ async function assemble(
       relay.disconnect(() => true, 1001, 'sandbox is ending')
       relaySockets.close()
       chatSocket.close()
+      await (await updateServer)?.close()
       await server.close()
       frameFaults.clear()
       release()

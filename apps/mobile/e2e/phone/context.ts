@@ -39,6 +39,8 @@ export interface PhoneContext {
   hasEnded(): boolean
   /** The address on this machine of what the app asks for. */
   reach(url: string): string
+  /** Of the update server; nobody else trusts it. */
+  certificate: string | null
 }
 
 /** Work of an ended app that was under way when it ended, such as a promise that is kept later, finds nothing here. */

@@ -7,8 +7,6 @@ import { createFileSystemModules } from './file-system'
 import type { createNetwork } from './network'
 import { PICTURE_VIEW } from './pictures'
 
-const MANIFEST = { name: 'app', slug: 'zephyn', scheme: ['zephyn'], extra: { edition: { androidManifestUrl: '' } } }
-
 /** The other apps of the phone, as far as this one has to do with them. */
 export interface OutsideApp {
   clipboard: string
@@ -28,12 +26,19 @@ export function createExpoModules(
   network: ReturnType<typeof createNetwork>,
   pickers: Record<string, object>,
   outside: OutsideApp,
+  /** Where the edition announces its packages. */
+  androidManifestUrl: string,
 ) {
   const { SharedObject, toAppBytes, hasEnded } = context
+  const manifest = { name: 'app', slug: 'zephyn', scheme: ['zephyn'], extra: { edition: { androidManifestUrl } } }
   const modules: Record<string, object> = {
     ...pickers,
     ...createFileSystemModules(context, network.upload),
-    ExpoApplication: { nativeApplicationVersion: '1.0.0', nativeBuildVersion: '1' },
+    ExpoApplication: {
+      applicationId: 'com.zq.zirarivo',
+      nativeApplicationVersion: '1.0.0',
+      nativeBuildVersion: '1',
+    },
     ExpoAsset: { downloadAsync: async (url: string) => url },
     ExpoClipboard: {
       getStringAsync: async () => outside.clipboard,
@@ -70,7 +75,7 @@ export function createExpoModules(
         return { type: 'opened' }
       },
     },
-    ExponentConstants: { manifest: JSON.stringify(MANIFEST), executionEnvironment: 'bare', statusBarHeight: 24 },
+    ExponentConstants: { manifest: JSON.stringify(manifest), executionEnvironment: 'bare', statusBarHeight: 24 },
   }
   return Object.fromEntries(
     Object.entries(modules).map(([name, own]) => [

@@ -5,11 +5,11 @@ import type { PhoneContext } from './context'
 
 type Upload = (
   url: string,
-  init: { method: string; headers?: Record<string, string>; body: Uint8Array<ArrayBuffer>; signal: AbortSignal },
+  init: { method: string; headers?: Record<string, string>; body?: Uint8Array<ArrayBuffer>; signal: AbortSignal },
 ) => Promise<Response>
 
 /** The phone's folders, in a temporary one of this machine. */
-export function createFileSystemModules({ SharedObject, toAppBytes, folder }: PhoneContext, upload: Upload) {
+export function createFileSystemModules({ SharedObject, AppError, toAppBytes, folder }: PhoneContext, upload: Upload) {
   const pathOf = (uri: string) => (uri.startsWith('file:') ? fileURLToPath(uri) : uri)
   const folderUri = (name: string) => {
     fs.mkdirSync(join(folder, name), { recursive: true })
@@ -127,11 +127,33 @@ export function createFileSystemModules({ SharedObject, toAppBytes, folder }: Ph
 
   class FileSystemDownloadTask extends SharedObject {
     private readonly stopping = new AbortController()
-    async start(url: string, to: Entry) {
-      const answer = await fetch(url, { signal: this.stopping.signal })
-      if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-      fs.writeFileSync(to.path, new Uint8Array(await answer.arrayBuffer()))
+    private isPaused = false
+    private written = 0
+    start = (url: string, to: Entry) => this.transfer(url, to, 0)
+    resume = (url: string, to: Entry, from: string) => this.transfer(url, to, Number(from))
+    private async transfer(url: string, to: Entry, from: number) {
+      const headers: Record<string, string> = from > 0 ? { range: `bytes=${from}-` } : {}
+      const answer = await upload(url, { method: 'GET', headers, signal: this.stopping.signal })
+      if (!answer.ok) throw new AppError(`HTTP ${answer.status}`)
+      this.written = answer.status === 206 ? from : 0
+      const totalBytes = this.written + Number(answer.headers.get('content-length') ?? 0)
+      if (this.written === 0) fs.writeFileSync(to.path, '')
+      try {
+        for await (const part of answer.body ?? []) {
+          fs.appendFileSync(to.path, part)
+          this.written += part.length
+          this.emit('progress', { bytesWritten: this.written, totalBytes })
+        }
+      } catch (error) {
+        if (this.isPaused) return null
+        throw new AppError(String(error))
+      }
       return to.uri
+    }
+    pause() {
+      this.isPaused = true
+      this.stopping.abort()
+      return { resumeData: String(this.written) }
     }
     cancel() {
       this.stopping.abort()

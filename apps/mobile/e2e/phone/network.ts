@@ -1,5 +1,6 @@
 import WebSocket from 'ws'
 import type { DeviceEvents, PhoneContext } from './context'
+import { fetchTrusted } from './trusted-https'
 
 interface RequestInit {
   method: string
@@ -8,13 +9,20 @@ interface RequestInit {
 }
 
 /** The system's HTTP and WebSocket clients. What the app takes for its own machine is the sandbox, as over a USB cable. */
-export function createNetwork({ SharedObject, toAppBytes, AppError, reach }: PhoneContext, emit: DeviceEvents) {
+export function createNetwork(
+  { SharedObject, toAppBytes, AppError, reach, certificate }: PhoneContext,
+  emit: DeviceEvents,
+) {
   /** Ends with the app, which no longer hears how it went. */
   const appEnd = new AbortController()
   const request = async (url: string, init: globalThis.RequestInit) => {
+    result.onRequest(url, new Headers(init.headers))
     const signal = AbortSignal.any([appEnd.signal, ...(init.signal ? [init.signal] : [])])
     try {
-      return await fetch(reach(url), { ...init, signal })
+      const address = reach(url)
+      return await (certificate && address.startsWith('https:')
+        ? fetchTrusted(address, { ...init, signal }, certificate)
+        : fetch(address, { ...init, signal }))
     } catch (error) {
       throw new AppError(String(error))
     }
@@ -91,7 +99,9 @@ export function createNetwork({ SharedObject, toAppBytes, AppError, reach }: Pho
     ping: (id: number) => sockets.get(id)?.ping(),
     close: (code: number, reason: string, id: number) => sockets.get(id)?.close(code, reason),
   }
-  return {
+  const result = {
+    /** Told of each request. */
+    onRequest: (_url: string, _headers: Headers): void => undefined,
     fetch: { NativeRequest, NativeResponse },
     webSockets,
     upload: request,
@@ -100,4 +110,5 @@ export function createNetwork({ SharedObject, toAppBytes, AppError, reach }: Pho
       for (const socket of sockets.values()) socket.terminate()
     },
   }
+  return result
 }

@@ -1,4 +1,5 @@
 import type { Browser, Page } from '@playwright/test'
+import type { UpdateServerAddress } from 'sandbox/control'
 import { SANDBOX_ORIGIN } from 'tamber-shared/secure-url'
 import { AppProcess } from './app-process'
 import { EventEmitter, SharedObject } from './context'
@@ -13,8 +14,11 @@ import { Pictures } from './pictures'
 import { Screen } from './screen'
 import { createSystemModules, pixelsOf } from './system-modules'
 import { Tray } from './tray'
+import { Updates } from './updates'
 import { everyNode, type Frame, isModal, isScrollView, isStretch, isText, textOf, type ViewNode } from './view-tree'
 
+/** As the program was built to know it. */
+const UPDATE_SERVER = 'https://localhost:4790'
 const PATIENCE_MS = 15_000
 const USUAL_SIZE = { width: 412, height: 915 }
 const TAP_MS = 50
@@ -33,6 +37,8 @@ export interface PhoneOptions {
   /** The app is opened by a tap on the notification with this title, which an earlier run has left. */
   notification?: string
   size?: Size
+  /** Brings new packages and scripts. */
+  updates?: UpdateServerAddress
 }
 
 /**
@@ -47,6 +53,7 @@ export class Phone {
   readonly keyboard: Keyboard
   readonly dialogs = new Dialogs()
   readonly tray: Tray
+  readonly updates: Updates
   readonly outside: OutsideApp = {
     clipboard: '',
     shared: [],
@@ -65,14 +72,17 @@ export class Phone {
   private changes = 0
   private isInFront = true
 
-  constructor({ program, browser, origin, folder, link, notification, size = USUAL_SIZE }: PhoneOptions) {
+  constructor({ program, browser, origin, folder, link, notification, size = USUAL_SIZE, updates }: PhoneOptions) {
     const { app } = this
     this.browser = browser
     const report = (problem: string) => {
       if (!app.hasEnded) this.problems.push(problem)
     }
     this.reach = (url) =>
-      url.replace(SANDBOX_ORIGIN, origin).replace(SANDBOX_ORIGIN.replace('http', 'ws'), origin.replace('http', 'ws'))
+      url
+        .replace(UPDATE_SERVER, updates?.origin ?? UPDATE_SERVER)
+        .replace(SANDBOX_ORIGIN, origin)
+        .replace(SANDBOX_ORIGIN.replace('http', 'ws'), origin.replace('http', 'ws'))
     const context = {
       SharedObject,
       AppError: app.AppError,
@@ -80,6 +90,7 @@ export class Phone {
       folder,
       hasEnded: () => app.hasEnded,
       reach: this.reach,
+      certificate: updates?.certificate ?? null,
     }
     this.keyboard = new Keyboard(() => this.screen, app.emit)
     this.pages = new EmbeddedPages(browser, () => this.screen, this.keyboard, report)
@@ -104,11 +115,19 @@ export class Phone {
     this.pickers = new Pickers(context, (isCovered) => this.setInFront(!isCovered))
     this.tray = new Tray(folder, () => this.isInFront && !app.hasEnded)
     if (notification) this.tray.open(this.tray.take(notification))
+    this.updates = new Updates(folder, updates ? UPDATE_SERVER : null, (url, init) =>
+      this.network.upload(url, { method: 'GET', ...init }),
+    )
+    this.network.onRequest = (url, headers) => {
+      if (url.endsWith('.apk'))
+        this.updates.downloads.push(Number(/bytes=(\d+)/.exec(headers.get('range') ?? '')?.[1] ?? 0))
+    }
     const modules = createExpoModules(
       context,
       this.network,
-      { ...this.pickers.modules, ...this.tray.modules },
+      { ...this.pickers.modules, ...this.tray.modules, ...this.updates.modules },
       this.outside,
+      updates ? `${updates.origin}/mobile/android/release.json` : '',
     )
     this.tray.connect(modules)
     const systemModule = createSystemModules(this.screen, this.network, {
@@ -119,7 +138,18 @@ export class Phone {
         this.isAppOpen = false
       },
     })
-    app.start(program, {
+    const startApp = (system: object) => {
+      try {
+        app.start(this.updates.choose(program), system)
+      } catch (error) {
+        // The system ends an app whose scripts fail, and takes others the next time.
+        if (this.updates.runsEmbedded) throw error
+        this.updates.noteFailedStart()
+        this.isAppOpen = false
+        app.end()
+      }
+    }
+    startApp({
       __turboModuleProxy: systemModule,
       nativeModuleProxy: new Proxy({}, { get: (_, name) => systemModule(String(name)) }),
       nativeFabricUIManager: this.screen.manager,

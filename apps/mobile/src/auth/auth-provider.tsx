@@ -4,6 +4,7 @@ import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import { browserEndsApp, openAuthSession } from '@/platform/device/auth-browser'
 import { getInitialUrl, subscribeIncomingUrls } from '@/platform/device/links'
+import { networkState } from '@/platform/network/network-state'
 import { accountPorts, clearCachesWithAccount } from './account-features'
 import { authClientFor } from './auth-client'
 import { AuthReactContext } from './auth-context'
@@ -14,6 +15,7 @@ function openSession(): AuthSession {
   return new AuthSession({
     clock: systemClock,
     appState,
+    followNetwork: networkState.subscribe,
     clientFor: authClientFor,
     openAuthSession,
     browserEndsApp,

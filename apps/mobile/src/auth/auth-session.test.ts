@@ -118,6 +118,31 @@ test('a start without network shows the user of the last run and recovers by its
   expect(await session.operations.apiFetch('/api/thing', { baseUrl })).toEqual({ accountId: 'anna' })
 })
 
+test('while the auth service is down, however many ask for a token, it is asked at growing pauses', async () => {
+  const first = start()
+  await first.started
+  await signIn(first, 'anna')
+  first.dispose()
+
+  service.isOffline = true
+  service.calls.length = 0
+  let networkChanges: () => void = () => undefined
+  const followNetwork = (listener: () => void) => {
+    networkChanges = listener
+    return () => undefined
+  }
+  const session = start({ followNetwork })
+  await session.started
+  for (let second = 0; second < 195; second += 5) {
+    await session.operations.getAccessToken().catch(() => undefined)
+    await clock.advance(5_000)
+  }
+  expect(service.countCalls('/api/auth/refresh')).toBe(6)
+  service.isOffline = false
+  networkChanges()
+  await vi.waitFor(() => expect(session.core.current.accessToken).not.toBeNull())
+})
+
 test('a network that never answers does not hold the first screen back', async () => {
   const first = start()
   await first.started

@@ -5,6 +5,7 @@ import { HandheldGroup } from './handheld/handheld-group'
 import { NotificationsGroup } from './notifications/notifications-group'
 import { PrivacyGroup } from './privacy/privacy-group'
 import { SupportGroup } from './support-group'
+import { VersionGroup } from './updates/manual/version-group'
 
 /**
  * The groups of the settings screen, from top to bottom. A feature adds its own here. Each is a component without
@@ -16,5 +17,6 @@ export const SETTINGS_GROUPS: readonly ComponentType[] = [
   HandheldGroup,
   PrivacyGroup,
   AboutGroup,
+  VersionGroup,
   SupportGroup,
 ]

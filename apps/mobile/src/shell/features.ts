@@ -10,11 +10,15 @@ import { resourcesOfComputers } from '@/resources/link-feature'
 import { sessionsOfAccount } from '@/sessions/account-feature'
 import { sessionsOfComputers } from '@/sessions/link-feature'
 import { notificationsOfAccount } from '@/settings/notifications/account-feature'
+import { updatesOfAccount } from '@/settings/updates/account-feature'
 import { voiceOfComputers } from '@/voice/link-feature'
+import { widgetsOfAccount } from '@/widgets/account-feature'
 
 /** What begins and ends with an account. */
 connectAccountFeatures([
+  widgetsOfAccount,
   notificationsOfAccount,
+  updatesOfAccount,
   deviceLinkOfAccount,
   filesOfAccount,
   resourcesOfAccount,

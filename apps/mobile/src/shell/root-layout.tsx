@@ -25,7 +25,9 @@ import { renderErrorFallback, StartupGateBlockedContent } from './startup/blocke
 import { startWithFirstCommit } from './startup/first-commit'
 import { RootErrorBoundary } from './startup/root-error-boundary'
 import { type StartupEndpointGate, useStartupEndpointGate } from './startup/startup-endpoint-gate'
+import { useStartupOtaGate } from './startup/startup-ota-gate'
 import { StartupSplashOverlay } from './startup/startup-splash'
+import { UnlessUpdateForced } from './startup/unless-update-forced'
 
 /** Everything that lives as long as the app. The order matters: each level may use those around it. */
 export function RootLayout() {
@@ -74,7 +76,11 @@ function EndpointsUnavailable({ gate }: { gate: StartupEndpointGate }) {
 /** The signed-in world: the account, its computers, and what watches over both. */
 function RootAfterEndpoints() {
   const { dispatch } = useLoginHandoff()
-  useEffect(() => dispatch({ type: 'ota-ready' }), [dispatch])
+  const areScriptsSettled = useStartupOtaGate()
+  useEffect(() => {
+    if (areScriptsSettled) dispatch({ type: 'ota-ready' })
+  }, [areScriptsSettled, dispatch])
+  if (!areScriptsSettled) return null
   return (
     <AuthProvider>
       <AuthHandoffBridge />
@@ -85,7 +91,9 @@ function RootAfterEndpoints() {
         <HandheldModeBridge />
         <AfterFirstScreen />
         <RootErrorBoundary fallback={renderErrorFallback}>
-          <NavigationGate />
+          <UnlessUpdateForced>
+            <NavigationGate />
+          </UnlessUpdateForced>
         </RootErrorBoundary>
       </DeviceLinkProvider>
     </AuthProvider>

@@ -10,6 +10,7 @@ import type { Computers } from '../computers.ts'
 import type { Relay } from '../relay/relay.ts'
 import { invalidParams, notFound, Refusal } from '../server/reply.ts'
 import { type Handler, optionalText, type RequestContext, type Routes, textField } from '../server/router.ts'
+import type { UpdateOffer, UpdateServer } from '../updates/update-server.ts'
 import type { FrameFault, FrameFaults } from './frame-faults.ts'
 import type { HttpFault, HttpFaults } from './http-faults.ts'
 
@@ -20,6 +21,8 @@ export interface ControlOptions {
   relay: Relay
   sharedTasks: SharedTasks
   objects: ObjectStore
+  /** Starts the update server when it is first needed. */
+  updateServer: () => Promise<UpdateServer>
   logService: Pick<ReturnType<typeof createLogService>, 'find'>
   computers: Computers
   frameFaults: FrameFaults
@@ -86,6 +89,11 @@ export function controlRoutes(options: ControlOptions): Routes {
       return sharedTasks.invite(accountId, task.sharedTaskId)
     },
 
+    'POST /__sandbox/updates': async ({ body }) => {
+      const { origin, certificate, offer } = await options.updateServer()
+      offer(body as UpdateOffer)
+      return { origin, certificate }
+    },
     'GET /__sandbox/log-uploads/:code': ({ params }) => ({ upload: options.logService.find(params.code ?? '') }),
     'GET /__sandbox/objects': () => ({ objects: options.objects.list() }),
     'POST /__sandbox/objects/lose': async () => {
@@ -150,12 +158,16 @@ export function controlRoutes(options: ControlOptions): Routes {
       const usedPercent = request.body.usedPercent === null ? null : number(request, 'usedPercent')
       computers.setQuota(request.params.id ?? '', textField(request.body, 'providerId'), usedPercent)
     },
+    'POST /__sandbox/computers/:id/offer-models': (request) =>
+      computers.offerModels(request.params.id ?? '', number(request, 'count')),
     'POST /__sandbox/computers/:id/close-channels': ({ params, body }) =>
       computers.closeChannels(params.id ?? '', Array.isArray(body.names) ? body.names.map(String) : []),
     'POST /__sandbox/computers/:id/favorite': ({ params, body }) =>
       computers.changeFavorite(params.id ?? '', body.change),
     'POST /__sandbox/computers/:id/refuse-decision': ({ params }) => computers.refuseNextDecision(params.id ?? ''),
     'POST /__sandbox/agents': ({ body }) => computers.holdAgents(body.held === true),
+    'POST /__sandbox/computers/:id/delay-answer': (request) =>
+      computers.delayNextAnswer(request.params.id ?? '', textField(request.body, 'channel'), number(request, 'ms')),
     'POST /__sandbox/computers/:id/refuse-call': ({ params, body }) =>
       computers.refuseNextCall(params.id ?? '', textField(body, 'channel')),
     'POST /__sandbox/computers/:id/hang-after-call': ({ params, body }) =>

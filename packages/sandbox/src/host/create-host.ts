@@ -6,6 +6,7 @@ import { CHANNEL_GROUPS } from './channels/all.ts'
 import type { Channel } from './channels/channel.ts'
 import { admitGuest } from './channels/guests.ts'
 import { nameProject } from './channels/projects.ts'
+import { offerModels } from './channels/providers.ts'
 import { Activities } from './data/activities.ts'
 import { changeFavorites } from './data/favorites.ts'
 import { InputQueues } from './data/input-queues.ts'
@@ -79,6 +80,7 @@ export function createHost(options: HostOptions): Host {
   for (const channel of CHANNEL_GROUPS.flatMap((group) => group(desktop))) channels.set(channel.name, channel)
 
   const refusedOnRequest = new Set<string>()
+  const lateOnRequest = new Map<string, number>()
   const lastOnRequest = new Set<string>()
   const closed = new Set<string>()
   async function invoke(link: PhoneLink, name: string, args: unknown[]): Promise<unknown> {
@@ -88,6 +90,9 @@ export function createHost(options: HostOptions): Host {
     if (link.guest) admitGuest(desktop, link.guest, name, args)
     const answer = await channel.answer(args, link)
     if (lastOnRequest.delete(name)) phones.hang(Number.POSITIVE_INFINITY)
+    const lateMs = lateOnRequest.get(name)
+    lateOnRequest.delete(name)
+    if (lateMs) await new Promise<void>((resolve) => void clock.setTimeout(resolve, lateMs))
     return encodeSessionTagCatalog(name, args, answer)
   }
 
@@ -112,12 +117,14 @@ export function createHost(options: HostOptions): Host {
       desktop.agents.isHeld = isHeld
     },
     hang: (ms) => phones.hang(ms),
+    delayNextAnswer: (channel, ms) => void lateOnRequest.set(channel, ms),
     refuseNextCall: (channel) => void refusedOnRequest.add(channel),
     hangAfterNextCall: (channel) => void lastOnRequest.add(channel),
     setQuota(providerId, usedPercent) {
       desktop.subscriptions.isSilent = usedPercent === null
       if (usedPercent !== null) desktop.subscriptions.setUsed(providerId, usedPercent)
     },
+    offerModels: (count) => offerModels(desktop, count),
     closeChannels(names) {
       for (const name of names) closed.add(name)
     },

@@ -87,11 +87,15 @@ export interface Host {
   holdAgents?(isHeld: boolean): void
   /** For so long it takes nothing in and says nothing, on whatever way, though it stays connected. */
   hang?(ms: number): void
+  /** The next call of this channel is done at once and answered so much later. */
+  delayNextAnswer?(channel: string, ms: number): void
   /** The next call of this channel is refused. */
   refuseNextCall?(channel: string): void
   hangAfterNextCall?(channel: string): void
   /** So much of the week's quota is used up; null: it no longer says anything about quotas. */
   setQuota?(providerId: string, usedPercent: number | null): void
+  /** Its owner signs in to a provider with so many models. */
+  offerModels?(count: number): void
   /** From now on it is one of those that don't open these channels to phones. */
   closeChannels?(names: readonly string[]): void
   /** As the owner does at the desk; the change has the form in which phones send it. */

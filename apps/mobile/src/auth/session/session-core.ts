@@ -21,6 +21,8 @@ import { writeCachedUserProfile } from './persisted-session'
 export interface AuthSessionPorts {
   clock: Clock
   appState: { get(): string; subscribe(listener: () => void): () => void }
+  /** Tells of each change of the phone's network. */
+  followNetwork?(listener: () => void): () => void
   clientFor(deviceId: string, realm: AuthRealm): ZephynAuthClient
   openAuthSession(url: string, returnUrl: string): Promise<AuthBrowserResult>
   /** The sign-in page takes the app's place, so that the answer always meets a new run. */
@@ -112,6 +114,8 @@ export class SessionCore {
   /** Orders all work on the stored session and the vault that belongs together. */
   readonly lockStorage = createSerialQueue()
   refreshInFlight: Promise<string | null> | null = null
+  /** The service did not answer: until then whoever needs a token is told so without another request. */
+  refreshPause: { until: number; failures: number; error: unknown } | null = null
   /** One switch of accounts at a time; each new one supersedes those before it. */
   readonly switches = new Generation()
   readonly queueSwitch = createSerialQueue()
@@ -151,6 +155,7 @@ export class SessionCore {
   /** Takes over the session: refreshes and commits that still run give up. */
   nextSession() {
     this.refreshInFlight = null
+    this.refreshPause = null
     return this.sessions.next(superseded)
   }
 

@@ -23,18 +23,41 @@ import type { SessionCore } from './session-core'
 import { loseSession } from './session-end'
 import { keepRotatedToken, refreshAccountToken } from './token-refresh'
 
+const FIRST_PAUSE_MS = 10_000
+const LONGEST_PAUSE_MS = 60_000
+
+/** The pause after so many failures in a row: 10, 20, 40 and from then on 60 seconds. */
+export const refreshPauseMs = (failures: number): number =>
+  Math.min(FIRST_PAUSE_MS * 2 ** (failures - 1), LONGEST_PAUSE_MS)
+
 /**
  * A new access token from the stored credentials; all callers share one refresh. Null when there is no session or
- * another one took over; a failure that says nothing about the session reaches the caller.
+ * another one took over; a failure that says nothing about the session reaches the caller, and for a while all others.
  */
 export function refreshSession(core: SessionCore): Promise<string | null> {
   // While another account is being added, the present one rests.
   if (core.current.addingAccount) return Promise.resolve(null)
   if (core.refreshInFlight) return core.refreshInFlight
-  const flight = runRefresh(core).finally(() => {
-    if (core.refreshInFlight === flight) core.refreshInFlight = null
-  })
+  const { clock } = core.ports
+  const pause = core.refreshPause
+  if (pause && clock.monotonic() < pause.until) return Promise.reject(pause.error)
+  const flight = runRefresh(core).then(
+    (token) => {
+      if (core.refreshInFlight === flight) core.refreshPause = null
+      return token
+    },
+    (error) => {
+      const failures = (pause?.failures ?? 0) + 1
+      const until = clock.monotonic() + refreshPauseMs(failures)
+      if (core.refreshInFlight === flight) core.refreshPause = { until, failures, error }
+      throw error
+    },
+  )
   core.refreshInFlight = flight
+  const forget = () => {
+    if (core.refreshInFlight === flight) core.refreshInFlight = null
+  }
+  flight.then(forget, forget)
   return flight
 }
 

@@ -2,36 +2,47 @@ import type { Timer } from '@/lib/clock'
 import { setMobileAuthOwner } from '../auth-owner'
 import { readPersistedAuthSession } from './persisted-session'
 import type { SessionCore } from './session-core'
-import { refreshSession } from './session-refresh'
-
-const FIRST_DELAY_MS = 5_000
-const LONGEST_DELAY_MS = 60_000
+import { refreshPauseMs, refreshSession } from './session-refresh'
 
 function isNeeded({ current }: SessionCore): boolean {
   const { initialized, accessToken, user, restorePending, addingAccount } = current
   return initialized && !accessToken && (user !== null || restorePending) && !addingAccount
 }
 
-/** While a user is shown whose session is not confirmed, tries again at growing intervals and at each return to the app. */
+/**
+ * While a user is shown whose session is not confirmed, tries again at growing intervals, at each return to the app and
+ * when the phone's network changes.
+ */
 export function revalidateWhileUnconfirmed(core: SessionCore): () => void {
-  let end: (() => void) | null = null
+  const { appState, followNetwork } = core.ports
+  let loop: ReturnType<typeof startLoop> | null = null
   const follow = () => {
-    if (isNeeded(core)) end ??= startLoop(core)
+    if (isNeeded(core)) loop ??= startLoop(core)
     else {
-      end?.()
-      end = null
+      loop?.end()
+      loop = null
     }
   }
-  const unsubscribe = core.state.subscribe(follow)
+  const tryAtOnce = () => {
+    core.refreshPause = null
+    void loop?.attempt()
+  }
+  const unsubscribe = [
+    core.state.subscribe(follow),
+    appState.subscribe(() => {
+      if (appState.get() === 'active') tryAtOnce()
+    }),
+    followNetwork?.(tryAtOnce),
+  ]
   follow()
   return () => {
-    unsubscribe()
-    end?.()
+    for (const end of unsubscribe) end?.()
+    loop?.end()
   }
 }
 
-function startLoop(core: SessionCore): () => void {
-  const { clock, appState } = core.ports
+function startLoop(core: SessionCore) {
+  const { clock } = core.ports
   let ended = false
   let timer: Timer | null = null
   let attempts = 0
@@ -40,7 +51,7 @@ function startLoop(core: SessionCore): () => void {
     if (ended) return
     attempts++
     clock.clearTimeout(timer)
-    timer = clock.setTimeout(attempt, Math.min(FIRST_DELAY_MS * 2 ** attempts, LONGEST_DELAY_MS))
+    timer = clock.setTimeout(attempt, refreshPauseMs(attempts))
   }
   const attempt = async () => {
     if (ended) return
@@ -55,14 +66,13 @@ function startLoop(core: SessionCore): () => void {
     }
   }
 
-  const unsubscribe = appState.subscribe(() => {
-    if (appState.get() === 'active') void attempt()
-  })
   // Not before this loop is known to whoever started it: an attempt changes the state that decides over it.
   void Promise.resolve().then(attempt)
-  return () => {
-    ended = true
-    clock.clearTimeout(timer)
-    unsubscribe()
+  return {
+    attempt,
+    end(): void {
+      ended = true
+      clock.clearTimeout(timer)
+    },
   }
 }

@@ -2,8 +2,9 @@ import { HOST } from 'tamber-shared/channels'
 import type { DirectRuntime } from 'tamber-shared/direct-link/types'
 import type { ApiFetchOptions } from '@/auth/api-fetch'
 import type { MobileAuthOwner } from '@/auth/auth-owner'
+import { getActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
 import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
-import { type Clock, systemClock } from '@/lib/clock'
+import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { log } from '@/lib/log'
 import type { NetworkNotice } from '@/platform/network/network-state-types'
 import type { DeviceLinkClientOptions, DeviceLinkSocket } from '../client/client-types'
@@ -18,6 +19,7 @@ import { type ClientRoute, createClientRoute } from './connection/client-route'
 import { ConnectionEvents } from './connection/connection-events'
 import type { LinkClient } from './connection/link-client'
 import { NetworkPath } from './connection/network-path'
+import { sessionConfirmed } from './connection/session-confirmed'
 import type { DeviceDirectoryEntry, DeviceInvoke, DeviceInvokeOptions, DeviceLinkOperations } from './device-link-types'
 import { DeviceLinks } from './links/device-links'
 import { sharedTaskTopics } from './links/shared-task-topics'
@@ -45,6 +47,7 @@ import { unresponsiveDevicesStore } from './unresponsive-devices'
 const BACKGROUND_GRACE_MS = 3_000
 const BACKGROUND_RELEASE_WAIT_MS = 800
 const BACKGROUND_SUSPEND_MS = 30_000
+const REFUSAL_PATIENCE_MS = 10_000
 
 export interface DeviceLinkRuntimeOptions {
   state: ProviderState
@@ -82,6 +85,7 @@ export class DeviceLinkRuntime {
   private readonly lowPriorityReads: ReturnType<typeof createLowPriorityReadGate>
   private diagnostics: RecoveryDiagnostics | null
   private unsubscribe: (() => void)[] = []
+  private refusal: Timer | null = null
   readonly operations: DeviceLinkOperations
 
   constructor(options: DeviceLinkRuntimeOptions) {
@@ -181,7 +185,7 @@ export class DeviceLinkRuntime {
 
   start(): void {
     const { client, state } = this
-    const { owner } = this.options
+    const { owner, clock = systemClock } = this.options
     state.client = client
     setRemoteProjectAliasesAccount(owner.accountId || null, owner.generation)
     this.diagnostics?.foreground()
@@ -197,9 +201,15 @@ export class DeviceLinkRuntime {
       client.onStatusChange((status) => this.handleStatus(status)),
       client.onSeparateCrossAccountStatus((status) => this.connections.onSeparateStatus(client, status)),
       client.onConnectionIssue((connectionIssue) => {
-        state.publish({ connectionIssue })
-        // The relay only refuses. Asking the service renews a token that was revoked, or ends the session for good.
-        if (connectionIssue?.kind === 'auth-failed') this.directory.read(client).catch(() => undefined)
+        clock.clearTimeout(this.refusal)
+        if (connectionIssue?.kind !== 'auth-failed' || getActiveSelfHostedRelay()) {
+          state.publish({ connectionIssue })
+          return
+        }
+        // The relay only refuses. Asking the service renews a token that lapsed, or ends the session for good; "signed
+        // out" is told when neither has happened for a while.
+        this.directory.read(client).catch(() => undefined)
+        this.refusal = clock.setTimeout(() => state.publish({ connectionIssue }), REFUSAL_PATIENCE_MS)
       }),
       client.onPresenceChanged((record) => this.presence.apply(client, record)),
       client.onPeerRouteStateChanged(({ deviceId, state }) => {
@@ -210,6 +220,9 @@ export class DeviceLinkRuntime {
       client.onPeerTransportReset(({ deviceId }) => this.connections.onLinkLost(client, deviceId)),
       client.onStaleLink((deviceId) => this.connections.onStaleLink(client, deviceId)),
       this.recovery.followUnresponsive(),
+      sessionConfirmed.add(() => {
+        if (client.getStatus() === 'connecting') client.connectAllNow('session', { keepInFlightAttempt: true })
+      }),
       client.onFrame((frame) => routeFrameMeasured(frame, handlers)),
       onRemoteResponseEvidence((deviceId) => this.presence.noteResponse(deviceId)),
     ]
@@ -223,6 +236,7 @@ export class DeviceLinkRuntime {
     this.diagnostics?.background()
     this.diagnostics = null
     this.network.stop()
+    ;(this.options.clock ?? systemClock).clearTimeout(this.refusal)
     this.background.dispose()
     for (const end of this.unsubscribe) end()
     this.unsubscribe = []

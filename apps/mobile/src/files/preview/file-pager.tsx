@@ -2,11 +2,17 @@ import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from '
 import { FlatList, View } from 'react-native'
 import type { MarkdownPageSwipe } from '@/sessions/rich-text/pages/page-swipes'
 
+export interface PageState {
+  /** Fetch it. */
+  isActive: boolean
+  isVisible: boolean
+}
+
 interface FilePagerProps<Page extends { key: string }> {
   pages: readonly Page[]
   current: string
   onTurn: (key: string) => void
-  renderPage: (page: Page, isActive: boolean, onPageSwipe: (swipe: MarkdownPageSwipe) => void) => ReactNode
+  renderPage: (page: Page, state: PageState, onPageSwipe: (swipe: MarkdownPageSwipe) => void) => ReactNode
 }
 
 /** Files beside each other. Only the one in front is fetched; when their folder changes, it stays in front. */
@@ -57,7 +63,7 @@ export function FilePager<Page extends { key: string }>({ pages, current, onTurn
             <View style={{ width, height: size.height }}>
               {Math.abs(at - index) <= 1 ? (
                 <PagerPage isCurrent={at === index}>
-                  {(isActive) => renderPage(item, isActive, (swipe) => turnTo(index + (swipe === 'next' ? 1 : -1)))}
+                  {(state) => renderPage(item, state, (swipe) => turnTo(index + (swipe === 'next' ? 1 : -1)))}
                 </PagerPage>
               ) : null}
             </View>
@@ -69,8 +75,8 @@ export function FilePager<Page extends { key: string }>({ pages, current, onTurn
 }
 
 /** What was fetched for a page stays with it while the user looks at its neighbour. */
-function PagerPage({ isCurrent, children }: { isCurrent: boolean; children: (isActive: boolean) => ReactNode }) {
+function PagerPage({ isCurrent, children }: { isCurrent: boolean; children: (state: PageState) => ReactNode }) {
   const [wasCurrent, setWasCurrent] = useState(isCurrent)
   if (isCurrent && !wasCurrent) setWasCurrent(true)
-  return children(isCurrent || wasCurrent)
+  return children({ isActive: isCurrent || wasCurrent, isVisible: isCurrent })
 }

@@ -161,10 +161,10 @@ function Preview({ sessionId, deviceId, pages, current, detail, onTurn, targetLi
         pages={pages}
         current={current}
         onTurn={turn}
-        renderPage={({ key, file: shown }, isActive, onPageSwipe) => (
+        renderPage={({ key, file: shown }, state, onPageSwipe) => (
           <FileViewer
             file={shown}
-            isActive={isActive}
+            {...state}
             onPageSwipe={pages.length > 1 ? onPageSwipe : undefined}
             showsSource={sourceOf === key}
             targetLine={key === current ? targetLine : undefined}

@@ -17,8 +17,15 @@ export interface RemoteHostPlace {
   workdir: string
 }
 
+interface FileUrlOptions {
+  /** The computer refuses a file that lies elsewhere. */
+  baseDir?: string
+  /** The computer refuses a larger one. */
+  maxBytes?: number
+}
+
 /** The address by which a computer delivers a file, its own or that of the machine where the task runs. */
-export function remoteFileMediaUrl(path: string, host?: RemoteHostPlace): string {
-  const query = Object.entries({ path, ...host })
+export function remoteFileMediaUrl(path: string, host?: RemoteHostPlace, options: FileUrlOptions = {}): string {
+  const query = Object.entries({ path, ...host, ...options }).filter(([, value]) => value !== undefined)
   return `zqt-file://open?${query.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join('&')}`
 }

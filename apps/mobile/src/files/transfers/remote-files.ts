@@ -60,21 +60,32 @@ export function createRemoteFiles({ deviceId, sessionId, workdir, remoteHostId, 
       readText: () => readFileText(transport, workdir, relPath),
       beside(target) {
         const found = resolveBeside(relPath, target)
-        return found === null ? null : inFolder(found)
+        return found === null ? null : byAddress(joinRelPath(workdir, found), { baseDir: workdir })
       },
     }
   }
-  /** Any file of the computer, by its path or by the address that a message has for it. */
-  function anywhere(pathOrUrl: string, name?: string): FileSource {
-    const isAddress = isDesktopLocalMediaUrl(pathOrUrl)
-    const url = isAddress ? pathOrUrl : remoteFileMediaUrl(pathOrUrl, host)
-    const bytes = bytesFrom((options) =>
+  const bytesAt = (url: string) =>
+    bytesFrom((options) =>
       withTransientRemoteRetry(() =>
         transport.fetchRemoteMedia(url, { signal: options.signal, beforeFetch, ...reading(options) }),
       ),
     )
+  /** The shortest way to a file, for documents that need many. */
+  function byAddress(path: string, limits: { baseDir?: string }): FileSource {
+    const bytes = bytesAt(remoteFileMediaUrl(path, host, limits))
     return {
-      ...{ name: name ?? basenameRemotePath(pathOrUrl), path: isAddress ? '' : pathOrUrl, key: keyOf(pathOrUrl) },
+      ...{ name: basenameRemotePath(path), path },
+      ...bytes,
+      readText: async (signal) => readOpenedText(await bytes.open({ signal })),
+    }
+  }
+  /** Any file of the computer, by its path or by the address that a message has for it. */
+  function anywhere(pathOrUrl: string, name?: string): FileSource {
+    if (!isDesktopLocalMediaUrl(pathOrUrl))
+      return { ...byAddress(pathOrUrl, {}), ...(name && { name }), key: keyOf(pathOrUrl) }
+    const bytes = bytesAt(pathOrUrl)
+    return {
+      ...{ name: name ?? basenameRemotePath(pathOrUrl), path: '', key: keyOf(pathOrUrl) },
       ...bytes,
       readText: async (signal) => readOpenedText(await bytes.open({ signal })),
     }

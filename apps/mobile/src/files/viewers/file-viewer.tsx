@@ -6,6 +6,9 @@ import { TextFileViewer } from './text/text-file-viewer'
 import type { ViewerProps } from './viewer-props'
 import { ViewerLoading, ViewerUnavailable } from './viewer-state'
 
+const PlayerViewer = lazy(async () => ({ default: (await import('./media/player-viewer')).PlayerViewer }))
+const PdfViewer = lazy(async () => ({ default: (await import('./pdf/pdf-viewer')).PdfViewer }))
+const ModelViewer = lazy(async () => ({ default: (await import('./model/model-viewer')).ModelViewer }))
 const PageViewer = lazy(async () => ({ default: (await import('./page/page-viewer')).PageViewer }))
 
 interface FileViewerProps extends ViewerProps {
@@ -23,6 +26,13 @@ export function FileViewer({ mimeType, showsSource, ...props }: FileViewerProps)
     switch (kind) {
       case 'image':
         return <PictureViewer {...props} />
+      case 'video':
+      case 'audio':
+        return <PlayerViewer {...props} kind={kind} />
+      case 'pdf':
+        return <PdfViewer {...props} />
+      case 'model':
+        return <ModelViewer {...props} />
       case 'html':
         return showsSource ? <TextFileViewer {...props} as="text" /> : <PageViewer {...props} />
       case 'markdown':

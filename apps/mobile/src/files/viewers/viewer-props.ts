@@ -5,6 +5,8 @@ export interface ViewerProps {
   file: FileSource
   /** It may be fetched: somebody looks at it, or is about to. */
   isActive: boolean
+  /** It is the one in front; others keep still. */
+  isVisible?: boolean
   /** The line of a text to begin with. */
   targetLine?: number
   /** A page keeps the touches on it: it tells when they mean the next file. */

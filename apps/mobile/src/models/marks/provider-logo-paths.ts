@@ -43,10 +43,11 @@ export const ANTHROPIC_PROVIDER_PATH = 'M10.2 4H13.8L21 20H17.2L15.6 16.2H8.4L6.
 export const OPENAI_PROVIDER_PATH =
   'M12 1.8 20.8 6.9V17.1L12 22.2 3.2 17.1V6.9ZM12 4.9 5.9 8.4V15.6L12 19.1 18.1 15.6V8.4ZM12 7.6 15.8 9.8V14.2L12 16.4 8.2 14.2V9.8Z'
 
-/** The gateway's own sign: two waves. */
+/** The gateway's own sign. */
 export const ZQ_VIEW_BOX = '0 0 30 20'
 export const ZQ_ASPECT = 20 / 30
 export const ZQ_SYMBOL_PATHS = [
   'M1 2H19L11 10H17L13 14H1L9 6H1Z',
+  'M27.87 13.81A7 7 0 0 1 25.81 15.87L28 18.1 30 16Z',
   'M22 3A7 7 0 1 1 21.9 17 7 7 0 0 1 22 3ZM22 6.6A3.4 3.4 0 1 0 22.1 13.4 3.4 3.4 0 0 0 22 6.6Z',
 ]

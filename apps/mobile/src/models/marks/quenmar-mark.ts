@@ -3,7 +3,7 @@ import type { LogoPath } from './provider-logo-paths'
 export const QUENMAR_MARK_VIEW_BOX = '0 0 64 64'
 
 const GLYPH =
-  'M12 4A8 8 0 1 1 12 20 8 8 0 0 1 12 4ZM12 7A5 5 0 1 0 12 17 5 5 0 0 0 12 7ZM17.9 16.2 20.2 18.5 18.5 20.2 16.2 17.9Z'
+  'M12 5A7 7 0 1 1 12 19 7 7 0 0 1 12 5ZM12 7.7A4.3 4.3 0 1 0 12 16.3 4.3 4.3 0 0 0 12 7.7ZM17.87 15.81A7 7 0 0 1 15.81 17.87L17.01 19.07 19.07 17.01Z'
 
 /** A petal on the vertical axis, pointed at both ends. */
 const petal = (top: number, bottom: number, width: number) => {

@@ -1,27 +1,20 @@
 import { useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import type { useMobileModelPreferences } from '../favorites/use-model-preferences'
 import { modelKey } from '../unified/entries'
 import { type MobileModelConfig, withAgent } from '../unified/model-config'
 import type { UnifiedPickerRow } from '../unified/picker-types'
-import { favoriteSourceOf, type RowContext, type RowSource, rowKey, storedFavoriteOf } from '../unified/rows'
+import { favoriteSourceOf, type RowSource, rowKey, storedFavoriteOf } from '../unified/rows'
 import { changeParameters, hasOwnParameters } from './parameter-changes'
 import { PickerOptions } from './picker-options'
 import type { ModelPickerProps } from './picker-props'
-import type { usePickerChanges } from './use-picker-changes'
-import type { useRowContext } from './use-row-context'
+import type { ModelPicker } from './use-model-picker'
 
 interface OptionsPageProps {
+  picker: ModelPicker
   source: RowSource
   /** As it was when its options were opened. */
   row: UnifiedPickerRow
-  live: MobileModelConfig | null
   agents: ModelPickerProps['agents']
-  context: RowContext
-  remember: ReturnType<typeof useRowContext>['remember']
-  preferences: ReturnType<typeof useMobileModelPreferences>
-  changes: ReturnType<typeof usePickerChanges>
-  apply: (row: UnifiedPickerRow, config: MobileModelConfig) => Promise<boolean>
   /** Why the task's computer did not take a change. */
   refusal: string | null
   testID: string
@@ -29,7 +22,8 @@ interface OptionsPageProps {
 
 /** The options of one row, and what changing them does. */
 export function PickerOptionsPage(props: OptionsPageProps) {
-  const { source, live, agents, context, preferences, changes, testID } = props
+  const { source, agents, testID } = props
+  const { context, preferences, changes, apply, remember, liveConfig: live } = props.picker
   const { catalog, entry } = source
   const { t } = useTranslation()
   const [config, setConfig] = useState(props.row.config)
@@ -51,8 +45,8 @@ export function PickerOptionsPage(props: OptionsPageProps) {
       const outcome = await changeParameters(
         { row, config: next, reset, live, wasFavorite: saved !== undefined },
         {
-          ...{ apply: props.apply, saveEngine: preferences.saveEngine, memory, agents },
-          remember: ({ key }, kept) => props.remember([key, ...(kept ? [] : [rowKey(catalog, entry)])], kept),
+          ...{ apply, saveEngine: preferences.saveEngine, memory, agents },
+          remember: ({ key }, kept) => remember([key, ...(kept ? [] : [rowKey(catalog, entry)])], kept),
         },
       )
       if (outcome === false) return null

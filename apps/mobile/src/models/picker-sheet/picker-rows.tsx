@@ -20,7 +20,7 @@ import type { QuotaOf } from './source-names'
 const listed = (separator: string, ...parts: (string | false | null | undefined)[]) =>
   parts.filter(Boolean).join(separator)
 
-interface ModelRowProps {
+export interface ModelRowProps {
   source: RowSource
   context: RowContext
   quotaOf: QuotaOf

@@ -22,36 +22,10 @@ interface SearchBarProps {
 /** Finds a model by its name, or by who delivers it. */
 export function PickerSearchBar({ query, onChangeQuery, filter, onOpenSources, testID }: SearchBarProps) {
   const { t } = useTranslation()
-  const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   return (
     <View style={styles.bar}>
-      <View style={styles.field}>
-        <Search size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-        <TextInput
-          accessibilityLabel={t('models.picker.searchAccessibility')}
-          autoCapitalize="none"
-          autoCorrect={false}
-          onChangeText={onChangeQuery}
-          placeholder={t('models.picker.searchPlaceholder')}
-          placeholderTextColor={colors.textPlaceholder}
-          returnKeyType="search"
-          style={styles.input}
-          testID={`${testID}.search`}
-          value={query}
-        />
-        {query ? (
-          <Touchable
-            accessibilityLabel={t('devices.detail.search.clearA11y')}
-            hitSlop={4}
-            onPress={() => onChangeQuery('')}
-            style={styles.clear}
-            testID={`${testID}.clearSearch`}
-          >
-            <X size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-          </Touchable>
-        ) : null}
-      </View>
+      <ModelSearchField query={query} onChangeQuery={onChangeQuery} testID={testID} />
       <Touchable
         accessibilityLabel={`${t('models.unified.source')}, ${filter.label}`}
         onPress={onOpenSources}
@@ -63,6 +37,40 @@ export function PickerSearchBar({ query, onChangeQuery, filter, onOpenSources, t
           {filter.label}
         </Text>
       </Touchable>
+    </View>
+  )
+}
+
+export function ModelSearchField({ query, onChangeQuery, testID }: Omit<SearchBarProps, 'filter' | 'onOpenSources'>) {
+  const { t } = useTranslation()
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  return (
+    <View style={styles.field}>
+      <Search size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+      <TextInput
+        accessibilityLabel={t('models.picker.searchAccessibility')}
+        autoCapitalize="none"
+        autoCorrect={false}
+        onChangeText={onChangeQuery}
+        placeholder={t('models.picker.searchPlaceholder')}
+        placeholderTextColor={colors.textPlaceholder}
+        returnKeyType="search"
+        style={styles.input}
+        testID={`${testID}.search`}
+        value={query}
+      />
+      {query ? (
+        <Touchable
+          accessibilityLabel={t('devices.detail.search.clearA11y')}
+          hitSlop={4}
+          onPress={() => onChangeQuery('')}
+          style={styles.clear}
+          testID={`${testID}.clearSearch`}
+        >
+          <X size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+        </Touchable>
+      ) : null}
     </View>
   )
 }
@@ -79,7 +87,8 @@ const createStyles = (colors: Palette) =>
   ({
     bar: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, paddingVertical: spacing.xs },
     field: {
-      flex: 1,
+      flexGrow: 1,
+      flexShrink: 1,
       minHeight: 44,
       flexDirection: 'row',
       alignItems: 'center',

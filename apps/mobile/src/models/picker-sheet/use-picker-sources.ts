@@ -30,16 +30,16 @@ function activeSource(
 }
 
 /** The selection as the list shows it: a member of a group stands under the group's own provider. */
-function useShownSelection({ selection, providerGroup }: ModelPickerProps, sizes: ReadonlyMap<string, number>) {
+function useShownSelection({ selection: given, providerGroup }: ModelPickerProps, sizes: ReadonlyMap<string, number>) {
   const isGrouped =
-    selection && providerGroup && sizes.has(providerGroupEntryKey(providerGroup.deviceId, providerGroup.providerId))
-  return useMemo(
-    () =>
-      isGrouped
-        ? { ...selection, agentDeviceId: providerGroup.deviceId, providerId: providerGroup.providerId }
-        : selection,
-    [selection, isGrouped, providerGroup],
-  )
+    given && providerGroup && sizes.has(providerGroupEntryKey(providerGroup.deviceId, providerGroup.providerId))
+  const shown = isGrouped
+    ? { ...given, agentDeviceId: providerGroup.deviceId, providerId: providerGroup.providerId }
+    : given
+  // Callers may make a new record each time; all models are gone through again only when it says something else.
+  const text = JSON.stringify(shown)
+  const selection = useMemo((): ModelSelection | null => JSON.parse(text), [text])
+  return { selection, isGrouped: Boolean(isGrouped) }
 }
 
 /** All models that can be chosen, by computer and provider. */
@@ -58,7 +58,7 @@ export function usePickerSources(
     () => collectMobileProviderGroups({ hostDeviceId: deviceId, hostProviders: providers, catalogs: remote }),
     [deviceId, providers, remote],
   )
-  const shown = useShownSelection(props, groups.sizes)
+  const { selection: shown, isGrouped } = useShownSelection(props, groups.sizes)
 
   const agentsText = agents.join()
   // Only two names of one model need to know what was chosen for each.
@@ -90,7 +90,7 @@ export function usePickerSources(
   )
   const catalogs = useMemo(() => [host, ...elsewhere], [host, elsewhere])
   const sources = useMemo(() => catalogs.flatMap(modelsByProvider), [catalogs])
-  return { remote, groups, selection: shown, catalogs, sources }
+  return { remote, groups, selection: shown, isGrouped, catalogs, sources }
 }
 
 const hasAliases = ({ models }: RegistryProvider) =>

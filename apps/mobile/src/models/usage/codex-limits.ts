@@ -34,8 +34,15 @@ export function rateLimitWindowLabel(minutes: number | null, texts?: TextSource)
   return minutes % 60 === 0 ? `${minutes / 60}h` : `${Math.round(minutes)}m`
 }
 
-/** How much of an account is used up. */
-export function summarizeAccountRateLimits(limits: unknown, now: number, texts?: TextSource): UsageSummaryRow[] {
+type WindowName = (resetsAt: number, minutes: number | null) => string | null
+
+/** How much of an account is used up. Windows that are named after their reset are left out once it has passed. */
+export function summarizeAccountRateLimits(
+  limits: unknown,
+  now: number,
+  texts?: TextSource,
+  nameOf?: WindowName,
+): UsageSummaryRow[] {
   const record = asRecord(limits)
   const text = textsOf(texts)
   const plan = readName(record?.planType)?.replace(/[_-]+/g, ' ')
@@ -47,13 +54,16 @@ export function summarizeAccountRateLimits(limits: unknown, now: number, texts?:
     if (given === null) continue
     const used = Math.min(100, Math.max(0, given))
     const [left, spent] = [formatPercent(100 - used), formatPercent(used)]
-    const time = timeText(readNumber(window.resetsAt), now, texts)
+    const [resetsAt, minutes] = [readNumber(window.resetsAt, Number.MIN_VALUE), readNumber(window.windowMinutes)]
+    if (nameOf && resetsAt !== null && resetsAt * 1_000 <= now) continue
+    const time = nameOf ? null : timeText(resetsAt, now, texts)
     const value = joinParts([
       text('remaining', `剩余 ${left}`, { percent: left }),
       text('used', `已用 ${spent}`, { percent: spent }),
       time && text('resetsAt', `${time} 重置`, { time }),
     ])
-    rows.push({ label: rateLimitWindowLabel(readNumber(window.windowMinutes), texts), value })
+    const name = resetsAt !== null && nameOf?.(resetsAt, minutes)
+    rows.push({ label: name || rateLimitWindowLabel(minutes, texts), value })
   }
   if (isLimitReached(readName(record?.rateLimitReachedType)))
     rows.push({ label: text('status', '状态'), value: text('reached', '已触发账号限额') })

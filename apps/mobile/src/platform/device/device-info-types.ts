@@ -5,4 +5,6 @@ export interface DeviceInfo {
   appVersion: string
   buildNumber: string
   osVersion: string
+  /** The package name; null in a browser. */
+  appId: string | null
 }

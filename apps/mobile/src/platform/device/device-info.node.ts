@@ -6,4 +6,5 @@ export const deviceInfo: DeviceInfo = {
   appVersion: '1.0.0',
   buildNumber: '1',
   osVersion: '15',
+  appId: 'com.zq.zirarivo',
 }

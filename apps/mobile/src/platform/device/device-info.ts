@@ -1,4 +1,4 @@
-import { nativeApplicationVersion, nativeBuildVersion } from 'expo-application'
+import { applicationId, nativeApplicationVersion, nativeBuildVersion } from 'expo-application'
 import { deviceName, modelName, osVersion } from 'expo-device'
 import type { DeviceInfo } from './device-info-types'
 
@@ -8,4 +8,5 @@ export const deviceInfo: DeviceInfo = {
   appVersion: nativeApplicationVersion ?? '0.0.0',
   buildNumber: nativeBuildVersion ?? '0',
   osVersion: osVersion ?? '',
+  appId: applicationId,
 }

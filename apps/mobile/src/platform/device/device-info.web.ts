@@ -7,4 +7,5 @@ export const deviceInfo: DeviceInfo = {
   appVersion: Constants.expoConfig?.version ?? '0.0.0',
   buildNumber: '0',
   osVersion: navigator.userAgent,
+  appId: null,
 }

@@ -28,6 +28,7 @@ function computer(told: { status?: string; accepted?: boolean; steered?: unknown
     input: {
       steer: take('steer', steered),
       enqueue: take('enqueue', { sessionId: 's', queuePaused: paused }),
+      getProjection: take('read', { sessionId: 's' }),
       resume: take('resume', { sessionId: 's', queuePaused: false }),
     },
   } as unknown as Parameters<typeof answerWithdrawnQuestion>[0]['transport']
@@ -43,7 +44,7 @@ function computer(told: { status?: string; accepted?: boolean; steered?: unknown
 test.each([
   ['was taken as an answer', { accepted: true }, []],
   ['was taken, but the reply got lost', { status: 'answered' }, []],
-  ['joins the turn at work', { steered: true }, ['steer']],
+  ['joins the turn at work', { steered: true }, ['steer', 'read', 'shown']],
   ['becomes the next input', {}, ['steer', 'enqueue', 'shown']],
 ])('a late answer %s', async (_, told, calls) => {
   const host = computer(told)

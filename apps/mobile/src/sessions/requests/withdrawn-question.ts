@@ -57,7 +57,12 @@ export async function answerWithdrawnQuestion(answer: WithdrawnAnswer): Promise<
   if (!answer.wasPaused) {
     const wasSteered: unknown = await transport.input.steer(sessionId, message, { touchUserSend: true })
     if (typeof wasSteered !== 'boolean') throw new Error('Supplement receipt unavailable')
-    if (wasSteered) return true
+    if (wasSteered) {
+      // It waits in the queue until the agent takes it up, and nobody else would show it there.
+      const queue = await transport.input.getProjection(sessionId).catch(() => null)
+      if (queue && isCurrent()) answer.onProjection(queue)
+      return true
+    }
     if (!isCurrent()) return false
   }
   let projection = await transport.input.enqueue(sessionId, message, { sendAtMs: Date.now() })

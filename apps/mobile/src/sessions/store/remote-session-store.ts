@@ -38,7 +38,7 @@ export function createRemoteSessionStore(options: SessionStoreOptions = {}) {
     ...writers(parts.lists, 'setDeviceSessions', 'hydrateDeviceSessionsIfEmpty', 'upsertDeviceSession'),
     ...writers(parts.lists, 'applySessionPatch', 'beginSessionListRemovalPreview', 'renameDevice'),
     ...writers(parts.lists, 'setPendingTitlePreview', 'clearPendingTitlePreview'),
-    ...readers(parts.notices, 'onSessionHistoryPrefetchRequested', 'onSessionRemoved'),
+    ...readers(parts.notices, 'onSessionHistoryPrefetchRequested', 'onSessionRemoved', 'onQueueNews'),
     ...readers(parts.notices, 'registerReseedHandler', 'requestReseed'),
     ...readers(parts.epochs, 'captureDeviceSessionListMutationEpoch', 'isDeviceSessionListMutationEpochCurrent'),
     ...readers(parts.previews, 'getSessionListMessagePreview'),

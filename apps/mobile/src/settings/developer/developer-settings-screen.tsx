@@ -1,11 +1,14 @@
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { clipboard } from '@/platform/device/clipboard'
+import { scriptUpdates } from '@/platform/device/script-updates'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { LocalLogsGroup } from '../diagnostics/local-logs-group'
 import type { MobileSettingsRow } from '../overview/settings-overview'
 import { useSettingsOverview } from '../overview/use-settings-overview'
 import { SettingsFrame } from '../settings-frame'
+import { BetaGroup } from '../updates/manual/beta-group'
+import { buildMobileUpdateInfoRows, currentMobileOtaVersion } from '../updates/manual/update-info-rows'
 import { CopyRow } from './copy-row'
 
 /** What helps to find out why something went wrong. */
@@ -15,6 +18,14 @@ export function DeveloperSettingsScreen() {
     <SettingsFrame title={t('settings.developer.title')} testID="settings.developer">
       <LocalLogsGroup />
       <IdentifierGroup />
+      <BetaGroup />
+      <SettingsGroup
+        title={`${t('settings.updateInfo.sectionTitle')} (${currentMobileOtaVersion(scriptUpdates.running)})`}
+      >
+        {buildMobileUpdateInfoRows(scriptUpdates.running).map((row) => (
+          <CopyRow key={row.id} row={row} />
+        ))}
+      </SettingsGroup>
     </SettingsFrame>
   )
 }

@@ -6,7 +6,7 @@ import {
   useRouter,
   useSegments,
 } from 'expo-router'
-import { useEffect, useMemo } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from '@/auth/login/first-launch-gate'
 import { loginText } from '@/auth/login-texts'
@@ -40,6 +40,7 @@ export function NavigationGate() {
   const { releaseSplash, splashActive } = useStartupSplash()
   const { targetTheme } = resolveStartupSplashHandoff(useLoginFirstLaunchLight(), mode)
   const isAtHome = useGateRedirect()
+  useAnotherAccountBeginsAtHome()
   useBackLeadsHome(initialized && isAtHome)
   useDeletionRestoredNotice()
   // Released before the stored theme is known, the splash would give way to the wrong one.
@@ -55,16 +56,16 @@ export function NavigationGate() {
   return (
     <NavigationThemeProvider value={navigationTheme}>
       <StatusBar style={shownMode === 'dark' ? 'light' : 'dark'} />
-      <RecentMessageHistoriesProvider key={accountGeneration}>
-        <HomeRosterStoreProvider>
-          <ResidentHomeListProvider>
-            <HomeSync />
-            <TaskListContext.Provider value={MobileHome}>
+      <TaskListContext.Provider value={MobileHome}>
+        <RecentMessageHistoriesProvider key={accountGeneration}>
+          <HomeRosterStoreProvider>
+            <ResidentHomeListProvider>
+              <HomeSync />
               <AdaptiveNavigationStack accountGeneration={accountGeneration} />
-            </TaskListContext.Provider>
-          </ResidentHomeListProvider>
-        </HomeRosterStoreProvider>
-      </RecentMessageHistoriesProvider>
+            </ResidentHomeListProvider>
+          </HomeRosterStoreProvider>
+        </RecentMessageHistoriesProvider>
+      </TaskListContext.Provider>
       <TaskArchiveUndoHost />
       <ShownFileHost />
     </NavigationThemeProvider>
@@ -90,6 +91,18 @@ function useGateRedirect(): boolean {
     if (target) router.replace(target as Href)
   }, [target, path, router])
   return target === null
+}
+
+/** The routes outlive a change of account: what was open belongs to the last one. */
+function useAnotherAccountBeginsAtHome(): void {
+  const userId = useAuth().user?.id
+  const router = useRouter()
+  const lastUserId = useRef(userId)
+  useEffect(() => {
+    const isAnother = lastUserId.current && userId && lastUserId.current !== userId
+    lastUserId.current = userId
+    if (isAnother) router.dismissTo('/')
+  }, [userId, router])
 }
 
 /** A screen that a link has opened has nothing behind it. */

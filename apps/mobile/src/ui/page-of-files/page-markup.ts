@@ -2,20 +2,21 @@ import { FILES_ORIGIN } from './page/file-addresses'
 import { FILES_PAGE } from './page/files.page.generated'
 
 /** A page may use its own files and nothing else. */
-const PAGE_POLICY = [
-  "default-src 'none'",
-  'img-src data: blob:',
-  'media-src data: blob:',
-  'font-src data: blob:',
-  "style-src 'unsafe-inline' data: blob:",
-  "script-src 'unsafe-inline' 'wasm-unsafe-eval' data: blob:",
-  "worker-src 'none'",
-  'connect-src data: blob:',
-  "form-action 'none'",
-  `base-uri ${FILES_ORIGIN}`,
-  "frame-src 'none'",
-  "object-src 'none'",
-].join('; ')
+const policyOf = (allowsWorkers: boolean) =>
+  [
+    "default-src 'none'",
+    'img-src data: blob:',
+    'media-src data: blob:',
+    'font-src data: blob:',
+    "style-src 'unsafe-inline' data: blob:",
+    "script-src 'unsafe-inline' 'wasm-unsafe-eval' data: blob:",
+    `worker-src ${allowsWorkers ? 'blob:' : "'none'"}`,
+    'connect-src data: blob:',
+    "form-action 'none'",
+    `base-uri ${FILES_ORIGIN}`,
+    "frame-src 'none'",
+    "object-src 'none'",
+  ].join('; ')
 
 /** A page cannot leave by a link or a form: the page around it forbids that its frame goes anywhere. */
 const OUTER_POLICY = `frame-src 'none'; form-action 'none'; base-uri ${FILES_ORIGIN}; object-src 'none'`
@@ -35,10 +36,17 @@ const scriptText = (value: unknown) =>
     (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
   )
 
+interface PageMarkupOptions {
+  entry: string
+  prelude: string
+  allowsWorkers: boolean
+}
+
 /** The page that shows another one, file by file. */
-export function pageOfFilesMarkup(entry: string, prelude: string): string {
-  const about = scriptText({ entry, prelude, policy: PAGE_POLICY })
-  const inner = `<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${PAGE_POLICY}">
+export function pageOfFilesMarkup({ entry, prelude, allowsWorkers }: PageMarkupOptions): string {
+  const policy = policyOf(allowsWorkers)
+  const about = scriptText({ entry, prelude, policy })
+  const inner = `<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}">
 <meta http-equiv="x-dns-prefetch-control" content="off"><script>{const PAGE=${about};${FILES_PAGE}}</script>`
   return `<!doctype html><html><head><meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">

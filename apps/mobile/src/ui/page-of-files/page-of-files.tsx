@@ -1,6 +1,6 @@
 import { type Ref, useEffect, useImperativeHandle, useMemo, useRef } from 'react'
 import type { StyleProp, ViewStyle } from 'react-native'
-import { encodeBase64 } from 'tamber-shared/base64'
+import { decodeBase64, encodeBase64 } from 'tamber-shared/base64'
 import { parseJson } from '@/lib/read-record'
 import { createSlots } from '@/lib/slots'
 import { files } from '@/platform/files/files'
@@ -10,12 +10,8 @@ import type { PageAnswer, PageRequest } from './page/page-messages'
 import { pageOfFilesMarkup } from './page-markup'
 import { servedMimeType } from './served-types'
 
-/** A file of the page, on this phone until it is released. */
-export interface PageFile {
-  uri: string
-  size: number
-  release?(): void
-}
+/** A file of the page: on this phone until it is released, or carried by the app. */
+export type PageFile = { uri: string; size: number; release?(): void } | { text: string } | { base64: string }
 export interface PageOfFilesHandle {
   /** Arrives in the page as `window.hostPage.onmessage(text)`. */
   post(text: string): void
@@ -27,6 +23,8 @@ interface PageOfFilesProps {
   readFile: (path: string, signal: AbortSignal) => Promise<PageFile | null>
   /** A program that runs before those of the page. */
   prelude?: string
+  /** For the app's own viewers: they work beside the page, so that it can be scrolled meanwhile. */
+  allowsWorkers?: boolean
   /** The page's programs reach it by `window.hostPage.post(text)`. */
   onMessage?: (text: string) => void
   /** A link out of the folder was tapped; the page itself goes nowhere. */
@@ -54,11 +52,11 @@ const mayRead = (path: unknown): path is string =>
  * way to tell anybody what it has read.
  */
 export function PageOfFiles(props: PageOfFilesProps) {
-  const { entry, prelude = '', title, style, testID, ref } = props
+  const { entry, prelude = '', allowsWorkers = false, title, style, testID, ref } = props
   const page = useRef<EmbeddedPageHandle>(null)
   const latest = useRef(props)
   latest.current = props
-  const html = useMemo(() => pageOfFilesMarkup(entry, prelude), [entry, prelude])
+  const html = useMemo(() => pageOfFilesMarkup({ entry, prelude, allowsWorkers }), [entry, prelude, allowsWorkers])
   const server = useMemo(
     () =>
       createFileServer(
@@ -113,19 +111,25 @@ function createFileServer(answer: (answer: PageAnswer) => void, readFile: PageOf
   async function send(id: number, path: string): Promise<void> {
     const file = mayRead(path) ? await readFile(path, stopping.signal) : null
     if (!file) return answer({ type: 'missing', id })
+    const content =
+      'uri' in file ? null : 'text' in file ? new TextEncoder().encode(file.text) : decodeBase64(file.base64)
+    const size = 'uri' in file ? file.size : (content?.length ?? 0)
     try {
       const mimeType = servedMimeType(path)
-      for (let offset = 0; offset === 0 || offset < file.size; offset += PIECE_BYTES) {
+      for (let offset = 0; offset === 0 || offset < size; offset += PIECE_BYTES) {
         stopping.signal.throwIfAborted()
-        const length = Math.min(PIECE_BYTES, file.size - offset)
-        const bytes = length > 0 ? await files.readBytes(file.uri, { offset, length }) : new Uint8Array()
-        const isLast = offset + PIECE_BYTES >= file.size
+        const length = Math.min(PIECE_BYTES, size - offset)
+        const bytes =
+          'uri' in file && length > 0
+            ? await files.readBytes(file.uri, { offset, length })
+            : (content ?? new Uint8Array()).subarray(offset, offset + length)
+        const isLast = offset + PIECE_BYTES >= size
         const next = isLast ? null : arrived(id)
         answer({ type: 'piece', id, base64: encodeBase64(bytes), isLast, mimeType })
         await next
       }
     } finally {
-      file.release?.()
+      if ('uri' in file) file.release?.()
     }
   }
   return {

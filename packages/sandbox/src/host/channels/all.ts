@@ -26,6 +26,7 @@ import { sideChatChannels } from './side-chats.ts'
 import { subscriptionChannels } from './subscriptions.ts'
 import { tagChannels } from './tags.ts'
 import { usageChannels } from './usage.ts'
+import { usageWidgetChannels } from './usage-widget.ts'
 import { worktreeChannels } from './worktrees.ts'
 
 /** All that phones may call. A new feature adds its group here. */
@@ -45,6 +46,7 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   learningChannels,
   nextPromptChannels,
   usageChannels,
+  usageWidgetChannels,
   providerChannels,
   providerGroupChannels,
   paletteChannels,

@@ -29,6 +29,8 @@ export const inputChannels: ChannelGroup = (desktop) => {
       const { id: sessionId } = knownSession(desktop, id)
       await work(sessionId, args, link)
       agents.advance(sessionId)
+      // The queue itself is never pushed: whoever else looks at it reads it now.
+      desktop.push('tamber:status-changed', { sessionId, isRunning: agents.isRunning(sessionId) })
       return inputs.projection(sessionId)
     }
   const namedInput = (value: unknown) => text(value, 'clientId', 512)

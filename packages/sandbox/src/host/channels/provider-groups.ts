@@ -23,7 +23,7 @@ export const providerGroupChannels: ChannelGroup = (desktop) => {
           if (!subscriptions.bind(session.id, memberKey, remember === true)) return { ok: false }
           const agentKind = agentKindForSession(session.agentKind)
           const systemCardData = {
-            ...{ fromAgentKind: agentKind, toAgentKind: agentKind, modelOnly: true },
+            ...{ fromAgentKind: agentKind, toAgentKind: agentKind, toModel: session.model },
             ...{ toAgentDeviceId: null, switchReason: 'quota-rebalance' },
           }
           const agentMeta = { systemCardType: 'agent-switch', systemCardData }

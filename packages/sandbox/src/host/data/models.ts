@@ -93,9 +93,23 @@ const OTHERS: RegistryProvider[] = [
     { source: 'user', auth: { method: 'none' }, remoteInvocationEnabled: true },
   ),
   { ...DEEPSEEK, remoteInvocationEnabled: true },
+  provider(
+    'openai',
+    'OpenAI',
+    { codex: [model('gpt-6-spark', 'GPT-6 Spark')] },
+    { ...subscription('ChatGPT'), remoteInvocationEnabled: true },
+  ),
   // Signed in, but for this computer alone.
   provider('anthropic', 'Anthropic', { 'claude-code': [model('haiku-5', 'Haiku 5')] }, subscription('Claude.ai')),
 ]
+
+/** One that resells everything there is, to every agent. */
+export function aggregator(count: number): RegistryProvider {
+  const models = Array.from({ length: count }, (_, at) =>
+    model(`bazaar/model-${at + 1}`, `Bazaar ${at + 1}`, { cost: { input: 1, output: (at % 40) + 1 } }),
+  )
+  return provider('bazaar', 'Bazaar', { 'claude-code': models, codex: models, pi: models })
+}
 
 /** What a friend lends. */
 const LENT = provider('aurora', 'Aurora AI', { pi: [model('polar-3', 'Polar 3')] }, { remoteInvocationEnabled: true })

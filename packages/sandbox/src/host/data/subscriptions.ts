@@ -10,7 +10,7 @@ const RUNS_LOW_PERCENT = 85
 /** What a turn takes of the short window and of the week. */
 const TURN = { fiveHour: 4, week: 2 }
 
-const SUBSCRIBED: readonly unknown[] = [undefined, null, 'anthropic', 'openai', 'xai']
+const SUBSCRIBED: readonly unknown[] = [undefined, null, 'anthropic', 'openai']
 export const isPaidBySubscription = (providerId: unknown): boolean => SUBSCRIBED.includes(providerId)
 
 interface Account {

@@ -102,7 +102,7 @@ export class DeviceDirectory {
     const isNews =
       this.state.availability.get(deviceId) !== (online && remoteControlEnabled) || isDisabledNow !== wasDisabled
     if (!isNews) return
-    this.presence.apply(client, {
+    const record = {
       deviceId,
       online,
       remoteControlEnabled,
@@ -113,7 +113,10 @@ export class DeviceDirectory {
       lastSeenAt: Date.parse(entry.lastSeenAt ?? '') || 0,
       ...(entry.selfName && { selfName: entry.selfName }),
       ...(entry.deviceInfo && { deviceInfo: entry.deviceInfo }),
-    })
+    }
+    // The list is read on each new connection, and so are the links opened: it must not open them a second time.
+    const isKnown = online && remoteControlEnabled && this.state.openLinks.has(deviceId)
+    this.presence.apply(client, record, { isKnown })
   }
 
   private adjust(

@@ -66,7 +66,8 @@ export class DevicePresence {
     }
   }
 
-  apply(client: LinkClient, record: PresenceSnapshot): void {
+  /** `isKnown`: the phone has been opening its link since the connection stands, so only the book must follow. */
+  apply(client: LinkClient, record: PresenceSnapshot, { isKnown = false } = {}): void {
     const { state } = this
     const { deviceId, online, remoteControlEnabled } = record
     const isDisabledNow = online && remoteControlEnabled === false
@@ -84,7 +85,7 @@ export class DevicePresence {
     if (isHeldByDirectPath) this.heldByDirectPath.set(deviceId, record)
     else {
       this.heldByDirectPath.delete(deviceId)
-      state.openLinks.delete(deviceId)
+      if (!isKnown) state.openLinks.delete(deviceId)
     }
     const { available, recovered } = updatePresenceAvailability(state.availability, effective, state.recoveryPending)
     state.publish(({ presenceVersion }) => ({
@@ -96,7 +97,9 @@ export class DevicePresence {
       state.verdicts.delete(deviceId)
       this.keepMirrors(deviceId)
       restoreDeviceMirrors(deviceId)
-      if (recovered) this.comeBack(deviceId)
+      if (!recovered) return
+      if (isKnown) this.effects.wakeCatalog(deviceId)
+      else this.comeBack(deviceId)
       return
     }
     suspendRemoteProjectAliases(deviceId)

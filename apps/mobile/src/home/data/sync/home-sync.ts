@@ -58,6 +58,7 @@ export function HomeSync(): null {
       state: homeSyncState,
       userId,
       ownDeviceId: deviceId ?? '',
+      isSignedIn: () => getMobileAuthOwner().accountId === userId,
     })
     mine.setScope(scope)
     syncer = mine

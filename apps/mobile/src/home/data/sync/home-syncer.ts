@@ -50,6 +50,8 @@ export interface HomeSyncerOptions {
   /** Whose list is kept for the next start. */
   userId: string
   ownDeviceId: string
+  /** False from the moment at which the account is left: what its computers still say is shown to nobody. */
+  isSignedIn?: () => boolean
   clock?: Clock
 }
 
@@ -177,8 +179,8 @@ export class HomeSyncer {
 
   /** The device views everywhere that needs them, and a sync for each computer that has just come within reach. */
   private showDevices(views: readonly DeviceDirectoryEntry[]): void {
-    if (this.disposed) return
-    const { state, store } = this.options
+    const { state, store, isSignedIn } = this.options
+    if (this.disposed || isSignedIn?.() === false) return
     this.views = views
     const items = toDeviceListItems(views, this.clock.now(), revokedDevicesStore.getSnapshot())
     store.batch(() => {

@@ -27,7 +27,9 @@ const FIRST_SIZE: Size = { width: 380, height: 220 }
 const naturalSizes = new LruCache<string, Size>({ maxEntries: 200 })
 
 /** As wide as the text allows, but neither enlarged nor higher than a part of the screen. */
-function fitted({ width, height }: Size): ViewStyle {
+function fitted(size: Size): ViewStyle {
+  // A drawing may say nothing of its size.
+  const { width, height } = size.width > 0 && size.height > 0 ? size : FIRST_SIZE
   const aspectRatio = width / height
   return { width: '100%', maxWidth: Math.min(width, MAX_HEIGHT * aspectRatio), aspectRatio }
 }

@@ -59,19 +59,25 @@ export function givenUpCreation(record: CreationRecord, successor?: OutboxRecord
   return { state: 'failed', suspended: true, cancelRequested: true, creation }
 }
 
-/** Drafts that stand in a composer right now; nobody else touches them. */
-const editing = new Map<string, number>()
-export const isBeingEdited = (record: OutboxRecord): boolean => editing.has(outboxStorageKey(record))
-export function claimCreationDraft(record: OutboxRecord): () => void {
+type Records = Pick<DurableOutbox, 'getSnapshot'>
+/** Drafts of each ledger that stand in a composer right now; nobody else touches them. */
+const claims = new WeakMap<Records, Map<string, number>>()
+
+export const isBeingEdited = (outbox: Records, record: OutboxRecord): boolean =>
+  claims.get(outbox)?.has(outboxStorageKey(record)) === true
+
+export function claimCreationDraft(outbox: Records, record: OutboxRecord): () => void {
   const key = outboxStorageKey(record)
-  editing.set(key, (editing.get(key) ?? 0) + 1)
+  const held = claims.get(outbox) ?? new Map<string, number>()
+  claims.set(outbox, held)
+  held.set(key, (held.get(key) ?? 0) + 1)
   let isClaimed = true
   return () => {
     if (!isClaimed) return
     isClaimed = false
-    const left = (editing.get(key) ?? 1) - 1
-    if (left > 0) editing.set(key, left)
-    else editing.delete(key)
+    const left = (held.get(key) ?? 1) - 1
+    if (left > 0) held.set(key, left)
+    else held.delete(key)
   }
 }
 
@@ -105,7 +111,7 @@ export function findNewSessionEditDraft(
     isCreation(record) &&
     record.accountId === accountKey &&
     isDurableCreationDraft(record) &&
-    !isBeingEdited(record) &&
+    !isBeingEdited(outbox, record) &&
     (!wanted.sessionId || record.item.sessionId === wanted.sessionId) &&
     (!wanted.deviceId || record.deviceId === wanted.deviceId) &&
     (!wanted.workingDir || record.creation.draft.workingDir === wanted.workingDir)

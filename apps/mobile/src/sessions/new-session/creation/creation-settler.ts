@@ -54,7 +54,7 @@ export function createCreationSettler(options: SettlerOptions) {
   const needsSettling = (record: CreationRecord) =>
     isOpenCreation(record) ||
     isGivenUpCreation(record) ||
-    (isDurableCreationDraft(record) && mayHaveEmptySession(record) && !isBeingEdited(record))
+    (isDurableCreationDraft(record) && mayHaveEmptySession(record) && !isBeingEdited(outbox, record))
 
   async function hasMessages(record: CreationRecord): Promise<boolean> {
     const { sessionId } = record.item
@@ -97,7 +97,7 @@ export function createCreationSettler(options: SettlerOptions) {
     inFlight.add(key)
     try {
       const patch = await settle(record)
-      const isFree = !isBusy(record.item.sessionId) && !isBeingEdited(record)
+      const isFree = !isBusy(record.item.sessionId) && !isBeingEdited(outbox, record)
       if (patch && isCurrent() && isFree && outbox.getSnapshot().includes(record)) await outbox.update(record, patch)
     } catch (error) {
       log('info', 'new-session', 'creation not settled yet', { reason: errorMessage(error) })

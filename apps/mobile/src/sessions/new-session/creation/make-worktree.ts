@@ -40,11 +40,11 @@ export async function makeWorktree(
   // The same key is the same worktree, however often it is asked for.
   const answer = await withTransientRemoteRetry(
     async () => {
-    check()
-    await openLink(deviceId)
-    check()
-    return transport.worktree.create({ ...request })
-  },
+      check()
+      await openLink(deviceId)
+      check()
+      return transport.worktree.create({ ...request })
+    },
     { clock },
   )
   check()

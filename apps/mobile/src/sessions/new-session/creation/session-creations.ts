@@ -137,12 +137,17 @@ export function createSessionCreations(options: CreationsOptions) {
   async function create(record: CreationRecord, host: CreationHost, check: () => void): Promise<string | null> {
     const { creation, deviceId, item } = record
     const { draft, worktree } = creation
-    const { workDir } = await makeSession({ sessionId: item.sessionId, deviceId, draft, worktree }, host, check, async () => {
-      await changeCreation(outbox, record, ({ creation: now }) => ({
-        creation: { ...now, askedAt: clock.now() },
-      }))
-      check()
-    })
+    const { workDir } = await makeSession(
+      { sessionId: item.sessionId, deviceId, draft, worktree },
+      host,
+      check,
+      async () => {
+        await changeCreation(outbox, record, ({ creation: now }) => ({
+          creation: { ...now, askedAt: clock.now() },
+        }))
+        check()
+      },
+    )
     await changeCreation(outbox, record, madeCreation)
     return workDir
   }

@@ -63,7 +63,7 @@ export async function persistNewSessionCreationDraft(
     attachmentOrder: attachments.attachmentOrder,
   })
   // Until it is let go, nobody else settles the old one.
-  const release = recovering ? claimCreationDraft(recovering) : () => undefined
+  const release = recovering ? claimCreationDraft(outbox, recovering) : () => undefined
   try {
     if (recovering) await changeCreation(outbox, recovering, stillADraft)
     const { accountKey: accountId } = getMobileAuthOwner()

@@ -14,6 +14,8 @@ export interface KnownComputer {
   /** "none": the computer does not tell phones who delivers its models. */
   catalogue: 'loading' | 'ready' | 'none'
   capabilitiesOf: (agentKind: AgentKind) => MobileAgentCapabilities | null
+  /** An agent on another computer that worked for this one's last tasks, while that computer can be reached. */
+  remoteAgentOf?: (agentKind: AgentKind) => ChosenRuntime | undefined
   /** The runtime that its owner used last; undefined until it has said. */
   hostRuntimeOf: (agentKind: AgentKind) => HostDraftRuntime | null | undefined
 }
@@ -123,7 +125,7 @@ export function chooseRuntime(
   const agentKind =
     chosen.runtime?.agentKind ?? chosen.agentKind ?? preferences?.agentKind ?? firstAgent(known) ?? AGENT_KINDS[0]
   const permissionMode = chosen.permissionMode ?? permissionModeFor(agentKind, preferences)
-  const own = chosen.runtime
+  const own = chosen.runtime ?? known.remoteAgentOf?.(agentKind)
   if (own?.agentDeviceId) return { ...own, permissionMode }
   const hostRuntime = known.hostRuntimeOf(agentKind)
   const runtime = own ?? hostRuntime

@@ -1,5 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
+import type { FastMode } from 'tamber-shared/channels'
 import { subscribeMobileAuthOwner } from '@/auth/auth-owner'
 import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
@@ -39,11 +40,19 @@ export function hostDraftRuntimeFromDefaults(value: unknown, agentKind: AgentKin
 const remember = (deviceId: string, agentKind: AgentKind, runtime: HostDraftRuntime | null) =>
   store.set(deviceId, { ...store.get(deviceId), [agentKind]: runtime })
 
-/** The user's own pick is what the next task begins with, whatever was asked before. */
 const picked = new Set<string>()
-export function rememberNewSessionHostRuntime(deviceId: string, runtime: HostDraftRuntime): void {
-  picked.add(`${deviceId} ${runtime.agentKind}`)
-  remember(deviceId, runtime.agentKind, runtime)
+
+/** The user's own pick is what the next task begins with, here and at the computer, whatever was asked before. */
+export async function keepHostRuntime(
+  deviceId: string,
+  transport: MobileTamberTransport,
+  { fastMode, ...runtime }: HostDraftRuntime & { fastMode: FastMode },
+): Promise<void> {
+  const { agentKind: agent, model: modelId, providerId, effort } = runtime
+  picked.add(`${deviceId} ${agent}`)
+  remember(deviceId, agent, runtime)
+  const pref = { agent, modelId, providerId: providerId ?? '', active: true, markModelChoice: true, fast: fastMode }
+  await transport.applyNewTamberDraftPref({ ...pref, ...(effort && { effort }) }).catch(() => undefined)
 }
 
 /** Reads what a computer remembers for new tasks, of each agent, and whether they get worktrees. */

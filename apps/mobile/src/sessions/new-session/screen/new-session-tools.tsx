@@ -1,8 +1,14 @@
 import { Cpu } from 'lucide-react-native'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { AGENT_KINDS } from 'tamber-shared/agent-kind'
 import type { PermissionMode } from 'tamber-shared/channels'
 import { useTranslation } from '@/i18n/use-translation'
+import {
+  draftModelMemoryFor,
+  hydrateDraftModelMemory,
+  useDraftModelMemoryVersion,
+} from '@/models/choices/draft-model-memory'
+import { ModelPickerSheet } from '@/models/picker-sheet/model-picker-sheet'
 import { MobilePermissionPickerList } from '@/models/pickers/permission-picker-list'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
@@ -12,7 +18,7 @@ import { ComposerRuntimePill } from '../../session-screen/settings/composer-runt
 import { FALLBACK_PERMISSION_MODES } from '../../session-screen/settings/permission-mode'
 import { confirmFullAccess } from '../../session-screen/settings/use-permission-mode'
 import { modelLabelOf } from '../runtime/choose-runtime'
-import { NewSessionModelSheet } from './new-session-model-sheet'
+import { keepHostRuntime } from '../runtime/host-defaults'
 import type { NewSessionChoices } from './use-new-session-choices'
 
 interface ToolsProps {
@@ -50,7 +56,7 @@ export function NewSessionTools({ choices, disabled }: ToolsProps) {
         onPress={() => setSheet('permission')}
         testID="newSession.permissionPill"
       />
-      <NewSessionModelSheet visible={sheet === 'model'} agents={AGENT_KINDS} choices={choices} onClose={close} />
+      <ModelSheet visible={sheet === 'model'} choices={choices} onClose={close} />
       <PermissionSheet visible={sheet === 'permission'} choices={choices} onClose={close} />
     </>
   )
@@ -60,6 +66,32 @@ interface SheetProps {
   visible: boolean
   choices: NewSessionChoices
   onClose: () => void
+}
+
+function ModelSheet({ visible, choices, onClose }: SheetProps) {
+  const { device, draft, transport, choose, remember } = choices
+  const deviceId = device?.deviceId ?? ''
+  const { model: modelId, agentKind, providerId, effort, fastMode, agentDeviceId = null } = draft
+  useEffect(() => void hydrateDraftModelMemory(), [])
+  useDraftModelMemoryVersion()
+  return (
+    <ModelPickerSheet
+      {...{ visible, onClose, deviceId }}
+      agents={AGENT_KINDS}
+      selection={modelId ? { agentKind, modelId, providerId, effort, fastMode, agentDeviceId } : null}
+      modelMemory={draftModelMemoryFor(deviceId)}
+      otherComputers
+      onSelect={async ({ agent, modelId: model, providerId: source, effort: chosenEffort, fast }, target) => {
+        const runtime = { agentKind: agent, model, providerId: source, effort: chosenEffort, fastMode: fast }
+        choose({ runtime: { ...runtime, ...(target && { agentDeviceId: target.deviceId }) } })
+        const pick = target ? { ...runtime, deviceId: target.deviceId } : null
+        remember({ agentKind: agent, remoteAgentForDevice: { deviceId, agentKind: agent, pick } })
+        if (!target) void keepHostRuntime(deviceId, transport, runtime)
+        return true
+      }}
+      testID="newSession.modelSheet"
+    />
+  )
 }
 
 function PermissionSheet({ visible, choices, onClose }: SheetProps) {

@@ -13,7 +13,7 @@ import {
   readNewSessionPreferences,
   saveNewSessionPreferences,
 } from '../draft/new-session-preferences'
-import { type ChosenByUser, chooseRuntime, type KnownComputer } from '../runtime/choose-runtime'
+import { type ChosenByUser, type ChosenRuntime, chooseRuntime, type KnownComputer } from '../runtime/choose-runtime'
 import { chooseComputer, chooseWorkspace, type Workspace } from '../runtime/choose-workplace'
 import { useHostDefaults } from '../runtime/host-defaults'
 import { buildRecentWorkspaceOptions } from '../runtime/recent-workspaces'
@@ -82,6 +82,11 @@ export function useNewSessionChoices(params: NewSessionParams, recovering: Creat
     catalogue: directory.unsupported ? 'none' : directory.ready ? 'ready' : 'loading',
     capabilitiesOf: (agentKind) => capabilities[agentKind],
     hostRuntimeOf: (agentKind) => hostDefaults[agentKind],
+    remoteAgentOf(agentKind) {
+      const { deviceId: agentDeviceId, ...pick } = preferences?.remoteAgentByDevice[deviceId]?.[agentKind] ?? {}
+      const isThere = computers?.some((computer) => computer.deviceId === agentDeviceId && computer.isAvailable)
+      return isThere && agentDeviceId ? ({ ...pick, agentDeviceId } as ChosenRuntime) : undefined
+    },
   }
   const runtime = chooseRuntime(known, preferences, chosen)
   const draft: NewSessionDraft = { firstMessage: '', ...workspace, ...runtime }

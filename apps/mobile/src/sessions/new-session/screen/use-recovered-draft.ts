@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { ComposerAttachments } from '../../composer/attachments/use-composer-attachments'
 import { composerDocumentHasContent, composerDocumentsEqual } from '../../composer/document/composer-document'
 import type { SessionDraft } from '../../composer/drafts/session-draft'
+import { mobileDurableOutbox } from '../../outbox/records/mobile-outbox'
 import { type CreationRecord, claimCreationDraft } from '../creation/creation-records'
 import {
   documentOfCreation,
@@ -30,7 +31,7 @@ export function useRecoveredDraft({ recovering, draft, attachments, settings, wo
 
   useEffect(() => {
     if (!recovering) return
-    const release = claimCreationDraft(recovering)
+    const release = claimCreationDraft(mobileDurableOutbox, recovering)
     const files = fillComposer(recovering, recovering.item.sessionId)
     let isOpen = true
     const show = async () => {

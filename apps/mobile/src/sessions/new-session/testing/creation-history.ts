@@ -6,7 +6,7 @@ import { createMobileTamberTransport } from '@/device-link/provider/host-transpo
 import type { RunGit } from '../../../../../../packages/sandbox/src/host/types.ts'
 import { textComposerDocument } from '../../composer/document/composer-document'
 import { COMPUTER, type Phone, type World } from '../../outbox/testing/outbox-world'
-import { type CreationRecord, findNewSessionEditDraft, isUnmadeCreation } from '../creation/creation-records'
+import { type CreationRecord, findNewSessionEditDraft } from '../creation/creation-records'
 import { persistNewSessionCreationDraft } from '../creation/submit-draft'
 import type { NewSessionDraft } from '../draft/new-session-draft'
 import { isExactRemoteSessionClaimed, recoverPendingPrecreatedWorktrees } from '../worktrees/worktree-recovery'
@@ -52,6 +52,7 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
   const chance = (probability: number) => random() < probability
   const upTo = (count: number) => Math.floor(random() * count)
   const text = `Please fail ${seed}`
+  world.forgetPhone()
   const repo = join(world.folder, `repo-${seed}`)
   mkdirSync(repo)
   const hasWorktree = chance(0.5)
@@ -124,6 +125,7 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
   await world.until(() => phone.runtime.state.published.get().status === 'online')
   for (let tries = 0; tries < 20 && !(isWritten && phone.outbox.getSnapshot().length === 0); tries++) {
     await goOn()
+    await world.pass(2_000)
     const isWaiting = () => phone.outbox.getSnapshot().some((record) => !record.suspended || record.cancelRequested)
     await world.until(() => !isWaiting(), 200_000)
   }
@@ -131,16 +133,25 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
   await world.pass(10_000)
   const left = phone.outbox
     .getSnapshot()
-    .map((record) => `${record.state} ${isUnmadeCreation(record)} ${record.error ?? ''}`)
+    .map(({ state, error, creation, item, cancelRequested }) =>
+      JSON.stringify({ state, error, creation: { ...creation, draft: 0 }, id: item.sessionId, cancelRequested }),
+    )
   phone.kill()
   await world.pass(100)
 
   const tasks = world.record.sessions().filter(({ workingDir }) => String(workingDir).startsWith(repo))
   const made = join(repo, WORKTREE_DIR)
   return {
-    begun: tasks.map(({ id }) => world.record.messages(id).filter(({ role }) => role === 'user').map(({ content }) => textIn(content))),
+    begun: tasks.map(({ id }) =>
+      world.record
+        .messages(id)
+        .filter(({ role }) => role === 'user')
+        .map(({ content }) => textIn(content)),
+    ),
     wanted: [text],
-    orphans: (existsSync(made) ? readdirSync(made) : []).filter((name) => !tasks.some(({ workingDir }) => workingDir === join(made, name))),
+    orphans: (existsSync(made) ? readdirSync(made) : []).filter(
+      (name) => !tasks.some(({ workingDir }) => workingDir === join(made, name)),
+    ),
     left,
   }
 }

@@ -25,7 +25,10 @@ export async function recoverPendingPrecreatedWorktrees(
   for (const worktree of await ledger.listPendingPrecreatedWorktrees(accountId)) {
     if (!isCurrent()) return
     if (shouldDefer(worktree)) continue
-    const isSettled = await withTransientRemoteRetry(() => settle(worktree, options), { maxAttempts: 2, ...(options.clock && { clock: options.clock }) }).catch(
+    const isSettled = await withTransientRemoteRetry(() => settle(worktree, options), {
+      maxAttempts: 2,
+      ...(options.clock && { clock: options.clock }),
+    }).catch(
       // The session may have been made after all.
       () => options.isSessionClaimed(worktree.deviceId, worktree.sessionId).catch(() => false),
     )

@@ -8,6 +8,9 @@ const SUPERSEDED = ['OUTBOX_OWNER_CHANGED', 'OUTBOX_STALE_WRITE', 'OUTBOX_SESSIO
 export const isSupersededDelivery = (error: unknown): boolean =>
   SUPERSEDED.includes(errorCode(error) ?? errorMessage(error))
 
+/** A file on its way to the computer is dropped when the app is left or the link changes. */
+const PASSING = ['DEVICE_OFFLINE', 'FILE_PEER_CANCELLED']
+
 /** Something on the phone itself is in the way for now. */
 export class DeliveryDelayedError extends Error {}
 
@@ -15,7 +18,7 @@ export class DeliveryDelayedError extends Error {}
 export function isPassingDeliveryError(error: unknown): boolean {
   if (error instanceof DeliveryDelayedError || error instanceof DeviceLinkError || isAutoRecoveringRemoteError(error))
     return true
-  if (errorCode(error) === 'DEVICE_OFFLINE') return true
+  if (PASSING.includes(errorCode(error) ?? '')) return true
   const { status } = Object(error) as { status?: unknown }
   return typeof status === 'number' && (status === 0 || status === 408 || status === 429 || status >= 500)
 }

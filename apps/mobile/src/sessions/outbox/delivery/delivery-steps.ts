@@ -28,6 +28,8 @@ export interface OutboxDeliveryOptions {
   beforeEnqueue: (record: OutboxRecord) => Promise<void>
   /** The computer's answer is its queue as it stands afterwards. */
   enqueue: (record: OutboxRecord) => Promise<unknown>
+  /** The computer has just been found to have the input, by its answer or in its queue or history. */
+  noteTaken: (record: OutboxRecord) => void
   withdraw: (record: OutboxRecord) => Promise<DeliveryProjection>
 
   knownProjection: (record: OutboxRecord) => DeliveryProjection | undefined

@@ -38,6 +38,7 @@ async function startDelivery(steps: Partial<OutboxDeliveryOptions> = {}, fields:
     prepare: async (record) => ({ files: record.item.attachmentSlots }) as never,
     beforeEnqueue: async () => undefined,
     enqueue: async ({ prepared }) => void sent.push((prepared?.files ?? []).map(({ id }) => String(id))),
+    noteTaken: () => undefined,
     withdraw: async () => ({ pendingQueue: [] }),
     knownProjection: () => ({ pendingQueue: [], inputDeliveryVersion: 1, clearBoundaryMs: null }),
     readProjection: async () => ({ pendingQueue: [] }),
@@ -76,6 +77,33 @@ test('an upload that ends after its message was taken back is deleted again', as
   await run
   expect(discarded).toEqual(['old', 'late'])
   expect(sent).toEqual([])
+})
+
+test.each([{ status: 503 }, { status: 0 }, { code: 'FILE_PEER_CANCELLED' }])(
+  'an upload that fails for the moment (%j) is tried again without the user',
+  async (fault) => {
+    const upload = vi
+      .fn()
+      .mockRejectedValueOnce(Object.assign(new Error('no'), fault))
+      .mockResolvedValue(photo('new'))
+    const { clock, delivery, sent } = await startDelivery({ upload }, { refreshUploads: true })
+    await delivery.run()
+    await clock.advance(1_000)
+    await delivery.run()
+    expect(sent).toEqual([['new']])
+  },
+)
+
+test('a computer that had the input already is known to have taken it, though its answer was lost', async () => {
+  const noteTaken = vi.fn()
+  const state = { state: 'confirming', enqueueStarted: true, sendAtMs: 1 } as const
+  const { delivery, sent } = await startDelivery(
+    { noteTaken, readProjection: async () => ({ pendingQueue: [{ clientId: 'c' }] }) },
+    state,
+  )
+  await delivery.run()
+  expect(sent).toEqual([])
+  expect(noteTaken).toHaveBeenCalledOnce()
 })
 
 test('a failed upload waits for the user and is tried again from the kept copy', async () => {

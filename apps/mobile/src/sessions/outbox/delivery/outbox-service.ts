@@ -183,16 +183,17 @@ export function createOutboxService(options: OutboxServiceOptions) {
       )
     },
     async enqueue(record) {
-      const { prepared, sendAtMs, clearBoundaryMs, deviceId, item } = record
+      const { prepared, sendAtMs, clearBoundaryMs, item } = record
       if (!prepared) throw new CodedError('OUTBOX_STALE_WRITE')
-      const answer = await transportOf(record).input.enqueue(item.sessionId, prepared, {
+      return transportOf(record).input.enqueue(item.sessionId, prepared, {
         sendAtMs: sendAtMs as number,
         ...(clearBoundaryMs !== undefined && { expectedClearBoundaryMs: clearBoundaryMs }),
       })
+    },
+    noteTaken({ deviceId, item }) {
       void unarchiveSessionAfterSend(item.sessionId, deviceId, ownerInvoke, () =>
         ownerInvoke<RemoteSession | null>(deviceId, HOST.getSession.channel, [item.sessionId]),
       )
-      return answer
     },
     async withdraw(record) {
       const { sessionId, clientId } = record.item

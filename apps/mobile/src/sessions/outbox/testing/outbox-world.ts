@@ -191,6 +191,8 @@ export function createWorld(more: Partial<HostOptions> = {}) {
   return {
     clock,
     folder,
+    /** Another phone: nothing of the one before is left. */
+    forgetPhone: () => disk.clear(),
     /** Inputs of which the phone has said that they were never delivered. */
     cancelled,
     faults,

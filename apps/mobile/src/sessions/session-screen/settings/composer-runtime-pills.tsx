@@ -1,7 +1,6 @@
 import { ChevronDown, Cpu, type LucideIcon } from 'lucide-react-native'
 import { useWindowDimensions } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
-import { readName } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
 import type { Palette } from '@/theme/palettes'
@@ -13,6 +12,7 @@ import { buildComposerTouchLayout } from '../../composer/composer-layout'
 import { useComposerPressFallback } from '../../composer/controls/use-composer-press-fallback'
 import { useSessionScreen } from '../session-screen-context'
 import { permissionModeOrAsk } from './permission-mode'
+import { useModelChoice } from './use-model-choice'
 import { useSessionCapabilities } from './use-session-capabilities'
 
 interface PillProps {
@@ -58,9 +58,9 @@ export function ComposerRuntimePills() {
   const { session, sheet, busy } = useSessionScreen()
   const isBusy = useStore(busy)
   const { capabilities } = useSessionCapabilities()
+  const { active, selection } = useModelChoice()
   if (!session) return null
-  // A provider may offer more models than the agent itself lists.
-  const model = capabilities?.availableModels.find(({ id }) => id === session.model)?.label ?? readName(session.model)
+  const model = active?.label ?? selection?.modelId
   const mode = permissionModeOrAsk(session.permissionMode)
   const { icon, label } = permissionPresentation(mode)
   return (

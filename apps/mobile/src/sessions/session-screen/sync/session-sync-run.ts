@@ -34,6 +34,8 @@ import { type SessionPlace, sessionTopicOwner, sessionTopics } from '../session-
 
 export interface SessionSyncSource extends SessionPlace {
   connectionEpoch: number
+  /** The conversation is on screen since an earlier connection. */
+  isCatchingUp: boolean
   link: Pick<DeviceLinkContextValue, 'openLink' | 'reopenLink' | 'subscribe' | 'getSubscriptionIdentity'>
   transport: MobileTamberTransport
   view: HistoryView
@@ -85,7 +87,8 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
         return link.subscribe(sessionTopicOwner(sessionId), deviceId, sessionTopics(sessionId))
       },
     })
-    const isAwaited = isReopen && subscriptionIdentity() === null
+    // What is read before the computer pushes has to be read again after.
+    const isAwaited = (isReopen || source.isCatchingUp) && subscriptionIdentity() === null
     await waitForCachedSubscription(run, isAwaited, subscription, () => subscriptionIdentity() !== null)
   }
 

@@ -15,10 +15,13 @@ import type { SessionPlace } from '../session-place'
 import { runSessionSync } from './session-sync-run'
 import { useContentRecoveryDiagnostics } from './use-content-recovery-diagnostics'
 import { useHistoryInvalidation } from './use-history-invalidation'
+import { useQueueReads } from './use-queue-reads'
 
 export interface SessionDetailSync {
   request: (request: { reason: string; replaceMessages?: boolean }) => Promise<void>
   isSyncing: boolean
+  /** The queue may have changed, and its new state is not here yet. */
+  isReadingQueue: ReturnType<typeof useQueueReads>
   /** The computer's own state has been read on the connection of now. */
   isSyncedForConnection: boolean
   /** The history was settled at least once since the screen opened. */
@@ -68,6 +71,7 @@ export function useSessionDetailSync(place: SessionPlace): SessionDetailSync {
     try {
       await runSessionSync(run, {
         ...{ ...place, connectionEpoch, link, transport, view, subscriptions },
+        isCatchingUp: syncedEpoch !== null && syncedEpoch !== connectionEpoch,
         historyConfirmation: {
           ...{ key: historyConfirmationKey(sessionId, connectionEpoch) },
           ...{ generation: generation.current, generationRef: generation },
@@ -112,6 +116,7 @@ export function useSessionDetailSync(place: SessionPlace): SessionDetailSync {
       void request({ reason: 'computer-back' })
   }, [link.presenceVersion])
 
+  const isReadingQueue = useQueueReads(sessionId, transport, canAsk)
   useHistoryInvalidation(sessionId, () => void request({ reason: 'history-changed' }))
   const recoveryState = isSyncing ? 'syncing' : outcome.error ? 'failed' : 'idle'
   useContentRecoveryDiagnostics(recoveryState, JSON.stringify([deviceId, sessionId]))
@@ -120,12 +125,21 @@ export function useSessionDetailSync(place: SessionPlace): SessionDetailSync {
   const isSyncedForConnection = status === 'online' && syncedEpoch === connectionEpoch
   return useMemo(
     () => ({
-      ...{ request, isSyncing, isSyncedForConnection, confirmedHistoryKey, setHasOlderMessages },
+      ...{ request, isSyncing, isReadingQueue, isSyncedForConnection, confirmedHistoryKey, setHasOlderMessages },
       isHistoryLoaded: history.isLoaded,
       hasOlderMessages: history.hasOlder,
       lastSyncedAt: outcome.at,
       error: outcome.error,
     }),
-    [request, isSyncing, isSyncedForConnection, confirmedHistoryKey, setHasOlderMessages, history, outcome],
+    [
+      request,
+      isSyncing,
+      isReadingQueue,
+      isSyncedForConnection,
+      confirmedHistoryKey,
+      setHasOlderMessages,
+      history,
+      outcome,
+    ],
   )
 }

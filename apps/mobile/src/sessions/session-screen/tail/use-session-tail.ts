@@ -20,6 +20,8 @@ export function useSessionTail() {
   const { t } = useTranslation()
   const projection = useSessionInputProjection(sessionId)
   const isRunning = useSessionRunning(sessionId)
+  // Of a failed turn the queue has a word too, and it comes first: neither appears before both are known.
+  const isReadingQueue = useStore(sync.isReadingQueue)
   const [continuing, setContinuing] = useState(false)
   const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set())
   /** The turn whose interruption the user has dealt with. */
@@ -34,7 +36,7 @@ export function useSessionTail() {
         messages: shown?.messages ?? [],
         isFollowed: shown?.isFollowed === true,
         isSessionStreaming: isRunning,
-        continuationInFlight: continuing,
+        continuationInFlight: continuing || isReadingQueue,
         hiddenErrorClientIds: hidden,
         sessionMetadataSyncedForConnection: sync.isSyncedForConnection,
         interruptAcked: turn !== null && ackedTurn === turn,

@@ -5,6 +5,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { appTexts } from '@/labels/presentation-text'
 import { asRecord, readNumber, readOneOf } from '@/lib/read-record'
+import { formatQuotaResetCountdown } from '@/models/usage/account-usage-rows'
 import { summarizeAccountRateLimits, summarizeCodexRateLimitReset } from '@/models/usage/codex-limits'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
@@ -19,10 +20,11 @@ export function CodexLimitsGroup() {
   const now = Date.now()
   const summary = summarizeCodexRateLimitReset(limits, now, appTexts)
   if (!limits || !summary) return null
-  const rows = [...summarizeAccountRateLimits(limits.rateLimits, now, appTexts), ...summary.rows]
+  const untilReset = (resetsAt: number, minutes: number | null) => formatQuotaResetCountdown(resetsAt, now, t, minutes)
+  const rows = [...summarizeAccountRateLimits(limits.rateLimits, now, appTexts, untilReset), ...summary.rows]
   return (
     <>
-      <ContextSheetGroup label={t('session.menu.usage.subscription')}>
+      <ContextSheetGroup label={t('session.menu.usage.subscription')} footer={t('session.menu.usage.resetNames')}>
         {rows.map(({ label, value }) => (
           <ContextSheetRow key={label} label={label} detail={value} detailLines={2} />
         ))}

@@ -6,6 +6,7 @@ import { asRecord, readName, type UnknownRecord } from '@/lib/read-record'
 import { isPreconditionFailedRemoteError } from '@/lib/remote-error'
 import { showAlert } from '@/platform/device/alerts'
 import { useSessionScreen } from '../session-screen-context'
+import { useAfterTurn } from './use-after-turn'
 
 const OWN_ACCOUNT = 'openai'
 const OUTCOMES: Record<string, string> = {
@@ -45,6 +46,7 @@ export function useCodexLimits() {
       scope.current = {}
     }
   }, [refresh])
+  useAfterTurn(refresh)
 
   const reset = async () => {
     const started = scope.current

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { useStore } from '@/lib/use-store'
@@ -7,6 +7,7 @@ import { useDeviceProviders } from '@/models/providers/use-device-providers'
 import { appState } from '@/platform/device/app-state'
 import type { RemoteSession } from '../../store/remote-session'
 import { useSessionScreen } from '../session-screen-context'
+import { useAfterTurn } from './use-after-turn'
 import { useSessionMenuContextUsage } from './use-context-usage'
 import { type SessionMenuUsage, useSessionMenuUsage } from './use-session-menu-usage'
 
@@ -25,18 +26,11 @@ export function useTaskUsage(session: RemoteSession, isShown: boolean): TaskUsag
   const accountHost = useMobileTamberTransport(account.kind === 'device' ? account.deviceId : deviceId)
   const provider = useDeviceProviders(deviceId).providers.find(({ id }) => id === session.providerId)
   const reader = account.kind === 'host' ? transport : account.kind === 'device' ? accountHost : null
-  const turn = session.lastTurnEndedAt
-  const usage = useSessionMenuUsage(session, transport, isWatched, turn, provider, reader)
+  const usage = useSessionMenuUsage(session, transport, isWatched, session.lastTurnEndedAt, provider, reader)
 
   const [contextError, setContextError] = useState<string | null>(null)
   const context = useSessionMenuContextUsage(session, transport, isWatched, setContextError)
-  const { refresh: refreshContext } = context
-  const seenTurn = useRef(turn)
-  useEffect(() => {
-    // Every turn adds to what the agent remembers.
-    if (seenTurn.current !== turn) refreshContext()
-    seenTurn.current = turn
-  }, [turn, refreshContext])
+  useAfterTurn(context.refresh)
   const { contextUsage, contextLoading } = context
   return { ...usage, contextUsage, contextLoading, contextError }
 }

@@ -25,7 +25,9 @@ const HANDLERS = new Map<string, Handler>(
       const listMessage = data.listMessage === true
       if (!message || (listMessage && !isFollowedByList(parts, deviceId, sessionId))) return
       parts.arriving.appendMessage(sessionId, message, { listMessage })
+      if (message.role === 'user') parts.notices.tellQueueNews(sessionId)
     },
+    'tamber:status-changed': ({ notices }, _deviceId, _data, sessionId) => notices.tellQueueNews(sessionId),
     'local-db:messages:deleted': ({ removal }, deviceId, data, sessionId) =>
       removal.removeMessages(
         sessionId,
