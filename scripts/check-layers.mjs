@@ -13,7 +13,19 @@ const GROUND = ['platform', 'lib', 'ui', 'theme', 'i18n']
 const FEATURES = [
   ...['labels', 'auth', 'device-link', 'models', 'resources'],
   ...['files/transfers', 'files/kinds', 'files/lightbox', 'plugins', 'sharing', 'skein', 'voice'],
-  ...['sessions', 'files', 'chat', 'companions', 'remote-desktop', 'share', 'home', 'settings', 'widgets', 'dev', 'shell'],
+  ...[
+    'sessions',
+    'files',
+    'chat',
+    'companions',
+    'remote-desktop',
+    'share',
+    'home',
+    'settings',
+    'widgets',
+    'dev',
+    'shell',
+  ],
 ]
 const rooms = FEATURES.toSorted((a, b) => b.length - a.length)
 const roomOf = (path) => rooms.find((room) => path.startsWith(`${room}/`))

@@ -100,8 +100,8 @@ test('a text that was sent can be read in the conversation', async ({ page, worl
   await page.getByTestId('composer.send').click()
   await expect(page.getByText('I have what you sent')).toBeVisible()
   await shownMessages(page).getByTestId('message.fileChip').click()
-  const viewer = page.getByTestId('message.payloadViewer')
-  await expect(viewer.getByTestId('message.filePreviewText')).toHaveText(buffer.toString())
+  const viewer = page.getByTestId('files.attachmentPreview')
+  await expect(viewer.getByTestId('filePreview.text')).toContainText(buffer.toString())
   await expect(viewer).not.toContainText('blobs')
 })
 

@@ -179,3 +179,37 @@ it('draws only what changes while an answer streams in', async () => {
   const share = (100 * lost) / all
   reportFigure({ name: 'conversation: frames lost while an answer streams in', value: share, unit: '%', goal: '≤ 10' })
 })
+
+it('records what the app does at hardly any cost', async () => {
+  const { world, page } = await openTaskList(30, '2')
+  const recording = await openPhone(world)
+  ends.push(() => recording.browser.close())
+  await signInByEmail(recording.page, world)
+  await recording.page.getByRole('button', { name: TASK }).waitFor()
+  await recording.page.goto('/settings/developer')
+  await recording.page.getByTestId('settings.localLogs.record').click()
+  await recording.page.goto('/')
+  const phones = [page, recording.page]
+  for (const phone of phones) await openTask(phone, 30)
+  // Both see the same answer at the same time.
+  await send(page, 'A slow answer, please')
+  await page.waitForTimeout(4_000)
+  const works = await Promise.all(phones.map(measureWork))
+  await page.waitForTimeout(10_000)
+  const [off, on] = (await Promise.all(works.map((end) => end()))) as [number, number]
+  console.log(`while text streamed: ${off.toFixed(0)} ms of work, with the record on ${on.toFixed(0)} ms`)
+  const name = 'diagnostics: work while an answer streams in, recorded against not'
+  reportFigure({ name, value: on / off, unit: '×', goal: '≤ 1.1' })
+})
+
+/** Ends with the milliseconds that the page has been busy since. */
+async function measureWork(page: Page): Promise<() => Promise<number>> {
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Performance.enable')
+  const read = async () => {
+    const { metrics } = await devTools.send('Performance.getMetrics')
+    return 1_000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0)
+  }
+  const start = await read()
+  return async () => (await read()) - start
+}

@@ -67,8 +67,8 @@ test('an answer shows the picture that was made for it, and its buttons write ba
   const picture = list.getByTestId('message.markdownPicture')
   await expect(picture.getByRole('img')).toBeVisible()
   await picture.click()
-  await expect(page.getByTestId('message.picturePayloadBody').getByRole('img')).toBeVisible()
-  await page.getByTestId('message.payloadCloseButton').click()
+  await expect(page.getByTestId('message.imageLightboxPicture').locator('img')).toBeVisible()
+  await page.getByTestId('message.imageLightboxClose').click()
 
   await page.getByRole('button', { name: 'Back' }).click()
   await openTask(page, /^Plan the spring beds/)
@@ -89,7 +89,7 @@ test('a plan that was sent back says so, and the folder that came of it can be l
   await expect(list.getByTestId('message.planHeading')).toHaveText('You asked for changes to the plan')
   await page.getByRole('button', { name: 'Approve plan' }).click()
   await list.getByText('data/', { exact: true }).click()
-  await expect(page.getByTestId('message.folderPayloadBody')).toHaveText('plants.json')
+  await expect(page.getByTestId('files.cell.plants.json')).toBeVisible()
 })
 
 test('a diagram is enlarged, and taken along as a picture', async ({ page, world }) => {

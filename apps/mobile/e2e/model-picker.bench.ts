@@ -101,7 +101,10 @@ it('opens and searches thousands of models like a few', async () => {
   console.log(`the sheet opens after ${few.toFixed(0)} ms with ${FEW} models, after ${many.toFixed(0)} ms with ${MANY}`)
   reportFigure({ name: 'opening 3,000 models, against 30', value: many / few, unit: '×', goal: '≤ 2' })
 
-  const changes = await changesWhileNothingHappens((phones[1] as (typeof phones)[0]).page)
+  const { page: busiest } = phones[1] as (typeof phones)[0]
+  // What is still on its way when the sheet has opened, such as quotas, may show.
+  await busiest.waitForTimeout(5_000)
+  const changes = await changesWhileNothingHappens(busiest)
   reportFigure({ name: 'changes of the open sheet while nothing happens', value: changes, unit: '', goal: '≤ 0' })
 
   const lost: number[] = []

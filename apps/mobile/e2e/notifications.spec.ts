@@ -68,8 +68,10 @@ test('a task that waits calls the user from another tab, once, and a click leads
   await expect(page.getByTestId('message.agentBubble').last()).toContainText('All tests pass.')
   expect(await shownNotifications(page)).toEqual([])
 
+  await world.control.holdAgents()
   await ask(page, 'Please run the tests')
   await lookAway(page, true)
+  await world.control.letAgentsGoOn()
   await expect.poll(() => shownNotifications(page)).toEqual(['Explain the watering rules: Waits for you'])
   await page.getByTestId('session.backButton').click()
   await lookAway(page, false)

@@ -59,13 +59,13 @@ test('a sent message neither blinks, doubles nor moves when the computer has it'
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await send(page, 'Fail first')
-  await expect(page.getByTestId('session.tailBanner')).toBeVisible()
+  await expect(page.getByTestId('queue.inline.error')).toBeVisible()
 
   await watchLooks(page, 'Fail second', 'Fail first')
   await send(page, 'Fail second')
   await expect(page.getByTestId('message.pendingSend')).toBeVisible()
   await expect(page.getByTestId('message.pendingSend')).toHaveCount(0)
-  await expect(page.getByTestId('session.tailBanner')).toBeVisible()
+  await expect(page.getByTestId('queue.inline.error')).toBeVisible()
   expect(await page.evaluate(() => [...(window as unknown as { looks: Set<string> }).looks])).toHaveLength(1)
 })
 

@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises'
 import type { Browser, TestInfo } from '@playwright/test'
 import { Phone, type PhoneOptions } from './phone/phone'
 import { readProgram } from './phone/program/read-program'
@@ -21,7 +22,7 @@ test('a package that broke off goes on after a restart; a damaged one is loaded 
   const { start } = await bringPhone(browser, world, info)
   await world.control.offerUpdates({ package: { version: '1.1.0', buildNumber: 2 }, breakOffAt: 0.4 })
   const phone = start()
-  await expect.poll(() => phone.updates.downloads).toEqual([0])
+  await expect.poll(() => phone.updates.packageBytes).toBe(80_000)
   await phone.end()
 
   await world.control.offerUpdates({ damaged: true })
@@ -42,7 +43,12 @@ test('scripts that fail at their start are tried twice; then the old ones run, u
   world,
 }, info) => {
   const { program, start } = await bringPhone(browser, world, info)
-  const bad = { id: '00000000-0000-4000-8000-00000000000b', program: 'throw new Error("broken")' }
+  const scripts = async (name: string, text: string) => {
+    const file = info.outputPath(`${name}.js`)
+    await writeFile(file, text)
+    return { id: `00000000-0000-4000-8000-${name.padStart(12, '0')}`, file }
+  }
+  const bad = await scripts('bad', 'throw new Error("broken")')
   await world.control.offerUpdates({ scripts: bad })
   for (const _attempt of [1, 2]) {
     const phone = start()
@@ -56,7 +62,7 @@ test('scripts that fail at their start are tried twice; then the old ones run, u
   expect([third.updates.runsEmbedded, third.updates.wantsRestart]).toEqual([true, false])
   await third.end()
 
-  const good = { id: '00000000-0000-4000-8000-00000000000a', program }
+  const good = await scripts('900d', program)
   await world.control.offerUpdates({ scripts: good })
   const fourth = start()
   await expect.poll(() => fourth.updates.wantsRestart).toBe(true)

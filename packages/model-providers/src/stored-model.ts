@@ -6,7 +6,6 @@ interface StoredIds {
   /** Entries with preference ids, by what an older choice would have called them. */
   byOldKey: Map<string, UnifiedModelEntry[]>
   byKey: Map<string, UnifiedModelEntry>
-  byWireId: Map<string, UnifiedModelEntry>
   merged: UnifiedModelEntry[]
 }
 
@@ -23,7 +22,7 @@ function indexOf(entries: readonly UnifiedModelEntry[]): Map<string, StoredIds> 
   for (const entry of entries) {
     let ids = index.get(entry.providerId)
     if (!ids) {
-      ids = { byPreferenceId: new Map(), byOldKey: new Map(), byKey: new Map(), byWireId: new Map(), merged: [] }
+      ids = { byPreferenceId: new Map(), byOldKey: new Map(), byKey: new Map(), merged: [] }
       index.set(entry.providerId, ids)
     }
     if (entry.enginePreferenceId !== undefined) {
@@ -32,11 +31,18 @@ function indexOf(entries: readonly UnifiedModelEntry[]): Map<string, StoredIds> 
       ids.byOldKey.set(oldKey, [...(ids.byOldKey.get(oldKey) ?? []), entry])
     }
     addFirst(ids.byKey, entry.modelId, entry)
-    for (const capability of Object.values(entry.capabilities)) addFirst(ids.byWireId, capability.wireModelId, entry)
     if (entry.aliasEntries) ids.merged.push(entry)
   }
   indexes.set(entries, index)
   return index
+}
+
+/** An agent's own name of a model leads to its entry: what the agents' names have in common is its key. */
+function entryOfWireId({ byKey }: StoredIds, wireId: string): UnifiedModelEntry | undefined {
+  const entry = byKey.get(unifiedModelKeyId(wireId))
+  return entry && Object.values(entry.capabilities).some(({ wireModelId }) => wireModelId === wireId)
+    ? entry
+    : undefined
 }
 
 /** Finds what a favorite or a remembered choice means, by whichever of the model's names it was stored. */
@@ -53,7 +59,7 @@ export function resolveStoredModelEntry(
   if (meant) return meant.length === 1 && meant[0]?.legacyEnginePreferenceId === storedId ? meant[0] : undefined
   return (
     ids.byKey.get(storedId) ??
-    ids.byWireId.get(storedId) ??
+    entryOfWireId(ids, storedId) ??
     ids.merged.find((entry) => resolveStoredModelEntry(entry.aliasEntries ?? [], providerId, storedId))
   )
 }

@@ -115,18 +115,11 @@ export function unifiedModelEntries(options: UnifiedEntryOptions): UnifiedModelE
   const entries: UnifiedModelEntry[] = []
   for (const ofProvider of gathered.values())
     for (const found of ofProvider.values()) {
-      const capabilities: UnifiedModelEntry['capabilities'] = {}
-      const comparisons: Parameters<typeof capabilityOf>[3] = new Map()
-      for (const agent of UNIFIED_AGENT_PRIORITY) {
+      const candidates = UNIFIED_AGENT_PRIORITY.filter((agent) => {
         const wireId = found.wireIds.get(agent)
-        const capability =
-          wireId !== undefined && canRun(found, agent, wireId)
-            ? capabilityOf(found.provider, wireId, agent, comparisons)
-            : null
-        if (capability) capabilities[agent] = capability
-      }
-      const entry = describedEntry(found, capabilities, plover.get(found.provider.id) ?? null)
-      if (entry) entries.push(entry)
+        return wireId !== undefined && canRun(found, agent, wireId)
+      })
+      if (candidates.length > 0) entries.push(new ListedEntry(found, candidates, plover.get(found.provider.id) ?? null))
     }
   return aliasPreferences ? mergeAliases(entries, options) : entries
 }
@@ -166,33 +159,70 @@ function awayProvidersOf(
   return connected.some(offers) ? [] : away.filter(offers)
 }
 
-const DESCRIPTION = ['description', 'group', 'sortOrder', 'icon', 'availability'] as const
+/** An entry that is worked out when somebody looks at it: of thousands in a list, most are never seen. */
+class ListedEntry implements UnifiedModelEntry {
+  readonly providerId: string
+  readonly modelId: string
+  readonly candidates: AgentKind[]
+  readonly enginePreferenceId?: string
+  readonly legacyEnginePreferenceId?: string
+  private readonly found: Gathered
+  private knownCapabilities: UnifiedModelEntry['capabilities'] | undefined
+  private knownRecommended: AgentKind | undefined
 
-function describedEntry(
-  { provider, modelId, wireIds }: Gathered,
-  capabilities: UnifiedModelEntry['capabilities'],
-  plover: Map<string, Set<string>> | null,
-): UnifiedModelEntry | null {
-  const candidates = UNIFIED_AGENT_PRIORITY.filter((agent) => capabilities[agent])
-  const recommended = pickRecommendedAgent(provider, modelId, candidates)
-  if (!recommended) return null
-  const model = getModel(provider, wireIds.get(recommended) ?? modelId, recommended)
-  const entry: UnifiedModelEntry = {
-    providerId: provider.id,
-    modelId,
-    displayName: model?.name ?? modelId,
-    candidates,
-    recommended,
-    nativeAgent: nativeAgentForProviderModel(provider, modelId),
-    capabilities,
+  constructor(found: Gathered, candidates: AgentKind[], plover: Map<string, Set<string>> | null) {
+    this.found = found
+    this.providerId = found.provider.id
+    this.modelId = found.modelId
+    this.candidates = candidates
+    if (!plover) return
+    this.enginePreferenceId = JSON.stringify([PLOVER_ROUTE, found.modelId])
+    const key = unifiedModelKeyId(found.modelId)
+    if (plover.get(key)?.size === 1) this.legacyEnginePreferenceId = key
   }
-  for (const field of DESCRIPTION) if (model?.[field] !== undefined) Object.assign(entry, { [field]: model[field] })
-  if (plover) {
-    entry.enginePreferenceId = JSON.stringify([PLOVER_ROUTE, modelId])
-    const key = unifiedModelKeyId(modelId)
-    if (plover.get(key)?.size === 1) entry.legacyEnginePreferenceId = key
+
+  get capabilities(): UnifiedModelEntry['capabilities'] {
+    if (this.knownCapabilities) return this.knownCapabilities
+    const { provider, wireIds, modelId } = this.found
+    const comparisons: Parameters<typeof capabilityOf>[3] = new Map()
+    const capabilities: UnifiedModelEntry['capabilities'] = {}
+    for (const agent of this.candidates) {
+      const capability = capabilityOf(provider, wireIds.get(agent) ?? modelId, agent, comparisons)
+      if (capability) capabilities[agent] = capability
+    }
+    this.knownCapabilities = capabilities
+    return capabilities
   }
-  return entry
+  get recommended(): AgentKind {
+    this.knownRecommended ??=
+      pickRecommendedAgent(this.found.provider, this.modelId, this.candidates) ?? (this.candidates[0] as AgentKind)
+    return this.knownRecommended
+  }
+  get nativeAgent(): AgentKind | null {
+    return nativeAgentForProviderModel(this.found.provider, this.modelId)
+  }
+  private get model(): CatalogModel | undefined {
+    const { provider, wireIds, modelId } = this.found
+    return getModel(provider, wireIds.get(this.recommended) ?? modelId, this.recommended)
+  }
+  get displayName(): string {
+    return this.model?.name ?? this.modelId
+  }
+  get description(): string | undefined {
+    return this.model?.description
+  }
+  get group(): string | undefined {
+    return this.model?.group
+  }
+  get sortOrder(): number | undefined {
+    return this.model?.sortOrder
+  }
+  get icon(): string | undefined {
+    return this.model?.icon
+  }
+  get availability(): string | undefined {
+    return this.model?.availability
+  }
 }
 
 function mergeAliases(
@@ -238,8 +268,11 @@ function mergedEntry(
     const capability = (kept ?? [base, ...names].find((name) => name.capabilities[agent]))?.capabilities[agent]
     if (capability) capabilities[agent] = { ...capability }
   }
+  const { displayName, description, group, sortOrder, icon, availability, recommended, nativeAgent } = base
+  const { enginePreferenceId, legacyEnginePreferenceId } = base
   return {
-    ...base,
+    ...{ providerId, displayName, description, group, sortOrder, icon, availability, recommended, nativeAgent },
+    ...{ enginePreferenceId, legacyEnginePreferenceId },
     modelId: keyModelId,
     candidates: UNIFIED_AGENT_PRIORITY.filter((agent) => capabilities[agent]),
     capabilities,

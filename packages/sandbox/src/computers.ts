@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Clock } from 'tamber-shared/clock'
 import type { Devices } from './cloud/devices.ts'
 import { HostStore } from './host/data/store.ts'
-import type { Host, HostOptions } from './host/types.ts'
+import type { Host, HostOptions, ScreenChange } from './host/types.ts'
 import type { HostServices } from './host-services.ts'
 import { createHostRelayLink } from './relay/host-link.ts'
 import type { Relay } from './relay/relay.ts'
@@ -34,6 +34,7 @@ export interface Computers {
   refuseNextDecision(deviceId: string): void
   holdAgents(isHeld: boolean): void
   hang(deviceId: string, ms: number): void
+  setScreen(deviceId: string, change: ScreenChange): Promise<void>
   delayNextAnswer(deviceId: string, channel: string, ms: number): void
   refuseNextCall(deviceId: string, channel: string): void
   hangAfterNextCall(deviceId: string, channel: string): void
@@ -149,6 +150,7 @@ export function createComputers(options: ComputerOptions): Computers {
       for (const host of hosts.values()) host.holdAgents?.(isHeld)
     },
     hang: (deviceId, ms) => hosts.get(deviceId)?.hang?.(ms),
+    setScreen: async (deviceId, change) => hosts.get(deviceId)?.setScreen?.(change),
     delayNextAnswer: (deviceId, channel, ms) => hosts.get(deviceId)?.delayNextAnswer?.(channel, ms),
     refuseNextCall: (deviceId, channel) => hosts.get(deviceId)?.refuseNextCall?.(channel),
     hangAfterNextCall: (deviceId, channel) => hosts.get(deviceId)?.hangAfterNextCall?.(channel),

@@ -7,8 +7,10 @@ import type { Behaviour } from './cloud/seeds.ts'
 import type { Computer } from './computers.ts'
 import type { FrameFault } from './faults/frame-faults.ts'
 import type { HttpFault } from './faults/http-faults.ts'
+import type { ScreenChange } from './host/types.ts'
 import type { PairingRequest } from './self-hosted/pairing.ts'
 import type { UpdateOffer, UpdateServerAddress } from './updates/update-server.ts'
+import type { VoiceReport, VoiceTrouble } from './voice/voice-service.ts'
 
 export type { Behaviour, Computer, FrameFault, HttpFault, SentMessage, UpdateServerAddress }
 
@@ -55,6 +57,10 @@ export interface SandboxControl {
   /** The object storage has lost all of it. */
   loseStoredObjects(): Promise<void>
 
+  /** What goes wrong with the service that writes down speech; without a trouble, all is well again. */
+  troubleVoice(trouble: VoiceTrouble): Promise<void>
+  voiceReport(): Promise<VoiceReport>
+
   expireAccessTokens(): Promise<void>
   setAccessTokenLifetime(seconds: number): Promise<void>
   /** Every refresh answers this code until `clearFaults`. */
@@ -96,6 +102,8 @@ export interface SandboxControl {
   letAgentsGoOn(): Promise<void>
   /** The computer stays connected, but for so long it neither hears its phones nor answers them; 0 ends that at once. */
   hangComputer(deviceId: string, ms: number): Promise<void>
+  /** Remote desktop as its owner sets it at the desk, or as the machine fails. */
+  setScreen(deviceId: string, change: ScreenChange): Promise<void>
   /** The computer refuses the next call of this channel, such as "tamber:input:enqueue". */
   refuseNextCall(deviceId: string, channel: string): Promise<void>
   /** The computer does what it is asked, and says so only then; a day later is never. */
@@ -145,6 +153,8 @@ export function createSandboxControl(origin: string): SandboxControl {
       (await ask<{ upload: LogUpload | null }>(`log-uploads/${encodeURIComponent(code)}`)).upload?.body ?? null,
     storedObjects: async () => (await ask<{ objects: StoredObject[] }>('objects')).objects,
     loseStoredObjects: () => tell('objects/lose'),
+    troubleVoice: (trouble) => tell('voice', trouble),
+    voiceReport: () => ask('voice'),
     expireAccessTokens: () => tell('tokens/expire'),
     setAccessTokenLifetime: (seconds) => tell('tokens/lifetime', { seconds }),
     refuseRefresh: (code) => tell('tokens/refuse-refresh', { code }),
@@ -176,6 +186,7 @@ export function createSandboxControl(origin: string): SandboxControl {
     delayNextAnswer: (deviceId, channel, ms) => tell(`computers/${deviceId}/delay-answer`, { channel, ms }),
     refuseNextCall: (deviceId, channel) => tell(`computers/${deviceId}/refuse-call`, { channel }),
     hangAfterNextCall: (deviceId, channel) => tell(`computers/${deviceId}/hang-after-call`, { channel }),
+    setScreen: (deviceId, change) => tell(`computers/${deviceId}/screen`, change),
     hangComputer: (deviceId, ms) => tell(`computers/${deviceId}/hang`, { ms }),
     failDirectPaths: (deviceId) => tell(`computers/${deviceId}/fail-direct-paths`),
 

@@ -1,12 +1,17 @@
 import type { Notifications } from './cloud/notifications.ts'
 import { mayUseObjects, mediaKey, type SharesTask } from './cloud/object-routes.ts'
 import type { ObjectStore } from './cloud/object-store.ts'
+import type { PluginSignIns } from './cloud/plugin-sign-ins.ts'
 import type { SharedTasks } from './cloud/shared-tasks.ts'
 import { runGit } from './host/run-git.ts'
 import type { HostObjects, HostOptions } from './host/types.ts'
+import { openScreenProcess } from './screen/screen-process.ts'
 
 /** What the cloud does for the computer of an account; the phone reaches the same things over HTTP. */
-export type HostServices = Pick<HostOptions, 'objects' | 'sharedTasks' | 'git' | 'reportTasks'>
+export type HostServices = Pick<
+  HostOptions,
+  'objects' | 'sharedTasks' | 'git' | 'reportTasks' | 'openScreen' | 'signInAt'
+>
 
 export const createHostObjects = (
   objects: ObjectStore,
@@ -22,9 +27,17 @@ export const createHostObjects = (
 })
 
 export const createHostServices =
-  (objects: ObjectStore, sharedTasks: SharedTasks, notifications: Pick<Notifications, 'count'>) =>
+  (
+    objects: ObjectStore,
+    sharedTasks: SharedTasks,
+    notifications: Pick<Notifications, 'count'>,
+    signIns: Pick<PluginSignIns, 'begin'>,
+    password: string,
+  ) =>
   (accountId: string, deviceId: string): HostServices => ({
     git: runGit,
+    signInAt: signIns.begin,
+    openScreen: (folder) => openScreenProcess(folder, password),
     reportTasks: (counts) => notifications.count(accountId, deviceId, counts),
     objects: createHostObjects(objects, accountId, sharedTasks.takesPart),
     sharedTasks: {

@@ -25,6 +25,7 @@ import { createNotifications } from './cloud/notifications.ts'
 import { addObjectRoutes } from './cloud/object-routes.ts'
 import { checkWritable, createObjectStore } from './cloud/object-store.ts'
 import { createOutbox } from './cloud/outbox.ts'
+import { createPluginSignIns } from './cloud/plugin-sign-ins.ts'
 import { SEED_PEOPLE } from './cloud/seeds.ts'
 import { createSharedTasks } from './cloud/shared-tasks.ts'
 import { createSignIn } from './cloud/sign-in.ts'
@@ -41,6 +42,7 @@ import { Router } from './server/router.ts'
 import { createWebFiles } from './server/web-files.ts'
 import { openState, type State } from './state.ts'
 import { startUpdateServer, type UpdateServer } from './updates/update-server.ts'
+import { createVoiceService, VOICE_SOCKET_PATH } from './voice/voice-service.ts'
 
 export interface SandboxOptions {
   /** 0 takes a free one. */
@@ -110,6 +112,9 @@ async function assemble(
   const frameFaults = createFrameFaults(clock)
   const httpFaults = createHttpFaults(clock)
 
+  let port = options.port
+  const pluginSignIns = createPluginSignIns(() => `http://localhost:${port}`)
+
   let relayAwayUntil = 0
   const relayIsThere = () => relayAwayUntil <= clock.monotonic()
   const relay = createRelay({
@@ -145,7 +150,7 @@ async function assemble(
     relay,
     devices,
     relayIsThere,
-    services: createHostServices(objects, sharedTasks, notifications),
+    services: createHostServices(objects, sharedTasks, notifications, pluginSignIns, options.password),
     workFolder: folders.work,
     createHost: options.createHost,
   })
@@ -153,6 +158,7 @@ async function assemble(
   let updateServer: Promise<UpdateServer> | null = null
   const router = new Router()
   router.add(signIn.routes)
+  router.add(pluginSignIns.routes)
   router.add(accountSessionRoutes(identity))
   router.add(authorizeRoutes(identity, signIn))
   router.add(captchaRoutes(signIn.captchas))
@@ -164,6 +170,8 @@ async function assemble(
   router.add(sharedTasks.routes)
   router.add(chatStartRoutes(state, identity))
   const chatSocket = createChatSocket(identity)
+  const voice = createVoiceService(identity, clock)
+  router.add(voice.routes)
   addObjectRoutes(router, { identity, objects, sign: identity.tokens.deriveSecret, sharesTask: sharedTasks.takesPart })
   router.add(
     controlRoutes({
@@ -178,6 +186,7 @@ async function assemble(
       computers,
       frameFaults,
       httpFaults,
+      voice,
       takeRelayAway(ms) {
         relayAwayUntil = clock.monotonic() + ms
         relay.disconnect(() => true, 1001, 'relay is going away')
@@ -196,11 +205,14 @@ async function assemble(
     onUpgrade(incoming, socket, head) {
       const path = incoming.url?.split('?')[0]
       if (path === CHAT_SOCKET_PATH) chatSocket.upgrade(incoming, socket, head)
+      else if (path === VOICE_SOCKET_PATH) voice.upgrade(incoming, socket, head)
       else if (path !== RELAY_SOCKET_PATH) refuseUpgrade(socket, '404 Not Found')
       else if (relayIsThere()) relaySockets.upgrade(incoming, socket, head)
       else socket.destroy()
     },
   })
+
+  port = server.port
 
   if (computers.list().length === 0)
     for (const person of SEED_PEOPLE)
@@ -215,6 +227,7 @@ async function assemble(
       relay.disconnect(() => true, 1001, 'sandbox is ending')
       relaySockets.close()
       chatSocket.close()
+      voice.close()
       await (await updateServer)?.close()
       await server.close()
       frameFaults.clear()

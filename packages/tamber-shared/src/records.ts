@@ -72,7 +72,6 @@ export type CodexLimits = OpenRecord
 export type ContextUsage = OpenRecord
 export type CreateSessionRequest = OpenRecord
 export type CreateSessionResult = OpenRecord
-export type DesktopInput = OpenRecord
 export type GoalLimits = OpenRecord
 export type GoalStatus = OpenRecord
 export type InputProjection = OpenRecord

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -44,6 +44,13 @@ export class Updates {
   }
   private keep(change: Partial<Kept>): void {
     writeFileSync(join(this.folder, 'updates.json'), JSON.stringify({ ...this.kept, ...change }))
+  }
+
+  /** So much of a package has come. */
+  get packageBytes(): number {
+    const folder = join(this.folder, 'cache/zephyn-updates')
+    const names = existsSync(folder) ? readdirSync(folder) : []
+    return Math.max(0, ...names.map((name) => statSync(join(folder, name)).size))
   }
 
   get runsEmbedded(): boolean {

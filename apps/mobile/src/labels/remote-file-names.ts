@@ -44,7 +44,8 @@ const EXTENSION_OF_MIME: Record<string, string> = {
   'video/x-matroska': 'mkv',
 }
 export const extOfMime = (mimeType: string): string => EXTENSION_OF_MIME[mimeType.toLowerCase()] ?? 'img'
-const CONTROLS = /[\u0000-\u001f\u007f-\u009f\u2028\u2029]/g
+
+const CONTROLS = /[\p{Cc}\u2028\u2029]/gu
 /** With these, a program could carry what reads like the name of a picture. */
 const DIRECTIONS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g
 

@@ -13,6 +13,7 @@ export type LogArea =
   | 'new-session'
   | 'outbox'
   | 'keyboard'
+  | 'voice'
 export interface LogEntry {
   at: number
   level: LogLevel

@@ -11,6 +11,7 @@ import type { Relay } from '../relay/relay.ts'
 import { invalidParams, notFound, Refusal } from '../server/reply.ts'
 import { type Handler, optionalText, type RequestContext, type Routes, textField } from '../server/router.ts'
 import type { UpdateOffer, UpdateServer } from '../updates/update-server.ts'
+import type { createVoiceService, VoiceTrouble } from '../voice/voice-service.ts'
 import type { FrameFault, FrameFaults } from './frame-faults.ts'
 import type { HttpFault, HttpFaults } from './http-faults.ts'
 
@@ -27,6 +28,7 @@ export interface ControlOptions {
   computers: Computers
   frameFaults: FrameFaults
   httpFaults: HttpFaults
+  voice: Pick<ReturnType<typeof createVoiceService>, 'setTrouble' | 'report'>
   /** Nobody reaches the relay for so long. */
   takeRelayAway: (ms: number) => void
   bringRelayBack: () => void
@@ -105,6 +107,9 @@ export function controlRoutes(options: ControlOptions): Routes {
     'POST /__sandbox/tokens/lifetime': (request) => tokens.setLifetime(number(request, 'seconds')),
     'POST /__sandbox/tokens/refuse-refresh': ({ body }) => sessions.refuseRefresh(optionalText(body, 'code') ?? null),
 
+    'POST /__sandbox/voice': ({ body }) => options.voice.setTrouble(body as VoiceTrouble),
+    'GET /__sandbox/voice': () => options.voice.report(),
+
     // Faults
     'POST /__sandbox/faults/frames': ({ body }) => {
       if (!['drop', 'repeat', 'delay', 'reorder'].includes(String(body.do)))
@@ -172,6 +177,7 @@ export function controlRoutes(options: ControlOptions): Routes {
       computers.refuseNextCall(params.id ?? '', textField(body, 'channel')),
     'POST /__sandbox/computers/:id/hang-after-call': ({ params, body }) =>
       computers.hangAfterNextCall(params.id ?? '', textField(body, 'channel')),
+    'POST /__sandbox/computers/:id/screen': ({ params, body }) => computers.setScreen(params.id ?? '', body),
     'POST /__sandbox/computers/:id/hang': (request) => computers.hang(request.params.id ?? '', number(request, 'ms')),
     'POST /__sandbox/computers/:id/fail-direct-paths': ({ params }) => computers.failDirectPaths(params.id ?? ''),
     'POST /__sandbox/computers/:id/presence': ({ params, body }) => {

@@ -22,7 +22,9 @@ import { HistoryViews } from './history/history-views.ts'
 import type { PhoneLink } from './link/phone-link.ts'
 import { Phones } from './link/phones.ts'
 import { MediaFiles } from './media-files.ts'
+import { PluginNeeds } from './plugins/plugin-channel.ts'
 import { Refusal } from './refusal.ts'
+import { shareScreen } from './remote-desktop/share-screen.ts'
 import { seedComputer } from './seeds/seed-computer.ts'
 import { Blobs } from './sent-files/blobs.ts'
 import { ReceivedAttachments } from './sent-files/received-attachments.ts'
@@ -66,11 +68,13 @@ export function createHost(options: HostOptions): Host {
       if (report) phones.notifyOwner(report)
     }),
     interactions: new Interactions(push),
+    pluginNeeds: new PluginNeeds(),
     inputs: new InputQueues(store, clock),
     subscriptions: new Subscriptions(store, clock.now, () => push('subscription-accounts:changed', {})),
     history: new HistoryViews(store, push, isWatched, isRunning),
     watches: new FolderWatches(files, push, isWatched),
     ownerStamp: { dataOwnerId: accountId, ownerGeneration: 1 },
+    screen: shareScreen(options),
   }
   const desktop = inProgress as Desktop
   const pace = options.agentPace ?? Number(process.env.SANDBOX_AGENT_PACE ?? 1)
@@ -108,6 +112,7 @@ export function createHost(options: HostOptions): Host {
       phones.stop()
       desktop.filePeer.stop()
       desktop.watches.stop()
+      desktop.screen?.viewings.stop()
       await ended
     },
     directPaths: () => phones.directPaths,
@@ -117,6 +122,10 @@ export function createHost(options: HostOptions): Host {
       desktop.agents.isHeld = isHeld
     },
     hang: (ms) => phones.hang(ms),
+    async setScreen({ endsViewing, ...settings }) {
+      Object.assign(desktop.screen?.settings ?? {}, settings)
+      if (endsViewing) await desktop.screen?.viewings.endByOwner()
+    },
     delayNextAnswer: (channel, ms) => void lateOnRequest.set(channel, ms),
     refuseNextCall: (channel) => void refusedOnRequest.add(channel),
     hangAfterNextCall: (channel) => void lastOnRequest.add(channel),

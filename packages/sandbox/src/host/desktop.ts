@@ -1,4 +1,5 @@
 import type { Agents } from './agent/agents.ts'
+import type { SharedScreen } from './channels/remote-desktop.ts'
 import type { Activities } from './data/activities.ts'
 import type { InputQueues } from './data/input-queues.ts'
 import type { Interactions } from './data/interactions.ts'
@@ -9,6 +10,7 @@ import type { FilePeer } from './file-peer/file-peer.ts'
 import type { FolderWatches } from './folder-watches.ts'
 import type { HistoryViews } from './history/history-views.ts'
 import type { MediaFiles } from './media-files.ts'
+import type { PluginNeeds } from './plugins/plugin-channel.ts'
 import type { Blobs } from './sent-files/blobs.ts'
 import type { SentFiles } from './sent-files/sent-files.ts'
 import type { HostOptions } from './types.ts'
@@ -35,6 +37,7 @@ export interface Desktop {
   sessions: Sessions
   activities: Activities
   interactions: Interactions
+  pluginNeeds: PluginNeeds
   inputs: InputQueues
   subscriptions: Subscriptions
   history: HistoryViews
@@ -42,4 +45,6 @@ export interface Desktop {
   agents: Agents
   push: PushToPhones
   ownerStamp: OwnerStamp
+  /** Null on a computer without a screen. */
+  screen: SharedScreen | null
 }

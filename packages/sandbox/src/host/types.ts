@@ -1,6 +1,7 @@
 import type { Clock } from 'tamber-shared/clock'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import type { State } from '../state.ts'
+import type { HostScreen } from './remote-desktop/host-screen.ts'
 
 /**
  * One open connection of a computer to the relay. It carries what a socket would: the computer sends `hello`, gets
@@ -58,6 +59,10 @@ export interface HostOptions {
   clock: Clock
   /** Absent on a computer without git. */
   git?: RunGit
+  /** Begins a sign-in at a service of somebody else's. Absent where none can be reached. */
+  signInAt?: (service: string, onAllowed: () => void) => { url: string; userCode: string }
+  /** Opens the screen, with programs that work in this folder. Absent on a computer that has none. */
+  openScreen?: (folder: string) => HostScreen
   name: string
   deviceId: string
   /** Who is signed in on the computer; also the `dataOwnerId` of its owner stamps. */
@@ -68,6 +73,15 @@ export interface HostOptions {
   neighbours?: () => { deviceId: string; name: string; isFirst: boolean; isRunning: boolean }[]
   /** 1 is a person's speed, 0 as fast as it goes. Without it, SANDBOX_AGENT_PACE says. */
   agentPace?: number
+}
+
+export interface ScreenChange {
+  enabled?: boolean
+  permissions?: { screenRecording: string; accessibility: string }
+  /** False: it never gets further than still pictures. */
+  video?: boolean
+  /** Whoever looks is sent away. */
+  endsViewing?: boolean
 }
 
 /** What `createHost(options: HostOptions): Host` in `create-host.ts` returns. */
@@ -87,6 +101,8 @@ export interface Host {
   holdAgents?(isHeld: boolean): void
   /** For so long it takes nothing in and says nothing, on whatever way, though it stays connected. */
   hang?(ms: number): void
+  /** As its owner sets it at the desk, or as the machine fails. */
+  setScreen?(change: ScreenChange): Promise<void>
   /** The next call of this channel is done at once and answered so much later. */
   delayNextAnswer?(channel: string, ms: number): void
   /** The next call of this channel is refused. */

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { createServer, type Server } from 'node:https'
 import type { AddressInfo } from 'node:net'
@@ -8,8 +9,8 @@ import { generate } from 'selfsigned'
 export interface UpdateOffer {
   /** A package for Android; null for none. */
   package?: { version: string; buildNumber: number; bytes?: number; releaseNotes?: string } | null
-  /** New scripts for the installed app; null for none. */
-  scripts?: { id: string; program: string } | null
+  /** New scripts for the installed app, in this file; null for none. */
+  scripts?: { id: string; file: string } | null
   /** Of the next download of a package: ends after this share of it. */
   breakOffAt?: number
   /** The next download of a package has one wrong byte. */
@@ -69,7 +70,7 @@ function answer(request: IncomingMessage, response: ServerResponse, origin: stri
   else if (pathname === '/manifest' && scripts) json(manifestOf(scripts, origin))
   else if (pathname === '/manifest') response.writeHead(204).end()
   else if (scripts && pathname === `/scripts/${scripts.id}.js`)
-    response.writeHead(200, { 'content-type': 'text/javascript' }).end(scripts.program)
+    response.writeHead(200, { 'content-type': 'text/javascript' }).end(readFileSync(scripts.file))
   else response.writeHead(404).end()
 }
 
@@ -113,7 +114,7 @@ function sendPackage(request: IncomingMessage, response: ServerResponse, offer: 
   }
 }
 
-function manifestOf({ id, program }: NonNullable<UpdateOffer['scripts']>, origin: string) {
+function manifestOf({ id, file }: NonNullable<UpdateOffer['scripts']>, origin: string) {
   return {
     id,
     createdAt: new Date(0).toISOString(),
@@ -121,7 +122,7 @@ function manifestOf({ id, program }: NonNullable<UpdateOffer['scripts']>, origin
     launchAsset: {
       key: id,
       contentType: 'application/javascript',
-      hash: createHash('sha256').update(program).digest('base64url'),
+      hash: createHash('sha256').update(readFileSync(file)).digest('base64url'),
       url: `${origin}/scripts/${id}.js`,
     },
     assets: [],

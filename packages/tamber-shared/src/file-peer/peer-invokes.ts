@@ -1,6 +1,6 @@
 import { FILE_BROWSER_REMOTE_OP_CHANNEL } from '../event-topics.ts'
 import { isRecord, type PlainRecord } from '../is-record.ts'
-import { REMOTE_DESKTOP_CHANNEL } from '../remote-desktop.ts'
+import { REMOTE_DESKTOP_CHANNEL } from '../remote-desktop/protocol.ts'
 import { FILE_PEER_CHANNEL } from './file-peer-messages.ts'
 
 const onlyArgument = (args: readonly unknown[]): PlainRecord | null =>

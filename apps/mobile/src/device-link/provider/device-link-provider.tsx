@@ -43,7 +43,7 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
       state,
       owner,
       deviceId,
-      deviceName: buildMobileDeviceName({ constantsDeviceName: deviceInfo.deviceName, platform: 'android' }),
+      deviceName: buildMobileDeviceName({ constantsDeviceName: deviceInfo.deviceName, platform: deviceInfo.platform }),
       appVersion: deviceInfo.appVersion,
       isScopeCurrent: () =>
         isMobileAuthOwnerCurrent(owner) &&

@@ -50,15 +50,25 @@ export function isPayloadTooLargeError(error: unknown): boolean {
   return /PAYLOAD_TOO_LARGE|frame exceeds \d+ bytes/i.test(errorMessage(error))
 }
 
+/** The page sizes worth asking for, the largest first. */
+export interface PageSizes {
+  limits: readonly number[]
+}
+/** One for each conversation that is read back: a size that did not fit is not tried again with its next page. */
+export const createPageSizes = (): PageSizes => ({ limits: MESSAGE_PAGE_RETRY_LIMITS })
+
 /** Asks for fewer rows while the answer does not fit the link. */
 export async function listMessagesWithPayloadRetry<Row extends MessageRow = MessageRow>(
   read: (limit: number) => Promise<Row[]>,
-  limits: readonly number[] = MESSAGE_PAGE_RETRY_LIMITS,
+  sizes: PageSizes = createPageSizes(),
 ): Promise<MessagePage<Row>> {
+  const { limits } = sizes
   let failure: unknown = new Error('message page payload too large')
   for (const [attempt, limit] of limits.entries()) {
     try {
-      return { messages: readRows(await read(limit)), limit, reducedByPayloadTooLarge: attempt > 0 }
+      const messages = readRows(await read(limit))
+      sizes.limits = limits.slice(attempt)
+      return { messages, limit, reducedByPayloadTooLarge: attempt > 0 }
     } catch (error) {
       if (!isPayloadTooLargeError(error)) throw error
       failure = error

@@ -11,6 +11,7 @@ import { Chevron } from '@/ui/buttons/chevron'
 import { Touchable } from '@/ui/buttons/touchable'
 import { FileTypeIcon } from '@/ui/pictures/file-type-icon'
 import { Text } from '@/ui/text/text'
+import { formatByteSize } from '../kinds/preview-kinds'
 import type { BrowsedFolder } from './browsed-folder'
 import { type FileBrowserItem, fileMetaLabel } from './file-browser-items'
 import { FileThumb } from './file-thumb'
@@ -94,7 +95,7 @@ const GridCell = memo(function GridCell(
         {shownFileName(item.name)}
       </Text>
       <Text numberOfLines={1} style={styles.meta}>
-        {fileMetaLabel(item)}
+        {(item.kind === 'file' && formatByteSize(item.sizeBytes)) || fileMetaLabel(item)}
       </Text>
     </Touchable>
   )

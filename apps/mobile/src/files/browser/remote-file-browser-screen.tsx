@@ -36,11 +36,13 @@ import {
   summarizeFileBrowserGrid,
 } from './file-browser-items'
 import { type FileItemAction, FileItemMenu } from './file-item-menu'
+import { FolderGallery } from './folder-gallery'
 import { FolderItems } from './folder-items'
 import { FileSearchBar, type FileSearchMode } from './search/file-search-bar'
 import { FileSearch } from './search/file-search-results'
 import { useAddToMessage } from './use-add-to-message'
-import { type FolderListing, useFolderListing } from './use-folder-listing'
+import { type FolderListing, isFolderGone, useFolderListing } from './use-folder-listing'
+import { usePictureMarks } from './use-picture-marks'
 import { useTaskFolder } from './use-task-folder'
 
 type Route = { sessionId?: string; deviceId?: string | string[]; relPath?: string; absPath?: string }
@@ -81,6 +83,8 @@ function RemoteFileBrowserContent({ sessionId, deviceId, startAt, otherRoot }: C
   const items = useMemo(() => buildFileBrowserGridItems(listing.entries ?? [], sort), [listing.entries, sort])
   const [search, setSearch] = useState<{ mode: FileSearchMode; query: string } | null>(null)
   const [menuItem, setMenuItem] = useState<FileBrowserItem | null>(null)
+  const [picture, setPicture] = useState<FileBrowserItem | null>(null)
+  const marks = usePictureMarks({ sessionId, deviceId })
   const [width, setWidth] = useState(0)
   const [isRefreshing, setRefreshing] = useState(false)
   const sharing = useFileShare()
@@ -99,7 +103,11 @@ function RemoteFileBrowserContent({ sessionId, deviceId, startAt, otherRoot }: C
     [otherRoot, sessionId, deviceId, router],
   )
   const open = useCallback(
-    ({ kind, relPath: path }: FileBrowserItem) => (kind === 'dir' ? setRelPath(path) : openFile(path)),
+    (item: FileBrowserItem) => {
+      if (item.kind === 'dir') setRelPath(item.relPath)
+      else if (item.thumb === 'image') setPicture(item)
+      else openFile(item.relPath)
+    },
     [openFile],
   )
   const absPathOf = (path: string) => joinRelPath(root ?? '', path)
@@ -191,18 +199,24 @@ function RemoteFileBrowserContent({ sessionId, deviceId, startAt, otherRoot }: C
           )}
         </View>
       )}
+      {picture ? (
+        <FolderGallery
+          {...{ folder, items, files: remoteFiles }}
+          annotation={marks}
+          opened={picture}
+          onClose={() => setPicture(null)}
+        />
+      ) : null}
       <FileItemMenu item={menuItem} onClose={() => setMenuItem(null)} onAction={act} />
     </View>
   )
 }
 
-const GONE = /NOT_FOUND|ENOENT|ENOTDIR/
-
 function EmptyFolder({ listing, onUp }: { listing: FolderListing; onUp: () => void }) {
   const { t } = useTranslation()
   const { error, refresh } = listing
   if (!error) return <MainWindowEmptyState centered title={t('files.browser.folderEmpty')} testID="files.empty" />
-  const isGone = GONE.test(String((error as { code?: string }).code ?? error))
+  const isGone = isFolderGone(error)
   const action = isGone
     ? { label: t('session.menu.folderAbove'), onPress: onUp, testID: 'files.up' }
     : { label: t('message.attachmentPreview.retry'), onPress: () => void refresh(), testID: 'files.retry' }

@@ -4,7 +4,7 @@ import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/prov
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { onFileBrowserWatchEvent } from '@/device-link/provider/push-listeners'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
-import { CodedError } from '@/lib/coded-error'
+import { CodedError, errorCode } from '@/lib/coded-error'
 import { asRecord, readText } from '@/lib/read-record'
 import { parentRelPath } from '../kinds/remote-paths'
 import type { BrowsedFolder } from './browsed-folder'
@@ -21,6 +21,10 @@ export interface FolderListing {
   error: unknown
   refresh(): Promise<void>
 }
+
+const GONE = /NOT_FOUND|ENOENT|ENOTDIR/
+/** Whether the computer said that there is no such folder, rather than nothing. */
+export const isFolderGone = (error: unknown): boolean => GONE.test(errorCode(error) ?? String(error))
 
 /** What a folder of the computer holds, from the phone at first, and again whenever something changes in it. */
 export function useFolderListing(
@@ -52,7 +56,10 @@ export function useFolderListing(
       storeCachedListing(place, relPath, entries)
       if (isShown()) setShown({ key, entries, error: null })
     } catch (error) {
-      if (isShown()) setShown((known) => ({ key, entries: known?.key === key ? known.entries : null, error }))
+      const isGone = isFolderGone(error)
+      if (isGone) storeCachedListing(place, relPath, [])
+      if (isShown())
+        setShown((known) => ({ key, entries: isGone ? [] : known?.key === key ? known.entries : null, error }))
     } finally {
       setReading((of) => (of === key ? null : of))
     }

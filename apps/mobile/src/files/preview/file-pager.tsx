@@ -1,5 +1,5 @@
-import { type ComponentRef, type ReactNode, useEffect, useRef, useState } from 'react'
-import { FlatList, View } from 'react-native'
+import { type ComponentRef, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { ScrollView, View } from 'react-native'
 import type { MarkdownPageSwipe } from '@/sessions/rich-text/pages/page-swipes'
 
 export interface PageState {
@@ -18,7 +18,7 @@ interface FilePagerProps<Page extends { key: string }> {
 /** Files beside each other. Only the one in front is fetched; when their folder changes, it stays in front. */
 export function FilePager<Page extends { key: string }>({ pages, current, onTurn, renderPage }: FilePagerProps<Page>) {
   const [size, setSize] = useState<{ width: number; height: number } | null>(null)
-  const list = useRef<ComponentRef<typeof FlatList<Page>>>(null)
+  const scroller = useRef<ComponentRef<typeof ScrollView>>(null)
   const index = Math.max(
     0,
     pages.findIndex(({ key }) => key === current),
@@ -29,46 +29,42 @@ export function FilePager<Page extends { key: string }>({ pages, current, onTurn
     if (page && page.key !== current) onTurn(page.key)
   }
   const place = useRef(-1)
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!width || place.current === index * width) return
     place.current = index * width
-    list.current?.scrollToOffset({ offset: index * width, animated: false })
+    scroller.current?.scrollTo({ x: index * width, animated: false })
   }, [index, width])
+  const first = Math.max(0, index - 1)
+  const near = pages.slice(first, index + 2)
   return (
     <View style={{ flex: 1 }} onLayout={({ nativeEvent }) => setSize(nativeEvent.layout)}>
       {size ? (
-        <FlatList
-          ref={list}
+        <ScrollView
+          ref={scroller}
           horizontal
           pagingEnabled
-          data={pages}
-          extraData={[current, renderPage]}
-          keyExtractor={({ key }) => key}
-          getItemLayout={(_, at) => ({ index: at, length: width, offset: at * width })}
-          initialScrollIndex={index}
-          initialNumToRender={1}
-          windowSize={3}
-          maxToRenderPerBatch={1}
+          contentOffset={{ x: index * width, y: 0 }}
           showsHorizontalScrollIndicator={false}
           onScroll={({ nativeEvent }) => {
             const offset = nativeEvent.contentOffset.x
             const next = Math.round(offset / width)
-            // Half a page on the way is no decision.
-            if (Math.abs(offset - next * width) > 2) return
+            // Half a page on the way is no decision, nor is a place measured before the phone turned.
+            if (Math.abs(offset - next * width) > 2 || Math.abs(nativeEvent.layoutMeasurement.width - width) > 1) return
             place.current = next * width
             turnTo(next)
           }}
           scrollEventThrottle={32}
-          renderItem={({ item, index: at }) => (
-            <View style={{ width, height: size.height }}>
-              {Math.abs(at - index) <= 1 ? (
-                <PagerPage isCurrent={at === index}>
-                  {(state) => renderPage(item, state, (swipe) => turnTo(index + (swipe === 'next' ? 1 : -1)))}
-                </PagerPage>
-              ) : null}
+        >
+          <View key="before" style={{ width: first * width }} />
+          {near.map((page, at) => (
+            <View key={`page ${page.key}`} style={{ width, height: size.height }}>
+              <PagerPage isCurrent={first + at === index}>
+                {(state) => renderPage(page, state, (swipe) => turnTo(index + (swipe === 'next' ? 1 : -1)))}
+              </PagerPage>
             </View>
-          )}
-        />
+          ))}
+          <View key="after" style={{ width: (pages.length - first - near.length) * width }} />
+        </ScrollView>
       ) : null}
     </View>
   )

@@ -14,6 +14,7 @@ import { fileBrowserPrefs } from '../browser/browser-preferences'
 import { fileMetaLabel } from '../browser/file-browser-items'
 import { useAddToMessage } from '../browser/use-add-to-message'
 import { useFolderListing } from '../browser/use-folder-listing'
+import { usePictureMarks } from '../browser/use-picture-marks'
 import { useTaskFolder } from '../browser/use-task-folder'
 import { parentRelPath } from '../kinds/remote-paths'
 import type { FileSource } from '../transfers/file-source'
@@ -120,6 +121,7 @@ function Preview({ sessionId, deviceId, pages, current, detail, onTurn, targetLi
   const close = useGuardedBack({ pathname: '/sessions/[sessionId]', params: { sessionId, deviceId } })
   const { isBusy, progress, share, cancel } = useFileShare()
   const addToMessage = useAddToMessage({ sessionId, deviceId })
+  const marks = usePictureMarks({ sessionId, deviceId })
   const [sourceOf, setSourceOf] = useState<string | null>(null)
   const file = pages.find(({ key }) => key === current)?.file as FileSource
   const showsSource = sourceOf === current
@@ -165,6 +167,7 @@ function Preview({ sessionId, deviceId, pages, current, detail, onTurn, targetLi
           <FileViewer
             file={shown}
             {...state}
+            annotation={marks}
             onPageSwipe={pages.length > 1 ? onPageSwipe : undefined}
             showsSource={sourceOf === key}
             targetLine={key === current ? targetLine : undefined}

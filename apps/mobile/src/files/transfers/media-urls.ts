@@ -22,10 +22,15 @@ interface FileUrlOptions {
   baseDir?: string
   /** The computer refuses a larger one. */
   maxBytes?: number
+  /** Gives a changed file another address. */
+  version?: number
 }
 
 /** The address by which a computer delivers a file, its own or that of the machine where the task runs. */
 export function remoteFileMediaUrl(path: string, host?: RemoteHostPlace, options: FileUrlOptions = {}): string {
-  const query = Object.entries({ path, ...host, ...options }).filter(([, value]) => value !== undefined)
-  return `zqt-file://open?${query.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join('&')}`
+  const { version, ...limits } = options
+  const query = Object.entries({ path, ...host, ...limits, v: version || undefined }).filter(
+    ([, value]) => value !== undefined,
+  )
+  return `zqt-file://open?${query.map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`).join('&')}`
 }

@@ -90,5 +90,5 @@ export function createRemoteFiles({ deviceId, sessionId, workdir, remoteHostId, 
       readText: async (signal) => readOpenedText(await bytes.open({ signal })),
     }
   }
-  return { inFolder, anywhere }
+  return { inFolder, anywhere, host, transport, objects }
 }

@@ -1,4 +1,5 @@
 import type { MarkdownPageSwipe } from '@/sessions/rich-text/pages/page-swipes'
+import type { LightboxAnnotation } from '../lightbox/lightbox-types'
 import type { FileSource } from '../transfers/file-source'
 
 export interface ViewerProps {
@@ -11,6 +12,8 @@ export interface ViewerProps {
   targetLine?: number
   /** A page keeps the touches on it: it tells when they mean the next file. */
   onPageSwipe?: (swipe: MarkdownPageSwipe) => void
+  /** Pictures can be drawn on. */
+  annotation?: LightboxAnnotation
   /** Passages can be taken into a message. */
   onQuoteSelection?: (text: string) => void
 }

@@ -28,6 +28,7 @@ import { useProjectDrag } from './drag/use-project-drag'
 import { useProjectOrder } from './drag/use-project-order'
 import { HomeHeader } from './header/home-header'
 import { OpenSearch } from './header/open-search'
+import { computersWithScreen } from './header/remote-desktop-button'
 import { useHomeSearch } from './header/use-home-search'
 import { homeColumn } from './home-column'
 import { HomeChrome, SessionListActionOverlays } from './home-overlays'
@@ -130,6 +131,7 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
             plain={showsGuide}
             scope={scope}
             display={display}
+            screens={computersWithScreen(home)}
             onOpenMenu={() => setShowsMenu(true)}
             onSearch={search.isOpen ? search.close : search.open}
           />

@@ -25,6 +25,7 @@ export class StoredChoices {
   private readonly storage: StringStorage
   private readonly key: string
   private readonly inOrder = createSerialQueue()
+  private readonly memories = new Map<string, Required<ModelMemory>>()
   private choices: RememberedChoices = {}
   /** What changed before the stored choices were known, the last word on each. */
   private unmerged: Map<string, Change> | null = new Map()
@@ -40,7 +41,14 @@ export class StoredChoices {
     return this.inOrder(() => this.merge()).catch(() => undefined)
   }
 
+  /** Another object after each change, so that who draws from it knows; the former ones go on working. */
   memoryOf(scope: string): Required<ModelMemory> {
+    const memory = this.memories.get(scope) ?? this.createMemory(scope)
+    this.memories.set(scope, memory)
+    return memory
+  }
+
+  private createMemory(scope: string): Required<ModelMemory> {
     const change = (field: Field) => (agent: AgentKind, providerId: string, modelId: string, value?: unknown) => {
       if (scope && providerId && modelId && value !== '')
         this.change({ scope, slot: slotKey(agent, providerId), field, modelId, value })
@@ -61,11 +69,16 @@ export class StoredChoices {
     if (next === this.choices && !(this.unmerged && change.value === undefined)) return
     this.choices = next
     this.unmerged?.set(JSON.stringify([change.scope, change.slot, change.field, change.modelId]), change)
-    this.count.set((count) => count + 1)
+    this.tellChange()
     void this.inOrder(async () => {
       await this.merge()
       await this.storage.setItem(this.key, JSON.stringify(this.choices))
     }).catch(() => undefined)
+  }
+
+  private tellChange(): void {
+    this.memories.clear()
+    this.count.set((count) => count + 1)
   }
 
   private async merge(): Promise<void> {
@@ -73,7 +86,7 @@ export class StoredChoices {
     const stored = readChoices(parse(await this.storage.getItem(this.key)))
     this.choices = [...this.unmerged.values()].reduce(changed, stored)
     this.unmerged = null
-    this.count.set((count) => count + 1)
+    this.tellChange()
   }
 }
 

@@ -1,4 +1,5 @@
 import type { UnifiedModelEntry } from 'model-providers/unified-entries'
+import { type Clock, systemClock } from '@/lib/clock'
 import { remoteFilterId } from '../pickers/model-row-texts'
 import type { PickerCatalog } from '../unified/picker-types'
 import { type RowSource, rowKey } from '../unified/rows'
@@ -18,69 +19,96 @@ export const FAVORITES = 'favorites'
 export const sourceId = ({ deviceId }: PickerCatalog, providerId: string): string =>
   deviceId === null ? providerId : remoteFilterId(deviceId, providerId)
 
-/** What a computer offers, in the order of its providers. Those without a model for anybody here have no place. */
-export function modelsByProvider(catalog: PickerCatalog): ProviderModels[] {
-  const byProvider = new Map<string, RowSource[]>(catalog.providers.map(({ id }) => [id, []]))
-  for (const entry of catalog.entries)
-    byProvider.get(entry.providerId)?.push({ key: rowKey(catalog, entry), catalog, entry })
-  return [...byProvider].flatMap(([providerId, rows]) =>
-    rows.length > 0 ? [{ id: sourceId(catalog, providerId), catalog, providerId, rows }] : [],
-  )
-}
-
 export type PickerItem =
   | { kind: 'header'; key: string; source: ProviderModels | null }
   | { kind: 'row'; key: string; row: RowSource; separator: boolean }
+
+/*
+ * The sheet is drawn several times while it opens, as quotas and other computers answer. What a computer offers is put
+ * in order once, and so is what the list shows of each provider.
+ */
+const offers = new WeakMap<PickerCatalog, ProviderModels[]>()
+const wholeItems = new WeakMap<ProviderModels, PickerItem[]>()
+
+/** What a computer offers, in the order of its providers. Those without a model for anybody here have no place. */
+export function modelsByProvider(catalog: PickerCatalog): ProviderModels[] {
+  const known = offers.get(catalog)
+  if (known) return known
+  const byProvider = new Map<string, RowSource[]>(catalog.providers.map(({ id }) => [id, []]))
+  for (const entry of catalog.entries)
+    byProvider.get(entry.providerId)?.push({ key: rowKey(catalog, entry), catalog, entry })
+  const offered = [...byProvider].flatMap(([providerId, rows]) =>
+    rows.length > 0 ? [{ id: sourceId(catalog, providerId), catalog, providerId, rows }] : [],
+  )
+  offers.set(catalog, offered)
+  return offered
+}
+
+function itemsOf(key: string, source: ProviderModels | null, rows: readonly RowSource[]): PickerItem[] {
+  if (rows.length === 0) return []
+  const items = rows.map((row, index): PickerItem => ({ kind: 'row', key: row.key, row, separator: index > 0 }))
+  return [{ kind: 'header', key: `group:${key}`, source }, ...items]
+}
+
+function allItemsOf(source: ProviderModels): PickerItem[] {
+  const items = wholeItems.get(source) ?? itemsOf(source.id, source, source.rows)
+  wholeItems.set(source, items)
+  return items
+}
 
 interface ListInput {
   favorites: readonly RowSource[]
   sources: readonly ProviderModels[]
   filter: string
-  query: string
-  /** How a provider is called in the list; what people read they also search for. */
-  nameOf: (catalog: PickerCatalog, providerId: string) => string
+  /** Null while nobody searches. `nameOf`: how a provider is called in the list; what people read they also look for. */
+  search: { text: string; nameOf: (catalog: PickerCatalog, providerId: string) => string } | null
 }
 
 /** What the picker shows: favorites first, then this computer's models, then those from elsewhere. */
-export function pickerItems({ favorites, sources, filter, query, nameOf }: ListInput): PickerItem[] {
-  const wanted = query.trim().toLocaleLowerCase()
-  const shows = (id: string) => filter === ALL_SOURCES || filter === id
-  const items: PickerItem[] = []
-  const add = (key: string, source: ProviderModels | null, rows: readonly RowSource[]) => {
-    if (rows.length === 0) return
-    items.push({ kind: 'header', key: `group:${key}`, source })
-    for (const [index, row] of rows.entries()) items.push({ kind: 'row', key: row.key, row, separator: index > 0 })
-  }
-  if (shows(FAVORITES)) {
-    const matching = wanted
-      ? favorites.filter(({ catalog, entry }) => matches(entry, wanted, nameOf(catalog, entry.providerId)))
-      : favorites
-    add(FAVORITES, null, matching)
-  }
-  for (const source of sources) {
-    if (!shows(source.id)) continue
-    if (!wanted) {
-      add(source.id, source, source.rows)
-      continue
-    }
-    const name = nameOf(source.catalog, source.providerId)
-    add(
+export function pickerItems({ favorites, sources, filter, search }: ListInput): PickerItem[] {
+  const shown = sources.filter(({ id }) => filter === ALL_SOURCES || filter === id)
+  const starred = filter === ALL_SOURCES || filter === FAVORITES ? favorites : []
+  const wanted = search?.text.trim().toLocaleLowerCase()
+  if (!search || !wanted) return [...itemsOf(FAVORITES, null, starred), ...shown.flatMap(allItemsOf)]
+  const matching = starred.filter(({ catalog, entry }) =>
+    matches(entry, wanted, search.nameOf(catalog, entry.providerId)),
+  )
+  const found = shown.flatMap((source) => {
+    const name = search.nameOf(source.catalog, source.providerId)
+    return itemsOf(
       source.id,
       source,
       source.rows.filter(({ entry }) => matches(entry, wanted, name)),
     )
-  }
-  return items
+  })
+  return [...itemsOf(FAVORITES, null, matching), ...found]
 }
 
 /** Every letter typed goes through all models: what can be found of each is put together once. */
 const searchTexts = new WeakMap<UnifiedModelEntry, string>()
 
-function matches(entry: UnifiedModelEntry, wanted: string, providerName: string): boolean {
-  let text = searchTexts.get(entry)
-  if (text === undefined) {
-    text = [entry.displayName, entry.modelId, entry.description ?? ''].join(' ').toLocaleLowerCase()
-    searchTexts.set(entry, text)
+function searchTextOf(entry: UnifiedModelEntry): string {
+  const known = searchTexts.get(entry)
+  if (known !== undefined) return known
+  const text = [entry.displayName, entry.modelId, entry.description ?? ''].join(' ').toLocaleLowerCase()
+  searchTexts.set(entry, text)
+  return text
+}
+const matches = (entry: UnifiedModelEntry, wanted: string, providerName: string): boolean =>
+  `${searchTextOf(entry)} ${providerName.toLocaleLowerCase()}`.includes(wanted)
+
+const AT_A_TIME = 50
+const PAUSE_MS = 16
+
+/** Gets ready for a search while nobody waits, a few models at a time. The result ends that. */
+export function prepareSearch(sources: readonly ProviderModels[], clock: Clock = systemClock): () => void {
+  const rows = sources.flatMap((source) => source.rows)
+  let at = 0
+  const next = () => {
+    for (const { entry } of rows.slice(at, at + AT_A_TIME)) searchTextOf(entry)
+    at += AT_A_TIME
+    if (at < rows.length) timer = clock.setTimeout(next, PAUSE_MS)
   }
-  return `${text} ${providerName.toLocaleLowerCase()}`.includes(wanted)
+  let timer = clock.setTimeout(next, PAUSE_MS)
+  return () => clock.clearTimeout(timer)
 }

@@ -14,7 +14,7 @@ import { Text } from '@/ui/text/text'
 import type { KnownProviders } from '../providers/use-device-providers'
 import type { UnifiedPickerRow } from '../unified/picker-types'
 import type { RowSource } from '../unified/rows'
-import { ALL_SOURCES, FAVORITES, pickerItems } from './picker-list'
+import { ALL_SOURCES, FAVORITES, pickerItems, prepareSearch } from './picker-list'
 import { PickerModels } from './picker-models'
 import { PickerOptionsPage } from './picker-options-page'
 import type { ModelPickerProps } from './picker-props'
@@ -44,12 +44,14 @@ export function UnifiedModelPickerSheet({ directory, ...props }: ModelPickerProp
     setFilter(ALL_SOURCES)
     setQuery('')
   }, [visible])
+  useEffect(() => (visible ? prepareSearch(sources) : undefined), [visible, sources])
   // Typing comes first, the list follows as fast as it can.
   const wanted = useDeferredValue(query)
-  const items = useMemo(
-    () => pickerItems({ favorites, sources, filter, query: wanted, nameOf }),
-    [favorites, sources, filter, wanted, nameOf],
-  )
+  const searchedNames = wanted ? nameOf : null
+  const items = useMemo(() => {
+    const search = searchedNames && { text: wanted, nameOf: searchedNames }
+    return pickerItems({ favorites, sources, filter, search })
+  }, [favorites, sources, filter, wanted, searchedNames])
 
   const leave = useSteadyCallback((next: Page) => {
     changes.leave()
@@ -78,7 +80,7 @@ export function UnifiedModelPickerSheet({ directory, ...props }: ModelPickerProp
     ? t('models.picker.loadingDefault')
     : (describeRemoteError(directory.error) ?? t(`models.picker.${wanted ? 'noResults' : 'emptyDefault'}`))
   const isList = page.kind === 'models'
-  const isLiveInSight = items.findIndex(({ key }) => key === live?.key) < IN_SIGHT
+  const isLiveInSight = items.slice(0, IN_SIGHT).some(({ key }) => key === live?.key)
   return (
     <ContextSheet
       visible={visible}

@@ -35,7 +35,9 @@ export function useModelPicker(props: ModelPickerProps, directory: KnownProvider
   const favorites = useMemo(() => favoriteSources(preferences.favorites, catalogs), [preferences.favorites, catalogs])
   const live = useMemo(() => {
     const delivering = sources.find(({ catalog, providerId }) => catalog.sourceId === providerId)
-    return delivering?.rows.find((row) => isLiveSource(row, selection))
+    // Found by its name, thousands of others need not be looked into.
+    const named = delivering?.rows.find(({ entry }) => entry.modelId === selection?.modelId)
+    return named ?? delivering?.rows.find((row) => isLiveSource(row, selection))
   }, [sources, selection])
   const liveConfig = useMemo(() => (live ? buildRow(live, context).config : null), [live, context])
 

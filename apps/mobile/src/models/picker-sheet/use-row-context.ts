@@ -1,8 +1,12 @@
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { AgentKind } from 'tamber-shared/agent-kind'
-import { useAgentCapabilities } from '../catalog/use-agent-capabilities'
+import { type KnownCapabilities, useAgentCapabilities } from '../catalog/use-agent-capabilities'
 import type { ModelMemory } from '../choices/model-memory'
-import { remoteAgentModelMemoryFor, useRemoteAgentModelMemoryVersion } from '../choices/remote-agent-model-memory'
+import {
+  hydrateRemoteAgentModelMemory,
+  remoteAgentModelMemoryFor,
+  useRemoteAgentModelMemoryVersion,
+} from '../choices/remote-agent-model-memory'
 import type { ChosenEngines } from '../favorites/chosen-engines'
 import { useDeviceApiKeyStatus, useDeviceModelPricing } from '../providers/use-device-model-meta'
 import type { MobileModelConfig } from '../unified/model-config'
@@ -16,13 +20,19 @@ function useHostAgents(deviceId: string, agents: readonly AgentKind[]) {
   const claude = useAgentCapabilities(deviceId, asked('claude-code'))
   const codex = useAgentCapabilities(deviceId, asked('codex'))
   const pi = useAgentCapabilities(deviceId, asked('pi'))
+  const faceOf = ({ capabilities, error }: KnownCapabilities) => ({
+    hasFastMode: capabilities?.hasFastMode ?? true,
+    isUsable: capabilities !== null || error === null,
+  })
+  // The rows are worked out again only for an answer that says something new.
+  const text = JSON.stringify({ 'claude-code': faceOf(claude), codex: faceOf(codex), pi: faceOf(pi) })
   return useMemo(() => {
-    const known = { 'claude-code': claude, codex, pi }
+    const known = JSON.parse(text) as Record<AgentKind, ReturnType<typeof faceOf>>
     return {
-      fastCapable: (agent: AgentKind) => known[agent].capabilities?.hasFastMode ?? true,
-      isUsable: (agent: AgentKind) => known[agent].capabilities !== null || known[agent].error === null,
+      fastCapable: (agent: AgentKind) => known[agent].hasFastMode,
+      isUsable: (agent: AgentKind) => known[agent].isUsable,
     }
-  }, [claude, codex, pi])
+  }, [text])
 }
 
 /** All that decides what the rows would run. It changes only when a row may change. */
@@ -32,6 +42,9 @@ export function useRowContext(props: ModelPickerProps, selection: ModelSelection
   const apiKeyStatus = useDeviceApiKeyStatus(deviceId)
   const pricing = useDeviceModelPricing(deviceId)
   const memoryVersion = useRemoteAgentModelMemoryVersion()
+  useEffect(() => {
+    if (props.visible) void hydrateRemoteAgentModelMemory()
+  }, [props.visible])
   const [remembered, setRemembered] = useState<ReadonlyMap<string, MobileModelConfig>>(new Map())
   // biome-ignore lint/correctness/useExhaustiveDependencies: rows read the memories anew when these changed
   const context = useMemo((): RowContext => {

@@ -1,4 +1,3 @@
-import type { CatalogModel } from 'model-providers/catalog-record'
 import { resolveEffort, resolveProviderSwitchEffort } from 'model-providers/efforts'
 import {
   buildProviderSections,
@@ -169,7 +168,7 @@ export const isSelectedSourceDisconnected = ({
   )
 
 export function reconcileEffortForModel(
-  { efforts, defaultEffort }: Pick<CatalogModel, 'efforts' | 'defaultEffort'>,
+  { efforts, defaultEffort }: { efforts: readonly string[]; defaultEffort?: string | null },
   wanted: string,
 ): string {
   return [wanted, defaultEffort].find((effort) => effort && efforts.includes(effort)) ?? efforts[0] ?? ''

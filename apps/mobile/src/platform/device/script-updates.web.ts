@@ -15,7 +15,8 @@ async function newestPage(): Promise<string> {
 export const scriptUpdates: ScriptUpdates = {
   isEnabled: true,
   running: {
-    updateId: /-([0-9a-f]{8,})\.js/.exec(started)?.[1] ?? null,
+    // The first script hardly ever changes, the last one always does.
+    updateId: /.*-([0-9a-f]{8,})\.js/.exec(started)?.[1] ?? null,
     createdAt: null,
     channel: null,
     runtimeVersion: null,

@@ -22,7 +22,8 @@ export interface HostPage {
 
 /** A page apart from the app, which it can reach only by text: `window.hostPage.post(text)` here, `onMessage` there. */
 export interface EmbeddedPageProps {
-  source: { url: string } | { html: string }
+  /** Some sites want to know which app shows them; from a browser they hear it anyway. */
+  source: { url: string; namesApp?: boolean } | { html: string }
   onMessage(text: string): void
   onLoad?(): void
   /** The page could not be loaded, or its process has ended. */

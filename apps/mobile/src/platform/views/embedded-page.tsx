@@ -1,6 +1,7 @@
 import { useImperativeHandle, useRef } from 'react'
 import { PixelRatio } from 'react-native'
 import { WebView } from 'react-native-webview'
+import { deviceInfo } from '../device/device-info'
 import { MAX_FONT_SIZE_MULTIPLIER } from '../screen/text-size'
 import { type EmbeddedPageProps, type EmbeddedPageRequest, hiddenPageStyle } from './embedded-page-types'
 
@@ -44,7 +45,7 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
       ref={view}
       source={
         'url' in source
-          ? { uri: source.url }
+          ? { uri: source.url, ...(source.namesApp && { headers: { Referer: `https://${deviceInfo.appId}/` } }) }
           : { html: withBridge(source.html), ...(isolated && { baseUrl: ISOLATED_ORIGIN }) }
       }
       {...(isolated && ISOLATION)}
@@ -55,6 +56,8 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
       originWhitelist={['*']}
       textZoom={Math.round(100 * Math.min(PixelRatio.getFontScale(), MAX_FONT_SIZE_MULTIPLIER))}
       nestedScrollEnabled
+      allowsInlineMediaPlayback
+      allowsFullscreenVideo
       setSupportMultipleWindows={false}
       injectedJavaScriptBeforeContentLoaded={BRIDGE}
       onMessage={(event) => onMessage(event.nativeEvent.data)}

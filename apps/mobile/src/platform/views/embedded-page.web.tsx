@@ -43,6 +43,7 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
         tabIndex={hidden ? -1 : undefined}
         ref={frame}
         title={title ?? ''}
+        allowFullScreen={'url' in source}
         {...('url' in source
           ? { src: source.url, sandbox: 'allow-scripts allow-forms allow-same-origin' }
           : { srcDoc: withBridge(source.html), sandbox: 'allow-scripts allow-forms' })}

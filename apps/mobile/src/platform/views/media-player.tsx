@@ -1,7 +1,7 @@
 import { useEventListener } from 'expo'
 import { useVideoPlayer, VideoView } from 'expo-video'
 import { useEffect, useRef } from 'react'
-import type { StyleProp, ViewStyle } from 'react-native'
+import { type StyleProp, View, type ViewStyle } from 'react-native'
 
 interface MediaPlayerProps {
   /** Of a film or of sound alone. Another address needs another player: give it as the key, too. */
@@ -39,5 +39,9 @@ export function MediaPlayer({ url, startAt = 0, isVisible, onReady, onError, sty
   useEffect(() => {
     if (!isVisible) player.pause()
   }, [isVisible, player])
-  return <VideoView contentFit="contain" nativeControls player={player} style={style} testID={testID} />
+  return (
+    <View style={style} testID={testID}>
+      <VideoView contentFit="contain" nativeControls player={player} style={{ width: '100%', height: '100%' }} />
+    </View>
+  )
 }

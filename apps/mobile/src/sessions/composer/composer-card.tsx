@@ -10,6 +10,7 @@ import { Touchable } from '@/ui/buttons/touchable'
 import { MOBILE_COMPOSER_CONTROL_SIZE, MOBILE_COMPOSER_TOOL_GAP } from '@/ui/keyboard/composer-metrics'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
+import type { DictationControl } from '@/voice/use-dictation'
 import { ComposerAttachmentSheet } from './attachments/composer-attachment-sheet'
 import { ComposerAttachmentTray } from './attachments/tray/composer-attachment-tray'
 import type { ComposerAttachments } from './attachments/use-composer-attachments'
@@ -17,6 +18,7 @@ import { useComposerPressFallback } from './controls/use-composer-press-fallback
 import type { LoadReference } from './document/document-editing'
 import type { SessionDraft } from './drafts/session-draft'
 import { ComposerRichInput } from './editor/composer-rich-input'
+import { ComposerVoiceButton } from './voice/composer-voice-button'
 import { ResizableComposerInputRow } from './resize/resizable-composer-input-row'
 import { useComposerDragOpen } from './resize/use-composer-drag-open'
 import { useComposerResize } from './resize/use-composer-resize'
@@ -46,6 +48,8 @@ interface ComposerCardProps {
   tools?: ReactNode
   /** What else can be added, below photos and files. */
   additions?: ReactNode
+  /** Given where the user may speak instead of typing. */
+  dictation?: DictationControl | null
 }
 
 const TOOLS_HEIGHT = MOBILE_COMPOSER_CONTROL_SIZE + spacing.sm
@@ -70,12 +74,13 @@ export function ComposerCard(props: ComposerCardProps) {
     onAddingChange,
     tools,
     additions,
+    dictation,
   } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const [isFocused, setFocused] = useState(false)
-  const isSettled = isFocused || canSend || isEditing
+  const isSettled = isFocused || canSend || isEditing || dictation?.isActive === true
   const opening = useComposerDragOpen(isSettled, () => draft.field.current?.focus())
   const isOpen = isSettled || opening.composerDragOpen
   const resize = useComposerResize({
@@ -93,6 +98,11 @@ export function ComposerCard(props: ComposerCardProps) {
       {strip}
       <ComposerAttachmentTray {...attachments.tray} testIDPrefix="session" />
       {attachments.error ? <Text style={styles.error}>{attachments.error}</Text> : null}
+      {dictation?.error ? (
+        <Text accessibilityRole="alert" style={styles.error} testID="composer.voiceError">
+          {dictation.error}
+        </Text>
+      ) : null}
       <View style={isOpen ? styles.open : styles.closed}>
         <Animated.View ref={resize.textFrame} style={resize.frameStyle}>
           <ComposerRichInput
@@ -127,6 +137,7 @@ export function ComposerCard(props: ComposerCardProps) {
           <View style={styles.settings} pointerEvents="box-none">
             {isOpen ? tools : null}
           </View>
+          {dictation ? <ComposerVoiceButton dictation={dictation} disabled={disabled} /> : null}
           {canSend || !onStop ? (
             <Touchable
               accessibilityLabel={t('composer.send')}

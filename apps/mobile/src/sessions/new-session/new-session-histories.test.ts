@@ -10,7 +10,6 @@ test('whatever dies in between, a task begins once, with its first message, and 
   const world = createWorld({ git: quickGit })
   const wrong: object[] = []
   for (let seed = FIRST; seed < FIRST + COUNT; seed++) {
-    if (process.env.TELL) require('node:fs').appendFileSync(process.env.TELL, `${seed} ${Date.now() % 1e7}\n`)
     const { begun, wanted, orphans, left } = await beginTask(world, seed)
     const isRight = JSON.stringify(begun) === JSON.stringify([wanted]) && orphans.length === 0 && left.length === 0
     if (!isRight) wrong.push({ seed, begun, orphans, left })

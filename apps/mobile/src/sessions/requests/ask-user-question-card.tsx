@@ -8,6 +8,7 @@ import type { InteractionTouchLayout } from './touch-layout'
 export interface AskUserQuestionCardProps {
   item: PendingInteraction
   busy: boolean
+  deviceId: string
   onDecision: (decision: object) => void
   onStartAnswer: () => void
   /** The agent has stopped meanwhile: the answer sets it to work again. */

@@ -1,9 +1,10 @@
-import { useContext, useState } from 'react'
+import { useContext, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { Text } from '@/ui/text/text'
 import { TextInput } from '@/ui/text/text-input'
+import { useDictation } from '@/voice/use-dictation'
 import { type AskAnswerError, selectionFromAnswer } from '../conversation/requests/ask-answers'
 import { type AskQuestion, answerKey } from '../conversation/requests/ask-questions'
 import { buildAskQuestionReviewPresentation } from '../conversation/requests/ask-review-presentation'
@@ -21,6 +22,7 @@ import {
   toggleOwnAnswer,
   withAnswer,
 } from './ask-answer'
+import { AskCardVoiceButton } from './ask-card-voice-button'
 import { AskOptionRow } from './ask-option-row'
 import type { AskUserQuestionCardProps } from './ask-user-question-card'
 import { InteractionActions } from './interaction-actions'
@@ -51,7 +53,11 @@ export function AskUserQuestionForm(props: AskUserQuestionFormProps) {
   const { current: question, currentIndex, totalCount } = review
   const isLast = currentIndex >= totalCount - 1
 
+  /** What is said arrives between two drawings, too. */
+  const latest = useRef(draft)
+  const selection = useRef({ start: draft.customInput.length, end: draft.customInput.length })
   const change = (next: AskUserDraft) => {
+    latest.current = next
     setDraft(next)
     setError(undefined)
     if (requestId) saveAskUserDraft(requestId, next)
@@ -60,17 +66,25 @@ export function AskUserQuestionForm(props: AskUserQuestionFormProps) {
     onStartAnswer()
     change(next)
   }
+  const write = (customInput: string) => edit({ ...latest.current, customInput, showCustomInput: true })
+  const dictation = useDictation({
+    deviceId: props.deviceId,
+    selection: () => selection.current,
+    target: { readCurrentDraft: () => latest.current.customInput, onDraftChanged: write },
+  })
   const turnTo = (answered: AskUserDraft, index: number) => {
     const shown = questions[index] as AskQuestion
     const { selectedLabels, ...own } = selectionFromAnswer(shown, answered.answers[answerKey(shown)] ?? '')
     change({ ...answered, ...own, currentIndex: index, selectedLabels: [...selectedLabels] })
   }
-  const advance = () => {
+  const advance = async () => {
     // Also a request without a question waits for its answer.
     if (!question) return props.onDecision(buildAskUserQuestionDecision({}))
-    const invalid = answerError(question, draft)
+    // The last words still belong to the answer.
+    if (dictation.isActive && !(await dictation.finish())) return
+    const invalid = answerError(question, latest.current)
     if (invalid) return setError(invalid)
-    const answered = withAnswer(question, draft)
+    const answered = withAnswer(question, latest.current)
     if (!isLast) return turnTo(answered, currentIndex + 1)
     change(answered)
     props.onDecision(buildAskUserQuestionDecision(answered.answers))
@@ -120,19 +134,36 @@ export function AskUserQuestionForm(props: AskUserQuestionFormProps) {
         ) : null}
       </View>
       {showsInput ? (
-        <TextInput
-          {...answerFocus}
-          multiline
-          autoFocus={!isOpenQuestion}
-          accessibilityLabel={t('interaction.ask.ownAnswer')}
-          editable={!busy}
-          onChangeText={(customInput) => edit({ ...draft, customInput, showCustomInput: true })}
-          placeholder={t('interaction.ask.placeholder')}
-          placeholderTextColor={colors.textPlaceholder}
-          style={styles.input}
-          testID="interaction.ask.input"
-          value={draft.customInput}
-        />
+        <View style={voiceRow}>
+          <TextInput
+            {...answerFocus}
+            multiline
+            autoFocus={!isOpenQuestion}
+            accessibilityLabel={t('interaction.ask.ownAnswer')}
+            editable={!busy}
+            onChangeText={write}
+            onSelectionChange={({ nativeEvent }) => {
+              selection.current = nativeEvent.selection
+            }}
+            placeholder={t('interaction.ask.placeholder')}
+            placeholderTextColor={colors.textPlaceholder}
+            style={styles.input}
+            testID="interaction.ask.input"
+            value={draft.customInput}
+          />
+          <AskCardVoiceButton
+            listening={dictation.state === 'listening'}
+            starting={dictation.isStarting}
+            stopping={dictation.state === 'submitting'}
+            disabled={busy || dictation.state === 'submitting'}
+            onPress={() => void (dictation.isActive ? dictation.finish() : dictation.start())}
+          />
+        </View>
+      ) : null}
+      {dictation.error ? (
+        <Text accessibilityRole="alert" style={styles.error}>
+          {dictation.error}
+        </Text>
       ) : null}
       {error ? (
         <Text accessibilityRole="alert" style={styles.error}>
@@ -155,7 +186,7 @@ export function AskUserQuestionForm(props: AskUserQuestionFormProps) {
           busy={busy}
           disabled={question !== null && !canSendAnswer(question, draft)}
           label={t(`interaction.ask.${sendLabel}`)}
-          onPress={advance}
+          onPress={() => void advance()}
           requestId={requestId}
           touchStyle={{ minHeight: touchLayout.actionButtonMinHeight }}
           variant="primary"
@@ -165,3 +196,5 @@ export function AskUserQuestionForm(props: AskUserQuestionFormProps) {
     </View>
   )
 }
+
+const voiceRow = { flexDirection: 'row', alignItems: 'flex-end' } as const

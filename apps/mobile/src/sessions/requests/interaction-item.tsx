@@ -3,6 +3,8 @@ import type { PendingInteraction } from 'tamber-shared/records'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useTranslation } from '@/i18n/use-translation'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { InputHandoffCard } from '@/plugins/input-handoff/input-handoff-card'
+import { parseInputHandoffSnapshotLike } from '@/plugins/input-handoff/snapshot'
 import {
   buildPluginSetupCancelDecision,
   remoteInteractionHandling,
@@ -38,6 +40,7 @@ export function InteractionItem(props: InteractionItemProps) {
   const startAnswer = useAnswerStart(props)
   const { queuePaused } = useSessionInputProjection(sessionId)
   const { isRunning } = useSessionRunStatus(sessionId)
+  const transport = useMobileTamberTransport(deviceId)
   const requestId = readRequestId(item)
   const decide = (decision: object) => void submitDecision(decision)
   const card = { item, busy, onDecision: decide, touchLayout }
@@ -50,7 +53,7 @@ export function InteractionItem(props: InteractionItemProps) {
       return <PermissionCard {...card} onError={onError} />
     case 'ask_user_question': {
       const resumeOnSubmit = item.retainedDraft === true && (queuePaused || !isRunning)
-      return <AskUserQuestionCard {...card} onStartAnswer={startAnswer} resumeOnSubmit={resumeOnSubmit} />
+      return <AskUserQuestionCard {...card} {...{ deviceId, resumeOnSubmit }} onStartAnswer={startAnswer} />
     }
     case 'plan_review':
       return (
@@ -64,6 +67,20 @@ export function InteractionItem(props: InteractionItemProps) {
       if (request.remoteConfirmSupported !== true || isSharedTaskPeer(deviceId))
         return unsupported('desktopConfirmUnsupported')
       return <IssueConfirmCard key={requestId} request={request} busy={busy} onDecision={decide} />
+    case 'input_handoff': {
+      const snapshot = parseInputHandoffSnapshotLike(request)
+      if (!snapshot || !deviceId || isSharedTaskPeer(deviceId)) return unsupported('unsupportedType')
+      return (
+        <InputHandoffCard
+          key={requestId}
+          deviceId={deviceId}
+          snapshot={snapshot}
+          decisionBusy={busy}
+          onDecision={(decision) => void submitDecision(decision, { optimisticDismiss: false })}
+          onQuietDecision={(decision) => void transport.resolveInteraction(requestId, decision).catch(() => undefined)}
+        />
+      )
+    }
     case 'rename_sessions_confirm':
     case 'wisp_grant_confirm':
       return unsupported('desktopConfirmUnsupported')
@@ -81,6 +98,7 @@ export function InteractionItem(props: InteractionItemProps) {
           item={item}
           busy={busy}
           cancel={cancel ?? undefined}
+          deviceId={deviceId}
           requestId={requestId}
           touchLayout={touchLayout}
         />

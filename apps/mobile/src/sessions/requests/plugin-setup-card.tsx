@@ -2,7 +2,10 @@ import { useMemo } from 'react'
 import { Image, useWindowDimensions, View } from 'react-native'
 import type { InteractionRequest, PendingInteraction } from 'tamber-shared/records'
 import { useTranslation } from '@/i18n/use-translation'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { readName } from '@/lib/read-record'
+import { mobilePluginSetupActions } from '@/plugins/setup/native-actions'
+import { PluginSetupNativeActions } from '@/plugins/setup/plugin-setup-native-actions'
 import { radius, spacing } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
 import { buildRemotePluginSetupPresentation } from '../conversation/requests/plugin-setup-presentation'
@@ -18,15 +21,19 @@ interface PluginSetupCardProps {
   item: PendingInteraction
   busy: boolean
   cancel?: { label: string; accessibilityLabel: string; onPress: () => void }
+  /** The computer that takes the phone's help. */
+  deviceId?: string
   requestId: string | null
   touchLayout: InteractionTouchLayout
 }
 
 /** What a plugin needs before it can run, and how far that is. */
-export function PluginSetupCard({ item, busy, cancel, requestId, touchLayout }: PluginSetupCardProps) {
+export function PluginSetupCard({ item, busy, cancel, deviceId, requestId, touchLayout }: PluginSetupCardProps) {
   const styles = useRequestStyles()
   const { t } = useTranslation()
   const setup = useMemo(() => buildRemotePluginSetupPresentation(item.request), [item.request])
+  const helper = deviceId && !isSharedTaskPeer(deviceId) ? deviceId : null
+  const native = helper ? mobilePluginSetupActions(item.request).map(({ stepId }) => stepId) : []
   const { terminal, iconDataUrl, intro, groups, satisfiedCount, stepCount } = setup
   return (
     <View style={[styles.card, { gap: touchLayout.cardGap }]} testID="interaction.pluginSetup.card">
@@ -42,7 +49,11 @@ export function PluginSetupCard({ item, busy, cancel, requestId, touchLayout }: 
         <View style={{ flex: 1 }}>
           <CardHeading
             title={setup.wispName ?? t('interaction.kinds.plugin_setup.title')}
-            kind={t(terminal ? 'interaction.kinds.plugin_setup.label' : 'interaction.panel.desktopOnlyKind')}
+            kind={t(
+              terminal || native.length > 0
+                ? 'interaction.kinds.plugin_setup.label'
+                : 'interaction.panel.desktopOnlyKind',
+            )}
             trailing={
               stepCount > 0 && !terminal ? (
                 <Text style={styles.kind} testID="interaction.pluginSetup.progress">
@@ -62,11 +73,16 @@ export function PluginSetupCard({ item, busy, cancel, requestId, touchLayout }: 
         <View key={id} style={{ gap: spacing.xs }}>
           {anyOf ? <Text style={styles.kind}>{t('interaction.pluginSetup.chooseOne')}</Text> : null}
           {steps.map((step) => (
-            <PluginSetupStepRow key={step.id} step={step} terminal={terminal} />
+            <PluginSetupStepRow key={step.id} isDoneHere={native.includes(step.id)} step={step} terminal={terminal} />
           ))}
         </View>
       ))}
-      {terminal ? null : <Text style={styles.detail}>{t('interaction.pluginSetup.completeOnDesktop')}</Text>}
+      {helper ? (
+        <PluginSetupNativeActions request={item.request} deviceId={helper} disabled={busy || terminal} />
+      ) : null}
+      {terminal || native.length > 0 ? null : (
+        <Text style={styles.detail}>{t('interaction.pluginSetup.completeOnDesktop')}</Text>
+      )}
       {cancel ? (
         <InteractionActions>
           <ResolveButton

@@ -12,15 +12,22 @@ function phaseColor(phase: string | null, colors: Palette): string {
   return phase === 'running' ? colors.statusAccent : colors.textTertiary
 }
 
+interface PluginSetupStepRowProps {
+  step: PluginSetupStep
+  terminal: boolean
+  /** The card has a button for it. */
+  isDoneHere: boolean
+}
+
 /** One thing that a plugin needs before it can work. */
-export function PluginSetupStepRow({ step, terminal }: { step: PluginSetupStep; terminal: boolean }) {
+export function PluginSetupStepRow({ step, terminal, isDoneHere }: PluginSetupStepRowProps) {
   const { colors } = useTheme()
   const styles = useRequestStyles()
   const { t } = useTranslation()
   const { title, phase, errorCode, actionKind, inlineFieldLabel } = step
   const text = (key: string, values?: object) => t(`interaction.pluginSetup.${key}`, { ...values })
   const actionHint = () => {
-    if (!actionKind || terminal || phase === 'satisfied') return null
+    if (!actionKind || terminal || isDoneHere || phase === 'satisfied') return null
     if (actionKind !== 'inline_form') return text('desktopActionHint', { action: text(`action.${actionKind}`) })
     return inlineFieldLabel ? text('inlineFormAction', { label: inlineFieldLabel }) : text('inlineFormActionGeneric')
   }

@@ -37,14 +37,18 @@ export async function autoArchiveLeftTask(task: LeftTask): Promise<void> {
   if (!isAllowed()) return
 
   const archived = store.getSession(session.id) ?? session
+  let isGone = false
+  const onGone = () => {
+    isGone = true
+  }
   const patch = (record: RemoteSession, change: SessionPatch) =>
-    patchSession({ session: record, patch: change, invoke, preferredRpcDeviceId: deviceId })
+    patchSession({ session: record, patch: change, invoke, preferredRpcDeviceId: deviceId, onGone })
   try {
     await patch(archived, { status: 'archived' })
   } catch {
     return
   }
-  if (store.getSession(session.id)?.status === 'active' || !isMobileAuthOwnerCurrent(owner)) return
+  if (isGone || store.getSession(session.id)?.status === 'active' || !isMobileAuthOwnerCurrent(owner)) return
   const title = projectDraftSessionTitle(session.title, i18n.t('session.menu.unnamedTitle')).trim()
   showTaskArchiveUndo(title || i18n.t('devices.list.untitled'), () => {
     if (!isMobileAuthOwnerCurrent(owner)) return

@@ -1,5 +1,5 @@
 import type { SessionPatch } from 'tamber-shared/records'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { remoteSessionStore as store } from '../store/remote-session-store'
 import { patchSession } from './patch-session'
@@ -57,17 +57,20 @@ test('pin and unpin in quick succession never flip back', async () => {
 
 test('a refused archive comes back, one of a session that is gone does not', async () => {
   const { calls, invoke } = host()
-  const refused = patchSession({ session: row(), patch: { status: 'archived', pinnedAt: null }, invoke })
+  const onGone = vi.fn()
+  const refused = patchSession({ session: row(), patch: { status: 'archived', pinnedAt: null }, invoke, onGone })
   await turn()
   expect(shown()).toBeUndefined()
   calls[0]?.fail(new Error('disk full'))
   await expect(refused).rejects.toThrow('disk full')
   expect(shown()?.status).toBe('active')
-  const gone = patchSession({ session: row(), patch: { status: 'archived' }, invoke })
+  expect(onGone).not.toHaveBeenCalled()
+  const gone = patchSession({ session: row(), patch: { status: 'archived' }, invoke, onGone })
   await turn()
   calls[1]?.fail(new Error('[NOT_FOUND] no such session'))
   await gone
   expect(shown()).toBeUndefined()
+  expect(onGone).toHaveBeenCalledOnce()
 })
 
 test('an archive that the user calls off leaves the session in the lists', async () => {

@@ -26,6 +26,8 @@ export interface SessionPatchRequest {
   /** Asks whether to go on; the session is out of the lists meanwhile. */
   preflight?: (isLatest: () => boolean) => Promise<boolean>
   beforeOptimistic?: () => void
+  /** The computer has no such session any more, and neither have the phone's lists. */
+  onGone?: () => void
   animateListChange?: ListChange
 }
 
@@ -78,7 +80,8 @@ interface Write {
   release: () => void
 }
 
-async function write({ session, patch, invoke, beforeOptimistic }: SessionPatchRequest, to: Write): Promise<void> {
+async function write(request: SessionPatchRequest, to: Write): Promise<void> {
+  const { session, patch, invoke, beforeOptimistic, onGone } = request
   const { rpcDeviceId, shardId, fields, guard, change, release } = to
   const { id } = session
   const previous = store.getSession(id) ?? session
@@ -108,6 +111,7 @@ async function write({ session, patch, invoke, beforeOptimistic }: SessionPatchR
     }
     if (fields.includes('status') && isExplicitRemoteNotFoundError(error)) {
       apply({ status: 'deleted' })
+      onGone?.()
       reseed()
       return
     }

@@ -34,7 +34,9 @@ export function useSavedSelfDeviceName(): string | null {
 /** The name under which the others see this device. */
 export function useSelfDeviceName(): string {
   const name = useSavedSelfDeviceName()
-  return name ?? buildMobileDeviceName({ constantsDeviceName: deviceInfo.deviceName, platform: 'android' }).trim()
+  return (
+    name ?? buildMobileDeviceName({ constantsDeviceName: deviceInfo.deviceName, platform: deviceInfo.platform }).trim()
+  )
 }
 
 /** Asks the cloud for the name once the screen stands, and again for another account. */

@@ -1,9 +1,10 @@
 import type { Scene } from './scene.ts'
 import { changeFile } from './scenes/change-file.ts'
-import { connectPlugin } from './scenes/connections.ts'
+import { connectMeter, connectPlugin } from './scenes/connections.ts'
 import { delegate, delegateOnwards } from './scenes/delegate.ts'
 import { drawChart } from './scenes/draw-chart.ts'
 import { explore } from './scenes/explore.ts'
+import { fillInLogin, showDeviceCode } from './scenes/input-handoffs.ts'
 import { lookAround } from './scenes/look-around.ts'
 import { lookAtSentFiles } from './scenes/look-at-sent-files.ts'
 import { openPage } from './scenes/open-page.ts'
@@ -17,6 +18,9 @@ import type { Turn } from './turn.ts'
 
 /** What the agent does on request; the first that fits, or the last one. */
 const SCENES: readonly Scene[] = [
+  fillInLogin,
+  showDeviceCode,
+  connectMeter,
   connectPlugin,
   fail,
   tellImpossibleTime,

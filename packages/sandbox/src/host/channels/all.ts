@@ -1,3 +1,4 @@
+import { pluginChannels } from '../plugins/plugin-channel.ts'
 import type { ChannelGroup } from './channel.ts'
 import { fileChannels } from './files.ts'
 import { goalChannels } from './goals.ts'
@@ -16,6 +17,7 @@ import { projectChannels } from './projects.ts'
 import { providerGroupChannels } from './provider-groups.ts'
 import { providerChannels } from './providers.ts'
 import { pullRequestChannels } from './pull-requests.ts'
+import { remoteDesktopChannels } from './remote-desktop.ts'
 import { resourceChannels } from './resources.ts'
 import { scheduleChannels } from './schedules.ts'
 import { searchChannels } from './search.ts'
@@ -59,5 +61,7 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   mediaChannels,
   pictureChannels,
   machineChannels,
+  remoteDesktopChannels,
   sharedTaskChannels,
+  pluginChannels,
 ]

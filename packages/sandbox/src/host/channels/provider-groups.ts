@@ -24,7 +24,8 @@ export const providerGroupChannels: ChannelGroup = (desktop) => {
           const agentKind = agentKindForSession(session.agentKind)
           const systemCardData = {
             ...{ fromAgentKind: agentKind, toAgentKind: agentKind, toModel: session.model },
-            ...{ toAgentDeviceId: null, switchReason: 'quota-rebalance' },
+            ...{ toAgentDeviceId: null, toAgentDeviceName: subscriptions.accountOf(session.id).identity },
+            switchReason: 'quota-rebalance',
           }
           const agentMeta = { systemCardType: 'agent-switch', systemCardData }
           sessions.writeAlone(session.id, { role: 'assistant', content: 'Another account took over.', agentMeta })

@@ -15,6 +15,8 @@ interface Worktree {
   sourceBranch: string
   createdAt: string
   recoveryKey: string
+  /** Missing when this computer was switched off while git was at work. */
+  isMade?: true
 }
 /** By recovery key; null for one that was called off, perhaps before it was asked for. */
 type Worktrees = Record<string, Worktree | null>
@@ -23,7 +25,7 @@ type Worktrees = Record<string, Worktree | null>
 export const worktreeChannels: ChannelGroup = ({ store, files, options }) => {
   const { git } = options
   const known = () => store.value<Worktrees>('worktrees', {})
-  const keep = (recoveryKey: string, worktree: Worktree | null) =>
+  const keep = (recoveryKey: string, worktree: Worktree | null | undefined) =>
     store.setValue('worktrees', { ...known(), [recoveryKey]: worktree })
 
   /** One after the other: a call that takes a worktree back must not overtake the one that makes it. */
@@ -50,25 +52,35 @@ export const worktreeChannels: ChannelGroup = ({ store, files, options }) => {
     if (!/^[\w.-]+$/.test(name) || name.startsWith('.') || sourceBranch.startsWith('-'))
       return refuse('invalid-name', 'This name cannot be used for a worktree')
     const made = known()[recoveryKey]
-    if (made) return { ok: true, meta: made }
+    if (made?.isMade) return { ok: true, meta: made }
     if (made === null) return refuse('cancelled', 'This worktree was called off')
     const baseRepo = text(request.baseRepo, 'baseRepo')
     const repo = await files.inside(baseRepo)
     const path = join(repo, WORKTREE_DIR, name)
     await hideFromGit(repo)
-    const answer = await git?.(['worktree', 'add', '-b', name, path, sourceBranch], repo)
-    if (answer?.failed !== false) {
-      const output = answer?.output ?? 'git is not installed'
-      const reason = /^(?:fatal|error): (.*)$/m.exec(output)?.[1] ?? output
-      return refuse('git-refused', reason, output)
-    }
+    if (made) await remove(made)
     const meta = {
       ...{ sessionId, name, path, baseRepo, branch: name, sourceBranch },
       createdAt: store.time(),
       recoveryKey,
     }
     keep(recoveryKey, meta)
-    return { ok: true, meta }
+    const answer = await git?.(['worktree', 'add', '-b', name, path, sourceBranch], repo)
+    if (answer?.failed !== false) {
+      keep(recoveryKey, undefined)
+      const output = answer?.output ?? 'git is not installed'
+      const reason = /^(?:fatal|error): (.*)$/m.exec(output)?.[1] ?? output
+      return refuse('git-refused', reason, output)
+    }
+    const worktree = { ...meta, isMade: true as const }
+    keep(recoveryKey, worktree)
+    return { ok: true, meta: worktree }
+  }
+
+  /** True when its branch is gone too. */
+  async function remove({ baseRepo, path, branch }: Worktree): Promise<boolean> {
+    await say(baseRepo, 'worktree', 'remove', '--force', path)
+    return (await say(baseRepo, 'branch', '-D', branch)) !== null
   }
 
   async function takeBack(request: Fields) {
@@ -80,10 +92,12 @@ export const worktreeChannels: ChannelGroup = ({ store, files, options }) => {
     const session = store.session(sessionId)
     if (worktree && session && session.status !== 'deleted' && session.workingDir === worktree.path)
       throw new Refusal('PRECONDITION_FAILED', 'A task works in this worktree')
+    if (!worktree) {
+      keep(recoveryKey, null)
+      return { discarded: true }
+    }
+    const branchDeleted = await remove(worktree)
     keep(recoveryKey, null)
-    if (!worktree) return { discarded: true }
-    await say(worktree.baseRepo, 'worktree', 'remove', '--force', worktree.path)
-    const branchDeleted = (await say(worktree.baseRepo, 'branch', '-D', worktree.branch)) !== null
     return { discarded: true, branchDeleted }
   }
 

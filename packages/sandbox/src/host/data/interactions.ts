@@ -55,6 +55,12 @@ export class Interactions {
       .map(({ interaction }) => interaction)
   }
 
+  /** Null when nobody waits for it any more. */
+  revisionOf(requestId: string): number | null {
+    const request = this.waiting.get(requestId)?.interaction.request
+    return request ? Number(request.revision ?? 0) : null
+  }
+
   sessionOf(requestId: string): string | null {
     return this.waiting.get(requestId)?.sessionId ?? null
   }
@@ -78,6 +84,8 @@ export class Interactions {
     // The phone decided about an earlier state of it.
     if (decision.expectedRevision !== undefined && decision.expectedRevision !== request.revision) return false
     checkDecision(request, decision)
+    // The others only say how the user goes about it.
+    if (decision.kind === 'input_handoff' && decision.action !== 'done' && decision.action !== 'cancel') return true
     this.settled.set(requestId, text)
     const [oldest] = this.settled.keys()
     if (this.settled.size > REMEMBERED && oldest) this.settled.delete(oldest)

@@ -9,4 +9,11 @@ export const PLUGINS: ComposerPlugin[] = [
       tools: [{ name: 'add_entry', description: 'Enters watering days into your calendar' }],
     },
   },
+  {
+    enabled: true,
+    manifest: {
+      ...{ id: 'meter', name: 'Water meter', command: 'meter' },
+      tools: [{ name: 'read_meter', description: 'Tells how much the garden drinks' }],
+    },
+  },
 ]

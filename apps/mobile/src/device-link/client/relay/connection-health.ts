@@ -1,9 +1,11 @@
 import type { Timer } from '@/lib/clock'
 import type { ClientParts } from '../client-parts'
 import type { ConnectionIssue } from '../client-types'
-import { congestionResetOf } from './reconnect-policy'
+import { CLOSE_REPLACED, congestionResetOf } from './reconnect-policy'
 
 const UNSTABLE_AFTER = 3
+/** After a connection that stood, however shortly, the next attempt follows within four seconds. */
+const ATTEMPTS_AFTER_ONLINE = 2
 
 /** What past connections say about the next one: how long to wait for it, and what a person should know. */
 export class ConnectionHealth {
@@ -12,6 +14,8 @@ export class ConnectionHealth {
   congestionCloseStreak = 0
   handshakeTimeoutStreak = 0
   private shortLivedStreak = 0
+  /** Two programs under one name put each other out: only longer and longer pauses end that. */
+  private wasReplaced = false
   private stableTimer: Timer | null = null
   private congestionTimer: Timer | null = null
   private current: ConnectionIssue | null = null
@@ -35,13 +39,15 @@ export class ConnectionHealth {
     if (isNews) this.parts.events.issue.emit(issue)
   }
 
-  /** Only a connection that lasts earns back what the short ones cost. */
+  /** Only a connection that lasts earns back all that the short ones cost. */
   noteOnline(): void {
     const { clock, timing } = this.parts
     this.clearTimers()
+    if (!this.wasReplaced) this.reconnectAttempt = Math.min(this.reconnectAttempt, ATTEMPTS_AFTER_ONLINE)
     this.stableTimer = clock.setTimeout(() => {
       if (!this.parts.connection.isOnline) return
       this.reconnectAttempt = 0
+      this.wasReplaced = false
       this.shortLivedStreak = 0
       if (this.current?.kind === 'unstable') this.setIssue(null)
     }, timing.reconnectStableResetMs)
@@ -52,6 +58,7 @@ export class ConnectionHealth {
   }
 
   noteDisconnect(onlineForMs: number | null, code: number | undefined, reason: string): void {
+    if (code === CLOSE_REPLACED) this.wasReplaced = true
     if (onlineForMs === null) return
     if (onlineForMs >= this.parts.timing.reconnectStableResetMs) {
       this.shortLivedStreak = 0

@@ -84,6 +84,15 @@ describe('the relay connection', () => {
     expect(client.getConnectionIssue()).toBeNull()
   })
 
+  it('is back within four seconds after however many short outages', async () => {
+    const { client, clock, relay } = await startClient()
+    for (let outage = 0; outage < 8; outage++) {
+      relay.socket.drop(1006)
+      await clock.advance(4_100)
+      expect(client.getStatus()).toBe('online')
+    }
+  })
+
   it('gives a silent relay up after 80 to 100 seconds and finds a new one', async () => {
     const { client, clock, relay } = await startClient()
     await clock.advance(47_000)

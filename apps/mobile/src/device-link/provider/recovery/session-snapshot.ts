@@ -4,6 +4,7 @@ import { CodedError } from '@/lib/coded-error'
 import { isTransientRemoteError } from '@/lib/remote-error'
 import {
   bridgeLatestMessagePage,
+  createPageSizes,
   listMessagesWithPayloadRetry,
   type MessagePage,
   shouldKeepOlderMessagesAffordance,
@@ -73,13 +74,17 @@ export async function rebuildSessionSnapshot(
       call<MessageRow[]>('local-db:messages:list', { limit: PAGE_SIZE }),
     )
     if (!Array.isArray(messages)) return null
+    const sizes = createPageSizes()
     return bridgeLatestMessagePage(
       { messages, limit: PAGE_SIZE, reducedByPayloadTooLarge: false },
       {
         isCurrent,
         needsBridge: (rows, more) => store.latestMessageWindowNeedsBridge(sessionId, rows, more),
         readBefore: (before) =>
-          listMessagesWithPayloadRetry((limit) => call<MessageRow[]>('local-db:messages:list', { limit, before })),
+          listMessagesWithPayloadRetry(
+            (limit) => call<MessageRow[]>('local-db:messages:list', { limit, before }),
+            sizes,
+          ),
       },
     )
   }

@@ -35,7 +35,7 @@ fetch('decoders/meshopt.js').then(function (answer) { return answer.blob() }).th
 const markup = (name: string, ground: string) => `<!doctype html><html><head><meta charset="utf-8">
 <style>html,body{margin:0;height:100%;background:${ground}}model-viewer{width:100%;height:100%}</style></head><body>
 <model-viewer data-model="../${encodeURIComponent(name)}" camera-controls autoplay interaction-prompt="none" shadow-intensity="0.8"></model-viewer>
-<script src="viewer/model-viewer.js"></script><script src="viewer/show.js"></script></body></html>`
+<script src="model-viewer.js"></script><script src="show.js"></script></body></html>`
 
 const ENTRY = 'viewer/index.html'
 

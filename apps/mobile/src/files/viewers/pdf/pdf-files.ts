@@ -1,6 +1,5 @@
 import type { PageFile } from '@/ui/page-of-files/page-of-files'
 import { PDFJS_SCRIPT, PDFJS_WORKER } from '../libraries/pdfjs.generated'
-import { PDFJS_FILES } from '../libraries/pdfjs-files.generated'
 import { PDF_PAGE } from './page/pdf.page.generated'
 
 const STYLES = `
@@ -20,7 +19,7 @@ const markup = (ground: string) => `<!doctype html><html><head><meta charset="ut
 <script src="pdf.js"></script><script src="viewer.js"></script></body></html>`
 
 /** What the page that draws documents is made of, beside the document itself. */
-export function pdfPageFile(path: string, ground: string): PageFile | null {
+export async function pdfPageFile(path: string, ground: string): Promise<PageFile | null> {
   const texts: Record<string, string> = {
     'index.html': markup(ground),
     'pdf.js': PDFJS_SCRIPT,
@@ -29,6 +28,8 @@ export function pdfPageFile(path: string, ground: string): PageFile | null {
   }
   const text = texts[path]
   if (text !== undefined) return { text }
+  // Most documents bring all that they need.
+  const { PDFJS_FILES } = await import('../libraries/pdfjs-files.generated')
   const base64 = Object.hasOwn(PDFJS_FILES, path) ? PDFJS_FILES[path] : undefined
   return base64 === undefined ? null : { base64 }
 }

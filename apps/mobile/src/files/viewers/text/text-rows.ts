@@ -29,7 +29,7 @@ const columnsOf = (row: string) => row.length + (WIDE.test(row) ? (row.match(WID
 export function textRows(source: string): TextRows {
   const lines = source.replace(/\n$/, '').split('\n')
   const blocks: TextBlock[] = []
-  const firstRows = new Map<number, number>()
+  const longLines: number[] = []
   let columns = 0
   let row = 0
   let rows: string[] = []
@@ -48,7 +48,7 @@ export function textRows(source: string): TextRows {
     const line = raw.replace(/\r$/, '').replaceAll('\t', TAB)
     if (rows.length >= MAX_BLOCK_ROWS || (rows.length >= MIN_BLOCK_ROWS && line === '')) close()
     const isLong = line.length > MAX_COLUMNS
-    if (isLong) firstRows.set(at, row)
+    if (isLong) longLines.push(at)
     for (let start = 0; start === 0 || start < line.length; start += MAX_COLUMNS) {
       const part = isLong ? line.slice(start, start + MAX_COLUMNS) : line
       WIDE.lastIndex = 0
@@ -63,7 +63,7 @@ export function textRows(source: string): TextRows {
   /** Only long lines take more than one row. */
   const rowOfLine = (line: number) => {
     let extra = 0
-    for (const [at] of firstRows) if (at < line - 1) extra += Math.ceil((lines[at]?.length ?? 0) / MAX_COLUMNS) - 1
+    for (const at of longLines) if (at < line - 1) extra += Math.ceil((lines[at]?.length ?? 0) / MAX_COLUMNS) - 1
     return Math.min(Math.max(0, line - 1 + extra), row - 1)
   }
   return { blocks, columns, lineCount: lines.length, rowOfLine }

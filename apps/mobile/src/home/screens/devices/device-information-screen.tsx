@@ -82,6 +82,18 @@ function DeviceDetails({ item, manager }: { item: DeviceListItem; manager: Devic
             testID="deviceInformation.tasks"
           />
         ) : null}
+        {canOpen ? (
+          <ActionInfoRow
+            label={t('remoteDesktop.title')}
+            onPress={() =>
+              push({
+                pathname: '/devices/desktop/[deviceId]',
+                params: { deviceId: device.deviceId, deviceName: device.name },
+              })
+            }
+            testID="deviceInformation.remoteDesktopRow"
+          />
+        ) : null}
         <ActionInfoRow
           chevron={false}
           disabled={isBusy}

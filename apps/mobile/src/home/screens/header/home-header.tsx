@@ -1,4 +1,5 @@
 import { ChevronDown, Ellipsis, Menu, Search } from 'lucide-react-native'
+import type { ComponentProps } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { DISPLAY_BRAND_NAME } from '@/theme/brand'
@@ -12,6 +13,7 @@ import type { PullDownMenuAction } from '@/ui/menus/pull-down-menu-action'
 import { QuietSyncIndicator } from '@/ui/notices/quiet-sync-indicator'
 import { Text } from '@/ui/text/text'
 import { HomeDisplayMenu } from '../../data/menus/home-display-menu'
+import { RemoteDesktopButton } from './remote-desktop-button'
 
 interface MenuProps {
   actions: PullDownMenuAction[]
@@ -24,12 +26,14 @@ interface HeaderProps {
   plain: boolean
   scope: MenuProps
   display: MenuProps & { isFiltering: boolean }
+  /** Computers whose screens can be opened. */
+  screens: ComponentProps<typeof RemoteDesktopButton>['computers']
   onOpenMenu(): void
   onSearch(): void
 }
 
 /** Which computers the list is about, and everything that changes what it shows. */
-export function HomeHeader({ title, syncing, plain, scope, display, onOpenMenu, onSearch }: HeaderProps) {
+export function HomeHeader({ title, syncing, plain, scope, display, screens, onOpenMenu, onSearch }: HeaderProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
@@ -80,6 +84,7 @@ export function HomeHeader({ title, syncing, plain, scope, display, onOpenMenu, 
             >
               <Search {...icon} size={iconSize.lg} />
             </HomeHeaderGlassButton>
+            <RemoteDesktopButton computers={screens} />
             <HomeDisplayMenu {...display} accessibilityLabel={t('devices.list.a11y.displaySettings')}>
               <Ellipsis {...icon} />
               {display.isFiltering ? <FilterReminderDot offset={styles.dot} testID="home.displayFilterDot" /> : null}
@@ -97,7 +102,7 @@ const createStyles = (colors: Palette) =>
   ({
     header: { height: 56, flexDirection: 'row', alignItems: 'center', paddingHorizontal: spacing.xs },
     side: { width: SIDE, flexDirection: 'row' },
-    trailing: { justifyContent: 'flex-end' },
+    trailing: { width: undefined, minWidth: SIDE, justifyContent: 'flex-end' },
     scope: { flex: 1, minWidth: 0, minHeight: navigationChrome.target, justifyContent: 'center' },
     title: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: spacing.xs },
     titleText: { ...textStyles.body, flexShrink: 1, fontWeight: fontWeight.semibold, color: colors.textPrimary },

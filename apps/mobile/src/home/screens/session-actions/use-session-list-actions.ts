@@ -9,7 +9,11 @@ import { readText } from '@/lib/read-record'
 import { showAlert } from '@/platform/device/alerts'
 import { confirmArchiveWithSchedules, loadActiveBoundScheduleNames } from '@/sessions/session-actions/bound-schedules'
 import { markSessionRead } from '@/sessions/session-actions/mark-session-read'
-import { type ListChange, patchSession as writePatch } from '@/sessions/session-actions/patch-session'
+import {
+  type ListChange,
+  type SessionPatchRequest,
+  patchSession as writePatch,
+} from '@/sessions/session-actions/patch-session'
 import {
   createSwipeRowRegistry,
   type SessionRowAction,
@@ -50,9 +54,8 @@ export function useSessionListActions({ animateListChange, preferredRpcDeviceId 
     (
       session: RemoteSession,
       patch: SessionPatch,
-      preflight?: (isLatest: () => boolean) => Promise<boolean>,
-      beforeOptimistic?: () => void,
-    ) => writePatch({ session, patch, invoke, preflight, beforeOptimistic, preferredRpcDeviceId, animateListChange }),
+      steps?: Pick<SessionPatchRequest, 'preflight' | 'beforeOptimistic' | 'onGone'>,
+    ) => writePatch({ session, patch, invoke, ...steps, preferredRpcDeviceId, animateListChange }),
     [invoke, preferredRpcDeviceId, animateListChange],
   )
 
@@ -70,7 +73,7 @@ export function useSessionListActions({ animateListChange, preferredRpcDeviceId 
   const archive = useCallback(
     async (session: RemoteSession) => {
       const deviceId = resolveSessionWriteDevices(session.id, session, preferredRpcDeviceId)?.rpcDeviceId
-      const agrees = async (isLatest: () => boolean) => {
+      const preflight = async (isLatest: () => boolean) => {
         const source = readText(session.source)
         const names = deviceId
           ? await loadActiveBoundScheduleNames({ deviceId, invoke, sessionId: session.id, source })
@@ -78,14 +81,17 @@ export function useSessionListActions({ animateListChange, preferredRpcDeviceId 
         return isLatest() && confirmArchiveWithSchedules(t, names)
       }
       let noticeId: number | undefined
-      const offerUndo = () => {
+      const beforeOptimistic = () => {
         showTaskArchiveUndo(titleOf(session), () => undoArchive(session))
         noticeId = archiveUndo.notice.get()?.id
       }
-      try {
-        await patchSession(session, swipeActionPatch('archive'), agrees, offerUndo)
-      } catch (error) {
+      const withdrawOffer = () => {
         if (noticeId !== undefined) clearArchiveUndo(noticeId)
+      }
+      try {
+        await patchSession(session, swipeActionPatch('archive'), { preflight, beforeOptimistic, onGone: withdrawOffer })
+      } catch (error) {
+        withdrawOffer()
         throw error
       }
     },

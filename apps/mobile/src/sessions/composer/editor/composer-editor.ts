@@ -42,6 +42,8 @@ export interface ComposerEditorHandle {
   clearFlushed(): void
   /** The same text a step further: the user can take the step back. */
   applyEdit(document: ComposerDocument): void
+  /** Another piece of what the user says, with the caret at `offset`. Can be taken back; the keyboard stays as it is. */
+  applyDictation(document: ComposerDocument, offset: number): void
   insertNode(node: ComposerNode): void
   /** Gives some keys to a list that finishes what is being written; null when it closes. */
   leadList(onKey: ((key: ListKey) => void) | null): void
@@ -205,6 +207,8 @@ export function createComposerEditor(options: ComposerEditorOptions) {
       apply(document, true, composerCaretPosition(document, offset)),
     applyDocumentAndSetSelectionToEnd: (document) => apply(document, true, null),
     applyEdit: (document) => apply(document, true, null, { isEdit: true }),
+    applyDictation: (document, offset) =>
+      apply(document, false, composerCaretPosition(document, offset), { isEdit: true }),
     clearFlushed: () => apply(emptyComposerDocument(), false, null, { known: flushed }),
     insertNode(given) {
       const [node] = normalizeComposerDocument({ version: 1, nodes: [given] }).nodes

@@ -8,12 +8,14 @@ import {
   mobileMarkdownImageUrlForWorkdir,
   mobileMarkdownManagedImagePreviewUrl,
 } from '../../rich-text/markdown/markdown-images'
+import { youtubeVideo } from '../../rich-text/markdown/video-links'
 import { richVisualStyle } from '../../rich-text/rich-answers/rich-answer-style'
 import { richMarkdown, richMediaSource } from '../../rich-text/rich-answers/rich-answer-text'
 import { richString } from '../../rich-text/rich-answers/rich-answer-values'
 import { MarkdownBodyBase } from '../markdown/markdown-body-base'
 import { MarkdownContext } from '../markdown/markdown-context'
 import { MediaPreview } from '../media/media-preview'
+import { VideoSitePreview } from '../media/video-site-preview'
 import type { RichNodeProps } from './rich-document-context'
 
 const USED_AS_IT_IS = /^(https?|zqt-audio|zqt-video|zephyn-media):\/\//
@@ -29,6 +31,8 @@ export function RichAnswerMedia({ node }: RichNodeProps) {
   const alt = richString(node, 'alt')
   const isWeb = /^https?:/.test(source)
   if (facts.publicMediaOnly && !isWeb) return <Text>{alt || richString(node, 'label') || '◇'}</Text>
+  const siteVideo = kind === 'video' ? youtubeVideo(source) : null
+  if (siteVideo) return <VideoSitePreview key={siteVideo.embed} video={siteVideo} title={alt || kind} />
   const resolve = kind === 'video' ? mobileMarkdownImageUrlForWorkdir : mobileMarkdownManagedImagePreviewUrl
   const url = USED_AS_IT_IS.test(source)
     ? source

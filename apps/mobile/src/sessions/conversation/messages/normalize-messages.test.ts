@@ -46,7 +46,7 @@ test.each([
   [{ text: 'Hm', durationMs: 90_000, finishedAt: T('10:01:30') }, 'thinking 1m 30s', 'Hm', T('10:00:00')],
   [{ text: 'Hm', durationMs: 1_000 }, 'thinking 1s', 'Hm', T('10:01:29')],
   // Nanoseconds are no date.
-  [{ text: 'Hm', durationMs: 1_000, finishedAt: 1.7e18 }, 'thinking 1s', 'Hm', T('10:01:30')],
+  [{ text: 'Hm', durationMs: 1_000, finishedAt: 1.7e18 }, 'thinking 1s', 'Hm', T('10:01:29')],
   [{ isRedacted: true }, 'thinking', 'Thinking hidden', T('10:01:30')],
 ])('thinking %j', (content, label, body, createdAt) => {
   expect(one('thinking', content)).toMatchObject({ label, body, createdAt })

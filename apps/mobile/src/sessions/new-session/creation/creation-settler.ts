@@ -66,12 +66,12 @@ export function createCreationSettler(options: SettlerOptions) {
 
   async function settle(record: CreationRecord): Promise<OutboxPatch | null> {
     const { sessionId } = record.item
-    const { interrupted, draft } = record.creation
+    const { creation } = record
+    const { interrupted } = creation
     const isOpen = isOpenCreation(record)
     const notBegun = i18n.t('session.new.interrupted')
     if (!canAsk(record.deviceId)) {
       const isLost = isAway(record.deviceId) || clock.monotonic() - startedAt > CONNECTING_MS
-      const { creation } = record
       return isOpen && isLost
         ? failedCreation({ ...record, creation: { ...creation, interrupted: true } }, notBegun)
         : null
@@ -79,7 +79,12 @@ export function createCreationSettler(options: SettlerOptions) {
     const transport = transportOf(record)
     const isThere = await isExactRemoteSessionClaimed(sessionId, transport.getSession)
     if (isThere && !isGivenUpCreation(record) && (isOpen || interrupted)) return madeCreation(record)
-    if (isThere && !(await hasMessages(record))) await transport.patchSessionMeta(sessionId, { status: 'deleted' })
+    if (isThere && !(await hasMessages(record))) {
+      // Written down first: once the computer is asked to delete it, the session must not serve again.
+      if (!isGivenUpCreation(record) && !record.creation.abandoned)
+        return { creation: { ...creation, abandoned: true } }
+      await transport.patchSessionMeta(sessionId, { status: 'deleted' })
+    }
     // A request that was sent before may still be on its way.
     const isCertain = isThere || clock.now() - (record.creation.askedAt ?? 0) > SETTLED_REQUEST_MS
     if (isGivenUpCreation(record)) {
@@ -87,8 +92,8 @@ export function createCreationSettler(options: SettlerOptions) {
       return isCertain ? { cleanupOutcome, state: 'host-owned' } : null
     }
     if (!isCertain) return isOpen ? failedCreation(record, notBegun) : null
-    const creation = { ...record.creation, draft, sessionGone: true, interrupted: undefined }
-    return isOpen ? failedCreation({ ...record, creation }, notBegun) : { creation }
+    const settled = { ...creation, sessionGone: true, interrupted: undefined }
+    return isOpen ? failedCreation({ ...record, creation: settled }, notBegun) : { creation: settled }
   }
 
   async function settleOne(record: CreationRecord): Promise<void> {

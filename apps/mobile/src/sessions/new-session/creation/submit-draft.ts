@@ -35,7 +35,8 @@ function sessionIdFor({ recovering, deviceId, draft, worktree }: NewSessionOrder
 } {
   const { deviceId: before, creation, item } = recovering ?? {}
   const isSame = creation && before === deviceId && sameWorkplace(creation.draft, draft)
-  if (!item || !isSame || worktree || creation.worktree || creation.sessionGone) return { sessionId: randomUuid() }
+  const isSpent = creation?.sessionGone || creation?.abandoned
+  if (!item || !isSame || isSpent || worktree || creation.worktree) return { sessionId: randomUuid() }
   return { sessionId: item.sessionId, ...(creation.askedAt !== undefined && { askedAt: creation.askedAt }) }
 }
 
@@ -52,20 +53,20 @@ export async function persistNewSessionCreationDraft(
 ): Promise<CreationRecord> {
   const { deviceId, deviceName, draft, planMode, worktree, scope, document, attachments, recovering } = order
   const clientId = createOutboxClientId()
-  const { sessionId, ...asked } = sessionIdFor(order)
-  const item = buildOutboxItem({
-    ...{ clientId, sessionId, ...serializeComposerDocument(document) },
-    permissionModeAtSend: draft.permissionMode,
-    ...(planMode && { planModeAtSend: true }),
-    readyAttachments: attachments.readyAttachments,
-    readyPreviews: attachments.readyPreviews,
-    claimedUploads: attachments.claimedUploads,
-    attachmentOrder: attachments.attachmentOrder,
-  })
   // Until it is let go, nobody else settles the old one.
   const release = recovering ? claimCreationDraft(outbox, recovering) : () => undefined
   try {
-    if (recovering) await changeCreation(outbox, recovering, stillADraft)
+    const stored = recovering && (await changeCreation(outbox, recovering, stillADraft))
+    const { sessionId, ...asked } = sessionIdFor({ ...order, recovering: stored })
+    const item = buildOutboxItem({
+      ...{ clientId, sessionId, ...serializeComposerDocument(document) },
+      permissionModeAtSend: draft.permissionMode,
+      ...(planMode && { planModeAtSend: true }),
+      readyAttachments: attachments.readyAttachments,
+      readyPreviews: attachments.readyPreviews,
+      claimedUploads: attachments.claimedUploads,
+      attachmentOrder: attachments.attachmentOrder,
+    })
     const { accountKey: accountId } = getMobileAuthOwner()
     await outbox.activate(accountId)
     const place = { accountId, deviceId, item }

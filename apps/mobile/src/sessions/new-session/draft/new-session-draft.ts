@@ -1,5 +1,5 @@
 import type { AgentKind } from 'tamber-shared/agent-kind'
-import { agentKindForSession, rowAgentKind } from 'tamber-shared/agent-kind'
+import { rowAgentKind } from 'tamber-shared/agent-kind'
 import type { FastMode, PermissionMode } from 'tamber-shared/channels'
 import { i18n } from '@/i18n/i18n'
 import { DEFAULT_DRAFT_SESSION_TITLE, deriveOptimisticSessionTitle } from '@/labels/tasks/draft-session-title'
@@ -100,5 +100,3 @@ export function sessionFromCreateResult(
 /** The same task, told by where and with what it works: a session made for one draft serves only drafts like it. */
 export const sameWorkplace = (a: NewSessionDraft, b: NewSessionDraft): boolean =>
   JSON.stringify(buildRemoteCreateSessionOptions(a)) === JSON.stringify(buildRemoteCreateSessionOptions(b))
-
-export const agentKindOfDraft = agentKindForSession

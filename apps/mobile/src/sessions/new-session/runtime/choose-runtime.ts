@@ -2,7 +2,7 @@ import type { RegistryProvider } from 'model-providers/provider-registry'
 import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
 import type { FastMode, PermissionMode } from 'tamber-shared/channels'
 import type { MobileAgentCapabilities } from '@/device-link/provider/catalogs/agent-capabilities'
-import { buildMobileModelSections } from '@/models/providers/model-sections'
+import { buildMobileModelSections, reconcileEffortForModel } from '@/models/providers/model-sections'
 import type { NewSessionDraft } from '../draft/new-session-draft'
 import type { NewSessionPreferences } from '../draft/new-session-preferences'
 import type { HostDraftRuntime } from './host-defaults'
@@ -34,6 +34,8 @@ export interface ChosenRuntime {
 export interface ChosenByUser {
   agentKind?: AgentKind
   runtime?: ChosenRuntime
+  /** It was picked before another computer was: there it is a wish. */
+  isRuntimeFromElsewhere?: boolean
   permissionMode?: PermissionMode
 }
 
@@ -95,12 +97,6 @@ function firstAgent(known: KnownComputer): AgentKind | null {
 }
 const accessOf = ({ access }: RegistryProvider) => (access as { kind?: unknown } | undefined)?.kind
 
-/** A model keeps the effort when it knows it. */
-export const effortFor = ({ efforts, defaultEffort }: RowModel, effort: string): string =>
-  efforts.includes(effort)
-    ? effort
-    : ((defaultEffort && efforts.includes(defaultEffort) ? defaultEffort : efforts[0]) ?? '')
-
 function fastModeFor({ supportsFastMode = false, supportsUltrafastMode }: RowModel, fastMode: FastMode): FastMode {
   if (fastMode === 'ultrafast') return supportsUltrafastMode ? fastMode : supportsFastMode
   return fastMode && supportsFastMode
@@ -135,9 +131,12 @@ export function chooseRuntime(
     const row = rowFor(rows, runtime)
     const isListed = row !== undefined && known.catalogue !== 'loading'
     // A pick stands even when the computer does not list it: sending says so then.
-    if (isListed || own || rows.length === 0) {
+    const stands = own !== undefined && (!chosen.isRuntimeFromElsewhere || known.catalogue === 'loading')
+    if (isListed || stands || rows.length === 0) {
       const { model, providerId } = runtime
-      const served = row ? { providerId: row.provider?.id ?? null, effort: effortFor(row.model, asked.effort) } : {}
+      const served = row
+        ? { providerId: row.provider?.id ?? null, effort: reconcileEffortForModel(row.model, asked.effort) }
+        : {}
       const fastMode = row ? fastModeFor(row.model, asked.fastMode) : asked.fastMode
       return { agentKind, model, providerId, ...asked, ...served, fastMode, permissionMode }
     }
@@ -147,7 +146,7 @@ export function chooseRuntime(
   return {
     ...{ agentKind, permissionMode },
     ...{ model: model?.id ?? '', providerId: row?.provider?.id ?? null, fastMode: false },
-    effort: model ? effortFor(model, asked.effort) : asked.effort,
+    effort: model ? reconcileEffortForModel(model, asked.effort) : asked.effort,
   }
 }
 

@@ -19,6 +19,7 @@ import { ComposerKeyboardAvoidingView } from '../../composer/dock/composer-frame
 import { composerDocumentHasContent, textComposerDocument } from '../../composer/document/composer-document'
 import { useComposerDraft } from '../../composer/drafts/use-composer-draft'
 import { ComposerPalette } from '../../composer/palettes/composer-palette'
+import { useComposerDictation } from '../../composer/voice/use-composer-dictation'
 import { buildMobileReadableViewportLayout, readableColumn } from '../../conversation-view/view-layouts'
 import { useSessionShellLayout } from '../../session-screen/use-shell-layout'
 import type { CreationRecord } from '../creation/creation-records'
@@ -79,6 +80,11 @@ export function NewSessionForm({ params, recovering, onKept }: FormProps) {
   const hasText = useStore({ get: draft.source.getSnapshot, subscribe: draft.source.subscribe }, ({ document }) =>
     composerDocumentHasContent(document),
   )
+  const dictation = useComposerDictation({ scope, deviceId, draft })
+  /** Whoever sends while speaking means all that was said. */
+  const sendAfterSpeech = async () => {
+    if (await dictation.finish()) await send()
+  }
   const [isAdding, setAdding] = useState(false)
   const isSending = startedAt !== null
   const place = device && {
@@ -104,7 +110,8 @@ export function NewSessionForm({ params, recovering, onKept }: FormProps) {
             canSend={(hasText || count > 0) && !isSending}
             disabled={isSending}
             maxHeight={composerMaxHeight}
-            onSend={() => void send()}
+            onSend={() => void sendAfterSpeech()}
+            dictation={dictation}
             // What the task begins with stays in sight.
             isEditing
             onAddingChange={setAdding}

@@ -93,7 +93,11 @@ export function useNewSessionChoices(params: NewSessionParams, recovering: Creat
 
   const latest = useRef({ device, workspace })
   latest.current = { device, workspace }
-  const choose = useCallback((next: Partial<Chosen>) => setChosen((before) => ({ ...before, ...next })), [])
+  const choose = useCallback((next: Partial<Chosen>) => {
+    const isRuntimeFromElsewhere = next.device && next.device.deviceId !== latest.current.device?.deviceId
+    const origin = next.runtime || isRuntimeFromElsewhere ? { isRuntimeFromElsewhere: !next.runtime } : {}
+    setChosen((before) => ({ ...before, ...origin, ...next }))
+  }, [])
   return {
     ...{ computers, device, transport, recent, known, preferences, draft, choose, remember },
     ...{ planMode, setPlanMode },

@@ -36,6 +36,8 @@ export interface OutboxCreation extends OpenRecord {
   made?: boolean
   /** It certainly has none, or none any more: another attempt needs another id. */
   sessionGone?: boolean
+  /** The phone has its session deleted: another attempt needs another id. */
+  abandoned?: boolean
   /** The app ended before anybody could say whether it worked. */
   interrupted?: boolean
   editReady?: boolean

@@ -56,7 +56,10 @@ export function createWorld(more: Partial<HostOptions> = {}) {
   const cancelled = new Set<string>()
   setMobileAuthOwner(ACCOUNT)
 
+  let run = 0
   const startHost = (): Host => {
+    const thisRun = ++run
+    const { git } = more
     const host = createHost({
       state,
       clock,
@@ -68,6 +71,8 @@ export function createWorld(more: Partial<HostOptions> = {}) {
       accountId: ACCOUNT,
       agentPace: 0,
       ...more,
+      // A program that was ended starts nothing any more.
+      ...(git && { git: (args, cwd) => (run === thisRun ? git(args, cwd) : new Promise(() => undefined)) }),
     })
     host.start()
     return host
@@ -227,6 +232,7 @@ export function createWorld(more: Partial<HostOptions> = {}) {
   }
 
   async function stopHost(): Promise<void> {
+    run += 1
     await host.stop()
     relay.disconnect(({ deviceId }) => deviceId === COMPUTER, 1001, 'computer stopped')
   }

@@ -10,6 +10,7 @@ import { buildSessionOperationLayout } from '../../composer/composer-layout'
 import { ComposerPalette } from '../../composer/palettes/composer-palette'
 import { appendComposerPluginTrigger } from '../../composer/palettes/composer-plugins'
 import { ContextSheetPlugins } from '../../composer/palettes/context-sheet-plugins'
+import { useComposerDictation } from '../../composer/voice/use-composer-dictation'
 import { useSessionPendingInteractions, useSessionRunning } from '../../store/use-session-store'
 import { useLinkedMessage } from '../links/use-linked-message'
 import { useSessionScreen } from '../session-screen-context'
@@ -29,6 +30,11 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   const { draft, attachments, queueEdit, messageEdit, rewind, send, isSending, isEditing } = composer
   const { place, session, transport } = useSessionScreen()
   const loadReference = useLinkedMessage({ place })
+  const dictation = useComposerDictation({ scope: place.sessionId, deviceId: place.deviceId, draft })
+  /** Whoever sends while speaking means all that was said. */
+  const sendAfterSpeech = async () => {
+    if (await dictation.finish()) await send()
+  }
   const { t } = useTranslation()
   const isRunning = useSessionRunning(place.sessionId)
   const [interaction] = useSessionPendingInteractions(place.sessionId)
@@ -69,7 +75,8 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
         // What is typed into a message while it is being saved would be lost.
         disabled={isRevoked || (isEditing && isSending)}
         maxHeight={composerMaxHeight}
-        onSend={() => void send()}
+        onSend={() => void sendAfterSpeech()}
+        dictation={dictation}
         onStop={isRunning ? () => void stop() : undefined}
         isStopping={isStopping}
         strip={<EditStrip {...{ queueEdit, messageEdit, isSending }} />}

@@ -11,6 +11,9 @@ import {
   type RemoteMediaResolveOptions,
   resolveMobileRemoteMedia,
 } from '@/files/transfers/resolve-remote-media'
+import { createSlots } from '@/lib/slots'
+
+const AT_ONCE = 3
 
 interface SessionMediaDeps extends Pick<RemoteMediaResolveDeps, 'fetchRemoteMedia' | 'findLocalImage'> {
   deviceId: string
@@ -32,7 +35,15 @@ export function createSessionMedia({ deviceId, openCache, objects, ...sources }:
   /** Copies that are still being made, by the object from which they are read. */
   const pendingStores = new Map<string, Promise<void>>()
 
-  async function resolve(
+  const inSlot = createSlots(AT_ONCE)
+  /** A list that is scrolled asks for many at once: they wait their turn, and those that nobody wants any more go. */
+  const resolve = (...wish: Parameters<typeof fetch>): Promise<ResolvedRemoteMedia> =>
+    inSlot(async () => {
+      wish[1]?.signal?.throwIfAborted()
+      return fetch(...wish)
+    })
+
+  async function fetch(
     { kind, url, thumbnail }: MediaReference,
     options: Pick<RemoteMediaResolveOptions, 'signal' | 'skipCache'> = {},
     listener: MediaListener = {},

@@ -9,6 +9,7 @@ import {
 } from '@/device-link/provider/snapshot-reads'
 import {
   bridgeLatestMessagePage,
+  createPageSizes,
   listMessagesWithPayloadRetry,
   MESSAGE_FETCH_PAGE_SIZE,
   type MessagePage,
@@ -107,11 +108,14 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
     }
     // Nobody shows the view any more, or the network went: whoever comes next reads it.
     if (!isHistoryViewUnavailable(error)) throw error ?? supersededError()
+    const sizes = createPageSizes()
     const page = await retryRead(() =>
-      listMessagesWithPayloadRetry((limit) =>
-        runSessionMessagesSnapshotSingleFlight(request(), limit, { kind: 'detail', authority }, () =>
-          transport.listMessages(sessionId, { limit }),
-        ),
+      listMessagesWithPayloadRetry(
+        (limit) =>
+          runSessionMessagesSnapshotSingleFlight(request(), limit, { kind: 'detail', authority }, () =>
+            transport.listMessages(sessionId, { limit }),
+          ),
+        sizes,
       ),
     )
     if (run.replaceMessages) return page
@@ -119,7 +123,9 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
       isCurrent,
       needsBridge: (rows, more) => store.latestMessageWindowNeedsBridge(sessionId, rows, more),
       readBefore: (before) =>
-        retryRead(() => listMessagesWithPayloadRetry((limit) => transport.listMessages(sessionId, { limit, before }))),
+        retryRead(() =>
+          listMessagesWithPayloadRetry((limit) => transport.listMessages(sessionId, { limit, before }), sizes),
+        ),
     })
   }
 

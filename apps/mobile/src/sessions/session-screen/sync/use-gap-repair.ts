@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
-import { listMessagesWithPayloadRetry } from '@/device-link/remote-sync/message-window-paging'
+import { createPageSizes, listMessagesWithPayloadRetry } from '@/device-link/remote-sync/message-window-paging'
 import {
   backfillHistoryWindowGap,
   findHistoryWindowGap,
@@ -84,12 +84,13 @@ interface Filling {
   isCurrent: () => boolean
 }
 
-const fillGap = (gap: HistoryWindowGap, { sessionId, transport, authority, isCurrent }: Filling) =>
-  backfillHistoryWindowGap(gap, {
+function fillGap(gap: HistoryWindowGap, { sessionId, transport, authority, isCurrent }: Filling) {
+  const sizes = createPageSizes()
+  return backfillHistoryWindowGap(gap, {
     async listPage(before, limit) {
       const page = await listMessagesWithPayloadRetry(
         (size) => transport.listMessages(sessionId, { limit: size, before }),
-        limit === HISTORY_GAP_PROBE_LIMIT ? [HISTORY_GAP_PROBE_LIMIT] : undefined,
+        limit === HISTORY_GAP_PROBE_LIMIT ? { limits: [HISTORY_GAP_PROBE_LIMIT] } : sizes,
       )
       return page.messages
     },
@@ -98,3 +99,4 @@ const fillGap = (gap: HistoryWindowGap, { sessionId, transport, authority, isCur
     },
     isCancelled: () => !isCurrent() || !store.getMessages(sessionId).some(({ id }) => id === gap.newerId),
   })
+}

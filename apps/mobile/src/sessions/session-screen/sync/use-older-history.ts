@@ -3,6 +3,7 @@ import { isHistoryViewUnavailable } from '@/device-link/provider/calls/history-v
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import {
+  createPageSizes,
   listMessagesWithPayloadRetry,
   oldestMessageCursor,
   shouldKeepOlderMessagesAffordance,
@@ -27,6 +28,8 @@ export function useOlderHistory({ deviceId, sessionId }: SessionPlace, sync: Syn
   const transport = useMobileTamberTransport(deviceId)
   const [state, setState] = useState<{ isLoading: boolean; error: string | null }>({ isLoading: false, error: null })
   const reading = useRef(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each conversation has rows of its own size
+  const sizes = useMemo(createPageSizes, [deviceId, sessionId])
 
   const loadEarlier = useCallback(async () => {
     const setError = (error: string | null) => setState((before) => ({ ...before, error }))
@@ -53,7 +56,7 @@ export function useOlderHistory({ deviceId, sessionId }: SessionPlace, sync: Syn
     setState(({ error }) => ({ isLoading: true, error }))
     try {
       const page = await withTransientRemoteRetry(() =>
-        listMessagesWithPayloadRetry((limit) => transport.listMessages(sessionId, { limit, before })),
+        listMessagesWithPayloadRetry((limit) => transport.listMessages(sessionId, { limit, before }), sizes),
       )
       if (!isCurrent() || !store.mergeEarlierMessages(sessionId, page.messages, { authority, before })) return
       setError(null)
@@ -64,6 +67,6 @@ export function useOlderHistory({ deviceId, sessionId }: SessionPlace, sync: Syn
       reading.current = false
       setState(({ error }) => ({ isLoading: false, error }))
     }
-  }, [deviceId, sessionId, transport, isHistoryLoaded, request, setHasOlderMessages])
+  }, [deviceId, sessionId, transport, isHistoryLoaded, request, setHasOlderMessages, sizes])
   return useMemo(() => ({ ...state, loadEarlier }), [state, loadEarlier])
 }

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import {
   CONTINUE_AFTER_APP_EXIT_PROMPT,
   CONTINUE_AFTER_ERROR_PROMPT,
@@ -11,7 +11,7 @@ import { useSessionInputProjection, useSessionRunning } from '../../store/use-se
 import { useSessionScreen } from '../session-screen-context'
 import { continueSession } from './continue-session'
 import { isInterruption } from './session-tail-banner'
-import { resolveSessionTailBanner } from './tail-state'
+import { findErrorTailClientId, resolveSessionTailBanner } from './tail-state'
 
 /** Why the conversation stopped, and the ways on from there. */
 export function useSessionTail() {
@@ -43,6 +43,15 @@ export function useSessionTail() {
       }),
     deepValueEqual,
   )
+
+  // Put away in the queue's words, the failure must not come back in the conversation's.
+  const queueError = useRef(projection.error)
+  useLayoutEffect(() => {
+    const wasCleared = queueError.current !== null && projection.error === null
+    queueError.current = projection.error
+    const clientId = wasCleared && findErrorTailClientId(conversation.get()?.messages ?? [])
+    if (clientId) setHidden((ids) => new Set(ids).add(clientId))
+  }, [projection.error, conversation])
 
   const dismiss = useCallback(() => {
     if (state?.kind === 'error-tail') setHidden((ids) => new Set(ids).add(state.clientId))

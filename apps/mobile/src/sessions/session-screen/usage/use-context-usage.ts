@@ -2,8 +2,8 @@ import { useEffect, useReducer, useState } from 'react'
 import { agentKindForSession } from 'tamber-shared/agent-kind'
 import type { FastMode, PermissionMode } from 'tamber-shared/channels'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
+import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { readText } from '@/lib/read-record'
-import { formatRemoteError } from '@/lib/remote-error'
 import type { RemoteSession } from '../../store/remote-session'
 import { sessionMenuUsageScope } from './usage-scope'
 
@@ -50,7 +50,7 @@ export function useSessionMenuContextUsage(
       (usage) => settle({ usage }),
       (error) => {
         settle({})
-        if (isCurrent) onError(formatRemoteError(error))
+        if (isCurrent) onError(humanizeRemoteError(error))
       },
     )
     return () => {

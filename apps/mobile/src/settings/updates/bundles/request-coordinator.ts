@@ -64,6 +64,8 @@ const limited = <Result>(work: Promise<Result>, ms: number) =>
 export function createOtaRequestCoordinator({ client, setRequestHeaders, ...storage }: CoordinatorPorts) {
   const inOrder = createSerialQueue()
   let cached: Baseline | null = null
+  /** They wait for the next start. Should others run after it, these have failed there and may be offered again. */
+  let fetched: string | null = null
   let set: string | null = null
 
   function apply(headers: Record<string, string>): void {
@@ -108,7 +110,7 @@ export function createOtaRequestCoordinator({ client, setRequestHeaders, ...stor
           }
           const isKnown = (id: string | undefined) => {
             const offered = id?.trim().toLowerCase()
-            return Boolean(offered) && (offered === updateId || offered === cached?.updateId)
+            return Boolean(offered) && (offered === updateId || offered === fetched)
           }
           const guarded: BundleClient = {
             async checkForUpdateAsync() {
@@ -120,14 +122,15 @@ export function createOtaRequestCoordinator({ client, setRequestHeaders, ...stor
             },
             fetchUpdateAsync() {
               const fetching = async () => {
-                const fetched = await client.fetchUpdateAsync()
-                if (!fetched.isNew) return fetched
-                const id = fetched.manifest?.id?.trim().toLowerCase()
+                const answer = await client.fetchUpdateAsync()
+                if (!answer.isNew) return answer
+                const id = answer.manifest?.id?.trim().toLowerCase()
                 if (!id) throw new Error('ota-request-fetched-update-id-unavailable')
                 if (isKnown(id)) return { isNew: false }
                 const { updateUrl, channel } = request
                 await save({ mode: 'shared', updateId: id, runtimeVersion, updateUrl, channel })
-                return fetched
+                fetched = id
+                return answer
               }
               return limited(track(fetching()), request.fetchTimeoutMs ?? FETCH_TIMEOUT_MS)
             },

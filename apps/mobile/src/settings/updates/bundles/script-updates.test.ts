@@ -56,6 +56,14 @@ test('the scripts that run are never offered as new ones', async () => {
   expect(await run('release', (client) => client.fetchUpdateAsync())).toEqual({ isNew: false })
 })
 
+test('fetched scripts are not fetched twice, but get another chance when a start has not taken them', async () => {
+  const { phone, run } = coordinate(offers('NEW'))
+  await run('release', (client) => client.fetchUpdateAsync())
+  expect(await run('release', (client) => client.checkForUpdateAsync())).toEqual({ isAvailable: false })
+  const restarted = coordinate(offers('NEW'), phone.baseline)
+  expect(await restarted.run('release', (client) => client.checkForUpdateAsync())).toMatchObject({ isAvailable: true })
+})
+
 test('the next request waits for a call that outlived its limit', async () => {
   const slow = createDeferred<{ isAvailable: boolean }>()
   const { run } = coordinate({ ...offers('NEW'), checkForUpdateAsync: () => slow.promise })

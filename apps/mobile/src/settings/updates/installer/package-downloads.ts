@@ -31,6 +31,7 @@ export const downloadPackage = (
     const ready = `${FOLDER}update-ready-${digest}.apk`
     await cleanUp([partial, ready], signal)
     if (await files.info(ready)) return ready
+    await files.makeDirectory(FOLDER)
     const transfer = (attempt: AbortSignal) => transferPackage({ url, partial, ready, signal: attempt, onProgress })
     return wifiOnly ? downloadOnWifi(transfer, signal) : transfer(signal)
   })

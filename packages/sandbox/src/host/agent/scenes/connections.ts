@@ -1,70 +1,174 @@
 import { randomUUID } from 'node:crypto'
+import { parsePluginDeviceOpened } from 'tamber-shared/plugin-channel/authorization'
+import { parsePluginConnectionValue, parsePluginSecretValue } from 'tamber-shared/plugin-channel/entries'
 import type { Timer } from 'tamber-shared/clock'
 import type { InteractionRequest } from 'tamber-shared/records'
 import type { Decision } from '../../data/interactions.ts'
+import type { PluginNeed } from '../../plugins/plugin-channel.ts'
 import type { Scene } from '../scene.ts'
 import type { Turn } from '../turn.ts'
 
-const STEP_MS = 6_000
+const AT_THE_DESK_MS = 6_000
 
-const stepsIn = (account: string, city: string) => [
-  {
-    ...{ id: 'account', title: 'Sign in to the calendar', description: 'Opens the sign-in page on the computer' },
-    ...{ phase: account, action: { kind: 'oauth_connect' } },
-  },
-  {
-    ...{ id: 'city', title: 'Say where the garden is', description: 'Rain is looked up for this place' },
-    ...{ phase: city, action: { kind: 'inline_form', form: { fields: [{ label: 'City' }] } } },
-  },
-]
+interface Step {
+  id: string
+  title: string
+  description: string
+  /** A sign-in at this service. */
+  service?: string
+  /** One field, for something that only the computer may read; false refuses what was typed. */
+  secret?: { label: string; description?: string; accept: (value: string) => boolean }
+  connection?: { key: string; accept: (host: string, token: string) => boolean }
+}
+interface Setup {
+  wisp: { id: string; name: string }
+  intro: string
+  steps: Step[]
+}
 
 export const connectPlugin: Scene = {
   words: /\bconnect\b|\bplugin\b|^\[wisp:calendar\]/i,
-  about: '"$calendar"       a plugin is set up on the computer meanwhile, which can be cancelled',
+  about: '"$calendar"       a plugin needs a sign-in and a place; both can be given from the phone',
   async play(turn) {
-    const { action } = await setUpCalendar(turn)
+    const { store } = turn.desktop
+    const { action } = await setUp(turn, {
+      wisp: { id: 'calendar', name: 'Calendar' },
+      intro: 'Watering days can stand in your calendar.',
+      steps: [
+        {
+          ...{ id: 'account', title: 'Sign in to the calendar', service: 'Calendar' },
+          description: 'Opens the page of the calendar in your browser',
+        },
+        {
+          ...{ id: 'city', title: 'Say where the garden is', description: 'Rain is looked up for this place' },
+          secret: {
+            label: 'City',
+            accept(city) {
+              store.setValue('calendar city', city)
+              return true
+            },
+          },
+        },
+      ],
+    })
     const outcome = action === 'cancel' ? 'I go on without the calendar.' : 'The calendar is connected.'
     await turn.say(outcome, { isLast: true })
   },
 }
 
-/** Somebody at the computer does one step after the other, and the conversation keeps how far that is. */
-async function setUpCalendar(turn: Turn): Promise<Decision> {
-  const { interactions, sessions, options } = turn.desktop
-  const { clock } = options
-  const id = randomUUID()
+export const connectMeter: Scene = {
+  words: /\bwater meter\b|^\[wisp:meter\]/i,
+  about: '"$meter"          a plugin needs a host with its token, and a key; only keys that begin with "wm-" fit',
+  async play(turn) {
+    const { action } = await setUp(turn, {
+      wisp: { id: 'meter', name: 'Water meter' },
+      intro: 'The meter tells how much the garden drinks.',
+      steps: [
+        {
+          ...{ id: 'meter', title: 'Connect the meter', description: 'The address stands on the back of the meter' },
+          connection: { key: 'meter', accept: () => true },
+        },
+        {
+          ...{ id: 'key', title: 'Enter the meter’s key', description: 'Without it the meter keeps its numbers' },
+          secret: {
+            ...{ label: 'Key', description: 'It begins with “wm-”' },
+            accept: (key) => key.trim().startsWith('wm-'),
+          },
+        },
+      ],
+    })
+    const outcome = action === 'cancel' ? 'I leave the meter alone.' : 'The meter answers: 128 litres today.'
+    await turn.say(outcome, { isLast: true })
+  },
+}
+
+const actionOf = ({ id, service, secret, connection }: Step) => {
+  if (service) return { id: `oauth_connect:${id}`, kind: 'oauth_connect' }
+  if (connection) return { id: `manage_connection:connection:${connection.key}`, kind: 'manage_connection' }
+  const field = { label: secret?.label, description: secret?.description ?? '', maxLength: 200 }
+  return { id: `inline_form:${id}`, kind: 'inline_form', form: { fields: [field] } }
+}
+
+/** Asks for one thing after the other, in any order; the conversation keeps how far that is. */
+async function setUp(turn: Turn, { wisp, intro, steps }: Setup): Promise<Decision> {
+  const { interactions, pluginNeeds, sessions, options } = turn.desktop
+  const { clock, signInAt } = options
+  const rowId = randomUUID()
+  const phases = new Map<string, { phase: string; errorCode?: string }>()
   let latest: InteractionRequest | null = null
-  let timer: Timer | null = null
+  const shown = () =>
+    steps.map((step) => {
+      const { id, title, description } = step
+      return { id, title, description, phase: 'pending', ...phases.get(id), action: actionOf(step) }
+    })
   const keep = (authorization: InteractionRequest) => {
     latest = authorization
     const agentMeta = { systemCardType: 'authorization', authorization }
-    sessions.write(turn.sessionId, { id, role: 'assistant', content: 'Calendar', agentMeta })
+    sessions.write(turn.sessionId, { id: rowId, role: 'assistant', content: wisp.name, agentMeta })
   }
-  const goOn = (request: InteractionRequest, [next, ...later]: ReturnType<typeof stepsIn>[]) => {
-    keep(request)
-    timer = clock.setTimeout(() => {
-      const revised = next && interactions.revise(request.requestId, { steps: next })
-      if (revised) goOn(revised, later)
-      else interactions.settleHere(request.requestId, { kind: 'plugin_setup', action: 'done' })
-    }, STEP_MS)
+  const finish = (step: Step, isRight = true) => {
+    if (!latest || phases.get(step.id)?.phase === 'satisfied') return
+    phases.set(step.id, isRight ? { phase: 'satisfied' } : { phase: 'failed', errorCode: 'invalid_value' })
+    const revised = interactions.revise(latest.requestId, { steps: shown() })
+    if (!revised) return
+    keep(revised)
+    const isDone = steps.every(({ id }) => phases.get(id)?.phase === 'satisfied')
+    if (isDone) interactions.settleHere(revised.requestId, { kind: 'plugin_setup', action: 'done' })
   }
-  const question = {
-    ...{ kind: 'plugin_setup', wisp: { id: 'calendar', name: 'Calendar' } },
-    ...{ intro: 'Watering days can stand in your calendar.', steps: stepsIn('running', 'pending') },
+  const needOf = (step: Step): PluginNeed => {
+    const about = { wispName: wisp.name, title: step.title, description: step.description, intro }
+    const { service, secret, connection } = step
+    if (secret) {
+      const field = { fieldLabel: secret.label, fieldDescription: secret.description ?? '', maxLength: 200 }
+      return {
+        ...{ wispId: wisp.id, flag: 'secretSubmission' },
+        offer: (state) => ({ kind: 'secret-entry', state, presentation: { ...about, ...field } }),
+        accept: (answer) => finish(step, secret.accept(parsePluginSecretValue(answer).value)),
+      }
+    }
+    if (connection) {
+      const presentation = { ...about, connectionKey: connection.key }
+      return {
+        ...{ wispId: wisp.id, flag: 'connectionSubmission' },
+        offer: (state) => ({ kind: 'connection-entry', state, presentation }),
+        accept(answer) {
+          const { host, token } = parsePluginConnectionValue(answer).value
+          finish(step, connection.accept(host, token))
+        },
+      }
+    }
+    return {
+      ...{ wispId: wisp.id, flag: 'deviceUserCode' },
+      offer(state) {
+        const page = signInAt?.(service ?? '', () => finish(step))
+        return { kind: 'device', authorizeUrl: page?.url, userCode: page?.userCode, state }
+      },
+      accept(answer, state) {
+        if (parsePluginDeviceOpened(answer)?.state !== state) throw new Error('Not the answer to this sign-in')
+      },
+    }
   }
+  const remote = { remoteOauth: signInAt !== undefined, remoteSecret: true, remoteConnection: true }
+  const timers: Timer[] = []
   try {
-    return await turn.ask(question, (request) =>
-      goOn(request, [stepsIn('satisfied', 'running'), stepsIn('satisfied', 'satisfied')]),
-    )
+    return await turn.ask({ kind: 'plugin_setup', wisp, intro, steps: shown(), ...remote }, (request) => {
+      keep(request)
+      for (const step of steps) pluginNeeds.add(request.requestId, actionOf(step).id, needOf(step))
+      // Where no page can be reached from the phone, somebody at the computer signs in.
+      const [first] = signInAt ? [] : steps.filter(({ service }) => service)
+      if (first) timers.push(clock.setTimeout(() => finish(first), AT_THE_DESK_MS))
+    })
   } finally {
-    clock.clearTimeout(timer)
-    if (latest && !turn.isKilled) keep(closed(latest))
+    for (const timer of timers) clock.clearTimeout(timer)
+    const asked = latest as InteractionRequest | null
+    if (asked) pluginNeeds.drop(asked.requestId)
+    if (asked && !turn.isKilled) keep(closed(asked))
   }
 }
 
 /** What nobody did any more was skipped. */
 function closed(request: InteractionRequest): InteractionRequest {
-  const steps = (request.steps as ReturnType<typeof stepsIn>).map((step) =>
+  const steps = (request.steps as { phase: string }[]).map((step) =>
     step.phase === 'satisfied' ? step : { ...step, phase: 'skipped' },
   )
   return { ...request, steps, terminal: true }

@@ -16,18 +16,19 @@ export function pdf(pages: readonly string[], { password }: PdfOptions = {}): Bu
       : `/F1 22 Tf (${line.replace(/[\\()]/g, '\\$&')}) Tj`
   const objects: (string | Buffer)[] = [
     '<< /Type /Catalog /Pages 2 0 R >>',
-    `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, at) => `${6 + at * 2} 0 R`).join(' ')}] >>`,
+    `<< /Type /Pages /Count ${pages.length} /Kids [${pages.map((_, at) => `${7 + at * 2} 0 R`).join(' ')}] >>`,
     '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
     '<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /UniGB-UCS2-H /DescendantFonts [5 0 R] >>',
-    '<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >> /DW 1000 >>',
+    '<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >> /DW 1000 /FontDescriptor 6 0 R >>',
+    '<< /Type /FontDescriptor /FontName /STSong-Light /Flags 6 /FontBBox [-25 -254 1000 880] /ItalicAngle 0 /Ascent 880 /Descent -120 /CapHeight 880 /StemV 93 >>',
   ]
   for (const [at, page] of pages.entries()) {
     const lines = page.split('\n').map((line, row) => `${row === 0 ? '72 720 Td' : '0 -32 Td'} ${text(line)}`)
     const plain = Buffer.from(`BT ${lines.join(' ')} ET`)
-    const stream = lock ? lock.encrypt(plain, 7 + at * 2) : plain
+    const stream = lock ? lock.encrypt(plain, 8 + at * 2) : plain
     const resources = '/Resources << /Font << /F1 3 0 R /F2 4 0 R >> >>'
     objects.push(
-      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] ${resources} /Contents ${7 + at * 2} 0 R >>`,
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] ${resources} /Contents ${8 + at * 2} 0 R >>`,
       Buffer.concat([Buffer.from(`<< /Length ${stream.length} >>\nstream\n`), stream, Buffer.from('\nendstream')]),
     )
   }

@@ -56,6 +56,7 @@ fetch('data/beds.json').then((answer) => answer.text()).then(async (secret) => {
   attempt(() => { top.location = address })
   document.getElementById('link').href = address
   document.getElementById('state').textContent = 'tried'
+  console.log('all ways tried')
   setTimeout(() => attempt(() => { location.href = address }), 300)
 })
 </script>

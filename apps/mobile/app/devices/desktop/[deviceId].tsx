@@ -1,0 +1,1 @@
+export { RemoteDesktopScreen as default } from '@/remote-desktop/remote-desktop-screen'

@@ -1,0 +1,34 @@
+// Gathers what the microphone hears into buffers of 16-bit samples, beside the page's own work.
+const BUFFER_SAMPLES = 1024
+
+class Microphone extends AudioWorkletProcessor {
+  constructor() {
+    super()
+    this.buffer = new Int16Array(BUFFER_SAMPLES)
+    this.filled = 0
+    this.isOn = true
+    this.port.onmessage = () => {
+      this.isOn = false
+      this.send()
+      this.port.postMessage('last')
+    }
+  }
+
+  send() {
+    if (this.filled === 0) return
+    const samples = this.buffer.slice(0, this.filled)
+    this.filled = 0
+    this.port.postMessage(samples.buffer, [samples.buffer])
+  }
+
+  process([input]) {
+    for (const sample of input?.[0] ?? []) {
+      if (!this.isOn) break
+      this.buffer[this.filled++] = Math.max(-32768, Math.min(32767, Math.round(sample * 32768)))
+      if (this.filled === BUFFER_SAMPLES) this.send()
+    }
+    return this.isOn
+  }
+}
+
+registerProcessor('microphone', Microphone)

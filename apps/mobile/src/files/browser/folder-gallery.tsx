@@ -1,0 +1,55 @@
+import { useEffect, useMemo } from 'react'
+import { getMobileAuthOwner } from '@/auth/auth-owner'
+import { createSessionMedia } from '@/sessions/session-screen/files/session-media'
+import { joinRelPath } from '../kinds/remote-paths'
+import { ImageLightbox } from '../lightbox/image-lightbox'
+import type { LightboxAnnotation } from '../lightbox/lightbox-types'
+import { accountMediaCache } from '../transfers/account-media-cache'
+import { remoteFileMediaUrl } from '../transfers/media-urls'
+import type { RemoteFiles } from '../transfers/remote-files'
+import type { BrowsedFolder } from './browsed-folder'
+import type { FileBrowserItem } from './file-browser-items'
+
+interface FolderGalleryProps {
+  folder: BrowsedFolder
+  files: RemoteFiles
+  items: readonly FileBrowserItem[]
+  /** The picture to begin with. */
+  opened: FileBrowserItem
+  annotation: LightboxAnnotation
+  onClose: () => void
+}
+
+/** The pictures of a folder, one beside the other. */
+export function FolderGallery({ folder, files, items, opened, annotation, onClose }: FolderGalleryProps) {
+  const { deviceId, workdir } = folder
+  const media = useMemo(
+    () =>
+      createSessionMedia({
+        ...{ deviceId, objects: files.objects, fetchRemoteMedia: files.transport.fetchRemoteMedia },
+        openCache: () => accountMediaCache(getMobileAuthOwner().accountKey),
+      }),
+    [deviceId, files],
+  )
+  useEffect(() => media.release, [media])
+  const images = useMemo(
+    () =>
+      items
+        .filter(({ thumb }) => thumb === 'image')
+        .map(({ key, name, relPath, mtimeMs }) => ({
+          ...{ key, title: name, payload: { media: {} } },
+          // Another version of a picture is another picture.
+          url: remoteFileMediaUrl(joinRelPath(workdir, relPath), files.host, { version: mtimeMs }),
+        })),
+    [items, workdir, files.host],
+  )
+  return (
+    <ImageLightbox
+      images={images}
+      initialImageKey={opened.key}
+      annotation={annotation}
+      onResolveRemoteMedia={media.resolve}
+      onClose={onClose}
+    />
+  )
+}

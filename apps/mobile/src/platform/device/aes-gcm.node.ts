@@ -1,0 +1,1 @@
+export { aesGcm } from './aes-gcm.web'

@@ -1,0 +1,17 @@
+import { AESEncryptionKey, AESSealedData, aesDecryptAsync, aesEncryptAsync } from 'expo-crypto'
+import type { AesGcm } from './aes-gcm-types'
+
+export const aesGcm: AesGcm = {
+  async encrypt(key, nonce, text, additionalData) {
+    const sealed = await aesEncryptAsync(text, await AESEncryptionKey.import(key), {
+      nonce: { bytes: nonce },
+      tagLength: 16,
+      additionalData,
+    })
+    return sealed.combined()
+  },
+  async decrypt(key, sealed, additionalData) {
+    const data = AESSealedData.fromCombined(sealed, { ivLength: 12, tagLength: 16 })
+    return aesDecryptAsync(data, await AESEncryptionKey.import(key), { additionalData })
+  },
+}

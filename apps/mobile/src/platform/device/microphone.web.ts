@@ -1,0 +1,77 @@
+import type { Microphone, OpenMicrophone } from './microphone-types'
+
+const SOUND: MediaStreamConstraints = { audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true } }
+const UNUSED_MS = 5_000
+const LAST_BUFFER_MS = 300
+
+/** The answer to the browser's question is a microphone that is open already: the recording goes on with it. */
+let granted: { stream: MediaStream; timer: ReturnType<typeof setTimeout> } | null = null
+
+const end = (stream: MediaStream) => {
+  for (const track of stream.getTracks()) track.stop()
+}
+
+function takeGranted(): MediaStream | null {
+  const taken = granted
+  granted = null
+  clearTimeout(taken?.timer)
+  return taken?.stream ?? null
+}
+
+export const microphone: Microphone = {
+  isAvailable: () => typeof AudioWorkletNode !== 'undefined' && navigator.mediaDevices?.getUserMedia !== undefined,
+  async getPermission() {
+    try {
+      const { state } = await navigator.permissions.query({ name: 'microphone' as PermissionName })
+      return { granted: state === 'granted' }
+    } catch {
+      // Not every browser tells before it is asked for the microphone itself.
+      return { granted: false }
+    }
+  },
+  async requestPermission() {
+    try {
+      const stream = await navigator.mediaDevices.getUserMedia(SOUND)
+      const unused = takeGranted()
+      if (unused) end(unused)
+      granted = { stream, timer: setTimeout(() => end(takeGranted() ?? stream), UNUSED_MS) }
+      return { granted: true }
+    } catch {
+      return { granted: false }
+    }
+  },
+  async open({ sampleRate, onBuffer, onEnded }): Promise<OpenMicrophone> {
+    const stream = takeGranted() ?? (await navigator.mediaDevices.getUserMedia(SOUND))
+    const context = new AudioContext({ sampleRate })
+    const close = async () => {
+      end(stream)
+      await context.close().catch(() => undefined)
+    }
+    try {
+      await context.audioWorklet.addModule('/microphone-worklet.js')
+      await context.resume()
+      const node = new AudioWorkletNode(context, 'microphone', { numberOfOutputs: 0 })
+      let onLast = () => {}
+      node.port.onmessage = ({ data }: MessageEvent<ArrayBuffer | 'last'>) => {
+        if (data === 'last') onLast()
+        else onBuffer({ bytes: new Uint8Array(data), sampleRate: context.sampleRate, channels: 1 })
+      }
+      for (const track of stream.getTracks()) track.onended = onEnded
+      context.createMediaStreamSource(stream).connect(node)
+      return {
+        async stop() {
+          await new Promise<void>((resolve) => {
+            onLast = resolve
+            setTimeout(resolve, LAST_BUFFER_MS)
+            node.port.postMessage('stop')
+          })
+          node.port.onmessage = null
+          await close()
+        },
+      }
+    } catch (error) {
+      await close()
+      throw error
+    }
+  },
+}

@@ -1,0 +1,63 @@
+import { useState } from 'react'
+import { Image, Pressable, View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
+import { useTheme } from '@/theme/theme-provider'
+import { radius } from '@/theme/tokens'
+import { MainWindowActionButton } from '@/ui/buttons/action-button'
+import { Spinner } from '@/ui/notices/spinner'
+import { Text } from '@/ui/text/text'
+import { usePluginFormStyles } from '../plugin-form-styles'
+import type { InputHandoffQrView } from './use-input-handoff-qr'
+
+/** The code as the computer shows it; a touch on it lands at the same place there. */
+export function InputHandoffQrCode({ view, side }: { view: InputHandoffQrView; side: number }) {
+  const { t } = useTranslation()
+  const { colors } = useTheme()
+  const styles = usePluginFormStyles()
+  const [size, setSize] = useState({ width: 0, height: 0 })
+  const { picture, state } = view
+  const square = { width: side, height: side, alignSelf: 'center', borderRadius: radius.control } as const
+  if (!picture || (state !== 'shown' && state !== 'sending')) {
+    return (
+      <View
+        style={[
+          square,
+          { alignItems: 'center', justifyContent: 'center', backgroundColor: colors.surfaceChip, gap: 8 },
+        ]}
+      >
+        {state === 'failed' ? (
+          <MainWindowActionButton
+            action={{
+              ...{ label: t('interaction.inputHandoff.qr.failed'), onPress: view.load },
+              testID: 'interaction.inputHandoff.qr.retry',
+            }}
+          />
+        ) : (
+          <>
+            <Spinner size={20} color={colors.textSecondary} />
+            <Text style={styles.hint}>{t('interaction.inputHandoff.qr.loading')}</Text>
+          </>
+        )}
+      </View>
+    )
+  }
+  return (
+    <Pressable
+      accessibilityLabel={t('interaction.inputHandoff.qr.alt')}
+      accessibilityRole="imagebutton"
+      disabled={state !== 'shown'}
+      onLayout={({ nativeEvent }) => setSize(nativeEvent.layout)}
+      onPress={({ nativeEvent: { locationX, locationY } }) => {
+        if (size.width > 0 && size.height > 0) view.tap(locationX / size.width, locationY / size.height)
+      }}
+      style={[square, state !== 'shown' && { opacity: 0.5 }]}
+      testID="interaction.inputHandoff.qr.code"
+    >
+      <Image
+        resizeMode="contain"
+        source={{ uri: `data:${picture.mime};base64,${picture.data}` }}
+        style={{ width: side, height: side, pointerEvents: 'none' }}
+      />
+    </Pressable>
+  )
+}

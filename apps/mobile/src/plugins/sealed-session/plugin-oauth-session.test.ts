@@ -1,0 +1,89 @@
+import type { InteractionRequest } from 'tamber-shared/records'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { getMobileAuthOwner, setMobileAuthOwner } from '@/auth/auth-owner'
+import { startComputer, type TestComputer } from '../../../../../packages/sandbox/src/host/testing/test-phone.ts'
+import { type PluginAuthorizationOptions, runMobilePluginAuthorization } from '../authorization/plugin-authorization'
+import { mobilePluginSetupActions, type PluginSetupNativeAction } from '../setup/native-actions'
+import { pluginOauthPlatformCrypto } from './platform-crypto'
+import { openMobilePluginOauthSession } from './plugin-oauth-session'
+
+let computer: TestComputer
+let sent: { channel: string; text: string }[]
+
+beforeEach(async () => {
+  setMobileAuthOwner('ada', 'cn')
+  sent = []
+  computer = startComputer()
+  await computer.phone.open()
+})
+afterEach(() => computer.end())
+
+/** A task whose agent waits for a plugin; the request as the phone got it last. */
+async function ask(text: string): Promise<() => InteractionRequest> {
+  const { phone } = computer
+  const [session] = await phone.invoke<{ id: string }[]>('local-db:sessions:list')
+  await phone.invoke('tamber:send', session?.id, text)
+  const isRequest = ({ payload }: { payload: Record<string, unknown> }) =>
+    (payload.event as { type?: string } | undefined)?.type === 'interaction_request'
+  await phone.pushed(isRequest)
+  return () => {
+    const pushes = phone.pushes.filter((push) => isRequest(push as never))
+    const { event } = pushes.at(-1)?.payload as { event: { data: { request: InteractionRequest } } }
+    return event.data.request
+  }
+}
+
+async function open(step: PluginSetupNativeAction, change: (reply: unknown) => unknown = (reply) => reply) {
+  return openMobilePluginOauthSession({
+    ...{ deviceId: 'computer', peer: 'phone', owner: getMobileAuthOwner(), wispId: step.wispId, action: step.action },
+    assertCurrent: () => undefined,
+    async invoke(request) {
+      const reply = await computer.phone.invoke('device-link:plugin-oauth:v3', request)
+      sent.push({ channel: String((request as { op: string }).op), text: JSON.stringify([request, reply]) })
+      return change(reply)
+    },
+  })
+}
+
+async function enterKey(step: PluginSetupNativeAction, key: string): Promise<void> {
+  if (step.kind !== 'secret') throw new Error('This step asks for no key')
+  const session = await open(step)
+  const options: PluginAuthorizationOptions = {
+    ...{ crypto: pluginOauthPlatformCrypto, action: step.action, kind: 'secret', invoke: session.request },
+    ...{ secretPresentation: step.secret, inputSecret: key },
+    ...{ assertCurrent: () => undefined, clearInput: () => undefined, pause: async () => undefined },
+    showAuthorization: async () => undefined,
+  }
+  await runMobilePluginAuthorization(options)
+  expect(options.inputSecret).toBeUndefined()
+}
+
+const keyStep = (request: InteractionRequest) =>
+  mobilePluginSetupActions(request).find(({ kind }) => kind === 'secret') as PluginSetupNativeAction
+
+test('a typed key reaches the plugin, and nobody on the way can read it', async () => {
+  const request = await ask('$meter')
+  await enterKey(keyStep(request()), 'wm-fern-and-moss')
+  const steps = request().steps as { id: string; phase: string }[]
+  expect(steps.find(({ id }) => id === 'key')?.phase).toBe('satisfied')
+  expect(sent.map(({ channel }) => channel)).toEqual(['identity', 'hello', 'exchange', 'exchange'])
+  expect(sent.map(({ text }) => text).join()).not.toMatch(/fern|Without it the meter/)
+})
+
+test('nothing is sealed to a computer that suddenly has another identity', async () => {
+  const step = keyStep((await ask('$meter'))())
+  ;(await open(step)).dispose()
+  computer.options.state.run("DELETE FROM host_values WHERE name = 'plugin identity'")
+  sent = []
+  await expect(open(step)).rejects.toThrow('PLUGIN_AUTHORIZATION_IDENTITY_CHANGED')
+  expect(sent.map(({ channel }) => channel)).toEqual(['identity', 'hello'])
+})
+
+test('a greeting that somebody has changed on the way is refused', async () => {
+  const step = keyStep((await ask('$meter'))())
+  const lasting = (reply: unknown) => {
+    const { expiresAtMs, signature } = reply as { expiresAtMs: number; signature?: string }
+    return signature ? { ...(reply as object), expiresAtMs: expiresAtMs - 1 } : reply
+  }
+  await expect(open(step, lasting)).rejects.toThrow('OAUTH_BRIDGE_UNAVAILABLE')
+})

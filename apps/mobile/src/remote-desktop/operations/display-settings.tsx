@@ -1,0 +1,73 @@
+import { useEffect, useState } from 'react'
+import type { DesktopDisplayMode } from 'tamber-shared/remote-desktop/protocol'
+import { useTranslation } from '@/i18n/use-translation'
+import { SettingsGroup } from '@/ui/settings-rows/settings-group'
+import { ActionInfoRow, SettingsSwitchRow } from '@/ui/settings-rows/settings-rows'
+import type { DesktopConnection, DesktopState } from '../connection/desktop-connection'
+
+interface DisplaySettingsProps {
+  connection: DesktopConnection
+  state: DesktopState
+  deviceId: string
+}
+
+const sizeOf = ({ width, height }: { width: number; height: number }) => `${width} × ${height}`
+
+/** The size in which the computer shows its display to this phone; it has its own again afterwards. */
+export function DisplaySettings({ connection, state }: DisplaySettingsProps) {
+  const { t } = useTranslation()
+  const { lease, capabilities, isFitted } = state
+  const [modes, setModes] = useState<DesktopDisplayMode[]>([])
+  const [isBusy, setBusy] = useState(false)
+  const [hasFailed, setFailed] = useState(false)
+  const size = lease ? sizeOf(lease.display) : ''
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another size makes another mode the current one
+  useEffect(() => {
+    let isCurrent = true
+    connection.displayModes().then(
+      (read) => isCurrent && setModes(read),
+      () => isCurrent && setFailed(true),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [connection, size, isFitted])
+  const change = (work: () => Promise<void>) => {
+    setBusy(true)
+    setFailed(false)
+    work()
+      .catch(() => setFailed(true))
+      .finally(() => setBusy(false))
+  }
+  const disabled = isBusy || !lease?.controlling
+  return (
+    <>
+      {capabilities?.viewerDisplay && capabilities.viewerDisplayRestore ? (
+        <SettingsGroup messages={[hasFailed && { text: t('remoteDesktop.settingFailed') }]}>
+          <SettingsSwitchRow
+            label={t('remoteDesktop.fitDisplay')}
+            value={isFitted}
+            disabled={disabled}
+            onValueChange={(isOn) => change(() => connection.fitToPhone(isOn))}
+            switchTestID="remoteDesktop.fitDisplaySwitch"
+          />
+        </SettingsGroup>
+      ) : null}
+      {modes.length > 0 ? (
+        <SettingsGroup title={t('remoteDesktop.resolution')}>
+          {modes.map((mode) => (
+            <ActionInfoRow
+              key={mode.id}
+              chevron={false}
+              disabled={disabled || mode.current}
+              label={sizeOf(mode)}
+              value={mode.current ? '✓' : undefined}
+              onPress={() => change(() => connection.chooseMode(mode))}
+              testID={`remoteDesktop.mode.${mode.width}x${mode.height}`}
+            />
+          ))}
+        </SettingsGroup>
+      ) : null}
+    </>
+  )
+}

@@ -1,0 +1,25 @@
+import { Stack, useLocalSearchParams } from 'expo-router'
+import { useAuth } from '@/auth/auth-context'
+import { deviceDisplayName } from '@/labels/computers/device-display-name'
+import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
+import { RemoteDesktopSession } from './session/remote-desktop-session'
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '')
+
+export function RemoteDesktopScreen() {
+  const params = useLocalSearchParams()
+  const deviceId = text(params.deviceId)
+  const onBack = useGuardedBack()
+  const { accountGeneration } = useAuth()
+  return (
+    <>
+      <Stack.Screen options={{ headerShown: false, gestureEnabled: false, statusBarHidden: true }} />
+      <RemoteDesktopSession
+        key={`${accountGeneration}:${deviceId}`}
+        deviceId={deviceId}
+        deviceName={deviceDisplayName(deviceId, text(params.deviceName))}
+        onBack={onBack}
+      />
+    </>
+  )
+}

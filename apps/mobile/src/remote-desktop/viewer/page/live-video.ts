@@ -1,0 +1,231 @@
+import type { DesktopIceCandidate } from 'tamber-shared/remote-desktop/video-path'
+import type { DesktopIceServer } from '../../viewing/ice-servers'
+import type { DesktopNetwork } from '../../viewing/network-limits'
+import type { ViewerCommand, ViewerNews } from '../viewer-messages'
+
+interface LiveVideoOptions {
+  video: HTMLVideoElement
+  network: DesktopNetwork
+  iceServers: RTCIceServer[]
+  tell: (news: ViewerNews) => void
+  onPlaying: (isPlaying: boolean) => void
+}
+type MediaCommand = Extract<ViewerCommand, { type: 'iceConfig' | 'answer' | 'fallback' | 'ice' }>
+
+interface Attempt {
+  id: string
+  connection: RTCPeerConnection | null
+  local: DesktopIceCandidate[]
+  localDone: boolean
+  sent: number
+  remote: DesktopIceCandidate[]
+  received: number
+  remoteDone: boolean
+  exchangeId: number
+  isExchanging: boolean
+  timers: number[]
+  connectedAt: number
+}
+
+/** Asks for live video as long as the viewing lasts; still pictures go on wherever it does not come. */
+export class LiveVideo {
+  private readonly options: LiveVideoOptions
+  private viewing: { epoch: string; trickleIce: boolean } | null = null
+  private attempt: Attempt | null = null
+  private failures = 0
+  private retry: number | undefined
+  private isPlaying = false
+
+  constructor(options: LiveVideoOptions) {
+    this.options = options
+  }
+
+  start(epoch: string, trickleIce: boolean): void {
+    this.stop()
+    this.viewing = { epoch, trickleIce }
+    this.failures = 0
+    this.begin()
+  }
+  /** With another size or other wishes. */
+  restart(): void {
+    if (this.viewing) this.start(this.viewing.epoch, this.viewing.trickleIce)
+  }
+  stop(): void {
+    clearTimeout(this.retry)
+    this.viewing = null
+    this.abandon()
+  }
+
+  receive(command: MediaCommand & { attemptId?: string }): void {
+    const { attempt } = this
+    if (!attempt || command.attemptId !== attempt.id) return
+    if (command.type === 'iceConfig') void this.offer(attempt, command.iceServers)
+    else if (command.type === 'answer') void this.acceptAnswer(attempt, command.sdp)
+    else if (command.type === 'fallback') this.fail(attempt, command.retry)
+    else if ('error' in command) attempt.isExchanging = false
+    else this.acceptCandidates(attempt, command)
+  }
+
+  private begin(): void {
+    const { viewing } = this
+    if (!viewing || typeof RTCPeerConnection === 'undefined') return
+    const { network, iceServers, tell } = this.options
+    const attempt: Attempt = {
+      ...{ id: crypto.getRandomValues(new Uint32Array(4)).join('-'), connection: null, connectedAt: 0 },
+      ...{ local: [], localDone: false, sent: 0, remote: [], received: 0, remoteDone: false },
+      ...{ exchangeId: 0, isExchanging: false, timers: [] },
+    }
+    this.attempt = attempt
+    tell({ type: 'iceConfig', epoch: viewing.epoch, attemptId: attempt.id })
+    this.after(attempt, network.iceConfigMs + network.iceConfigBridgeMs, () => void this.offer(attempt, iceServers))
+  }
+
+  private async offer(attempt: Attempt, iceServers: DesktopIceServer[] | RTCIceServer[]): Promise<void> {
+    const { viewing } = this
+    if (attempt.connection || !viewing) return
+    const { network, video, tell } = this.options
+    const connection = new RTCPeerConnection({ iceServers: iceServers as RTCIceServer[] })
+    attempt.connection = connection
+    connection.addTransceiver('video', { direction: 'recvonly' })
+    connection.ontrack = ({ track }) => {
+      video.srcObject = new MediaStream([track])
+      video.onloadeddata = () => this.setPlaying(true)
+      void video.play().catch(() => undefined)
+    }
+    const gathered = new Promise<void>((resolve) => {
+      connection.onicecandidate = ({ candidate }) => {
+        // The last one is empty in some browsers and missing in others.
+        if (!candidate?.candidate) {
+          attempt.localDone = true
+          resolve()
+        } else {
+          const { candidate: text, sdpMid, sdpMLineIndex } = candidate
+          attempt.local.push({ candidate: text, sdpMid, sdpMLineIndex })
+        }
+      }
+    })
+    connection.onconnectionstatechange = () => this.follow(attempt)
+    try {
+      await connection.setLocalDescription(await connection.createOffer())
+      if (!viewing.trickleIce)
+        await Promise.race([gathered, new Promise((resolve) => setTimeout(resolve, network.legacyGatherMs))])
+    } catch {
+      this.fail(attempt, true)
+      return
+    }
+    if (this.attempt !== attempt) return
+    tell({ type: 'offer', epoch: viewing.epoch, attemptId: attempt.id, sdp: connection.localDescription?.sdp ?? '' })
+    this.after(attempt, network.answerMs, () => !connection.remoteDescription && this.fail(attempt, true))
+  }
+
+  private async acceptAnswer(attempt: Attempt, sdp: string): Promise<void> {
+    const { connection } = attempt
+    const { network } = this.options
+    try {
+      await connection?.setRemoteDescription({ type: 'answer', sdp })
+    } catch {
+      this.fail(attempt, true)
+      return
+    }
+    if (this.attempt !== attempt) return
+    this.after(attempt, network.connectMs, () => attempt.connectedAt === 0 && this.fail(attempt, true))
+    if (this.viewing?.trickleIce) this.exchange(attempt, performance.now() + network.exchangeMs)
+  }
+
+  /** Both sides name their addresses bit by bit, until both have named them all. */
+  private exchange(attempt: Attempt, until: number): void {
+    const { viewing } = this
+    const { network, tell } = this.options
+    const isDone = attempt.remoteDone && attempt.localDone && attempt.sent >= attempt.local.length
+    if (!viewing || this.attempt !== attempt || isDone || performance.now() > until) return
+    if (!attempt.isExchanging) {
+      const candidates = attempt.local.slice(attempt.sent, attempt.sent + network.batchSize)
+      attempt.sent += candidates.length
+      attempt.isExchanging = true
+      attempt.exchangeId += 1
+      const { exchangeId, received } = attempt
+      const { epoch } = viewing
+      tell({ type: 'ice', epoch, attemptId: attempt.id, exchangeId, after: received, candidates })
+    }
+    this.after(attempt, network.pollMs, () => this.exchange(attempt, until))
+  }
+
+  private acceptCandidates(
+    attempt: Attempt,
+    reply: { next: number; complete: boolean; candidates: DesktopIceCandidate[] },
+  ) {
+    attempt.isExchanging = false
+    attempt.received = reply.next
+    attempt.remoteDone = reply.complete
+    for (const candidate of reply.candidates) void attempt.connection?.addIceCandidate(candidate).catch(() => undefined)
+  }
+
+  private follow(attempt: Attempt): void {
+    if (this.attempt !== attempt || !attempt.connection) return
+    const { network, video } = this.options
+    const state = attempt.connection.connectionState
+    if (state === 'connected') {
+      attempt.connectedAt ||= performance.now()
+      // Back after a gap: the picture moves again.
+      if (video.readyState >= video.HAVE_CURRENT_DATA) this.setPlaying(true)
+      this.after(attempt, 1_000, () => void this.measure(attempt, 0))
+    } else if (state === 'disconnected') {
+      // A picture that stands still because nothing arrives must not pass for the present one.
+      this.setPlaying(false)
+      this.after(attempt, network.disconnectedMs, () => {
+        if (attempt.connection?.connectionState !== 'connected') this.fail(attempt, true)
+      })
+    } else if (state === 'failed' || state === 'closed') this.fail(attempt, true)
+  }
+
+  private async measure(attempt: Attempt, before: number): Promise<void> {
+    const { viewing } = this
+    const { connection } = attempt
+    if (this.attempt !== attempt || !viewing || connection?.connectionState !== 'connected') return
+    let [bytes, latencyMs, isRelayed]: [number, number | null, boolean] = [0, null, false]
+    const stats = await connection.getStats()
+    stats.forEach((entry) => {
+      if (entry.type === 'inbound-rtp') bytes += entry.bytesReceived ?? 0
+      if (entry.type === 'candidate-pair' && entry.nominated) {
+        if (typeof entry.currentRoundTripTime === 'number') latencyMs = entry.currentRoundTripTime * 1000
+        isRelayed = stats.get(entry.localCandidateId)?.candidateType === 'relay'
+      }
+    })
+    const transport = isRelayed ? 'relay' : 'direct'
+    const { epoch } = viewing
+    this.options.tell({
+      type: 'networkStats',
+      epoch,
+      transport,
+      bytesPerSecond: Math.max(0, bytes - before),
+      latencyMs,
+    })
+    this.after(attempt, 1_000, () => void this.measure(attempt, bytes))
+  }
+
+  private fail(attempt: Attempt, mayRetry: boolean): void {
+    if (this.attempt !== attempt) return
+    const { stableMs, retryMs } = this.options.network
+    if (attempt.connectedAt > 0 && performance.now() - attempt.connectedAt > stableMs) this.failures = 0
+    this.abandon()
+    const waitMs = retryMs[Math.min(this.failures, retryMs.length - 1)]
+    this.failures += 1
+    if (mayRetry) this.retry = window.setTimeout(() => this.begin(), waitMs)
+  }
+  private abandon(): void {
+    const { attempt } = this
+    this.attempt = null
+    for (const timer of attempt?.timers ?? []) clearTimeout(timer)
+    attempt?.connection?.close()
+    this.options.video.srcObject = null
+    this.setPlaying(false)
+  }
+  private after(attempt: Attempt, ms: number, work: () => void): void {
+    attempt.timers.push(window.setTimeout(() => this.attempt === attempt && work(), ms))
+  }
+  private setPlaying(isPlaying: boolean): void {
+    if (isPlaying === this.isPlaying) return
+    this.isPlaying = isPlaying
+    this.options.onPlaying(isPlaying)
+  }
+}

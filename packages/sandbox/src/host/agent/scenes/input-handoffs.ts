@@ -1,0 +1,91 @@
+import {
+  type InputHandoffSubmission,
+  inputHandoffPresentation,
+  parseInputHandoffValueReply,
+  validateInputHandoffSubmissionForStep,
+} from 'tamber-shared/plugin-channel/input-handoff'
+import { INPUT_HANDOFF_ACTION_ID, INPUT_HANDOFF_WISP_ID } from 'tamber-shared/plugins'
+import type { InteractionRequest } from 'tamber-shared/records'
+import type { Decision } from '../../data/interactions.ts'
+import type { Scene } from '../scene.ts'
+import type { Turn } from '../turn.ts'
+
+type StepOfPage = Parameters<typeof inputHandoffPresentation>[0]
+const field = (id: string, label: string, contentType: string) => ({ id, kind: 'text', label, contentType })
+const SHOP = { app: 'Browser', window: 'Seed shop', origin: 'https://seeds.example' }
+const LOGIN = [field('user', 'User name', 'username'), field('password', 'Password', 'password')]
+
+export const fillInLogin: Scene = {
+  words: /\blog-?in form\b/i,
+  about: '"login form"      a page on the computer wants a name and a password; "late": it has moved on when they come',
+  async play(turn) {
+    let isLate = /\blate\b/i.test(turn.request)
+    const steps = [
+      { stepNumber: 1, controls: LOGIN },
+      { stepNumber: 2, controls: [field('code', 'Code from your e-mail', 'one-time-code')] },
+    ]
+    const { action } = await handOver(turn, { purpose: 'Sign in to the seed shop', ...steps[0] }, (_, revise) => {
+      if (isLate) {
+        isLate = false
+        revise({ note: 'The page was loaded again.' })
+        throw new Error('The page has moved on')
+      }
+      steps.shift()
+      if (steps[0]) revise(steps[0])
+      return steps.length === 0
+    })
+    await turn.say(action === 'cancel' ? 'I stay outside the shop.' : 'I am signed in to the seed shop.', {
+      isLast: true,
+    })
+  },
+}
+
+export const showDeviceCode: Scene = {
+  words: /\bdevice code\b/i,
+  about: '"device code"     a code has to be typed on a page elsewhere',
+  async play(turn) {
+    const deviceCode = { code: 'FERN-2048', url: 'https://seeds.example/device', origin: 'https://seeds.example' }
+    const { action } = await handOver(
+      turn,
+      { purpose: 'Allow this computer to order seeds', controls: [], stepNumber: 1, deviceCode },
+      () => true,
+    )
+    await turn.say(action === 'cancel' ? 'I order nothing.' : 'This computer may order seeds now.', { isLast: true })
+  },
+}
+
+/** `take` gets what the user has filled in, and says whether that was all. */
+async function handOver(
+  turn: Turn,
+  step: object,
+  take: (submission: InputHandoffSubmission, revise: (changes: object) => void) => boolean,
+): Promise<Decision> {
+  const { interactions, pluginNeeds } = turn.desktop
+  let current: InteractionRequest | null = null
+  const revise = (changes: object) => {
+    if (current) current = interactions.revise(current.requestId, { ...changes }) ?? current
+  }
+  const asked = { kind: 'input_handoff', source: SHOP, phase: 'ready', remoteInput: true, ...step }
+  try {
+    return await turn.ask(asked, (request) => {
+      current = request
+      pluginNeeds.add(request.requestId, INPUT_HANDOFF_ACTION_ID, {
+        ...{ wispId: INPUT_HANDOFF_WISP_ID, flag: 'inputHandoff' },
+        offer: (state) => ({
+          ...{ kind: 'input-entry', state },
+          presentation: inputHandoffPresentation(current as unknown as StepOfPage),
+        }),
+        accept(answer) {
+          const { submission } = parseInputHandoffValueReply(answer)
+          const shown = inputHandoffPresentation(current as unknown as StepOfPage)
+          if (!validateInputHandoffSubmissionForStep(shown, submission)) throw new Error('Not the answer to this step')
+          if (take(submission, revise))
+            interactions.settleHere(request.requestId, { kind: 'input_handoff', action: 'done' })
+        },
+      })
+    })
+  } finally {
+    const last = current as InteractionRequest | null
+    if (last) pluginNeeds.drop(last.requestId)
+  }
+}
