@@ -1,10 +1,10 @@
-// npm run prove: the outbox against many seeded histories and real kills. What npm test runs of it is a sample.
+// npm run prove: sending and beginning tasks against many seeded histories and real kills. What npm test runs of it is a sample.
 import { availableParallelism } from 'node:os'
 import { install, main, run } from './toolchain.mjs'
 
 const HISTORIES = 10_000
 const KILLS = 1_500
-const folder = 'apps/mobile/src/sessions/outbox'
+const folder = 'apps/mobile/src/sessions'
 
 await main(async () => {
   await install()
@@ -15,16 +15,20 @@ await main(async () => {
     if (code !== 0) console.log(output)
     return code === 0
   }
-  console.log(`${each * shards} histories on ${shards} processes, then ${KILLS} kills …`)
-  const lived = await Promise.all(
-    Array.from({ length: shards }, (_, shard) =>
-      part('outbox-histories.test.ts', {
-        ZEPHYN_HISTORIES: `${each}`,
-        ZEPHYN_FIRST_HISTORY: `${1 + shard * each}`,
-      }),
-    ),
+  console.log(
+    `${each * shards} histories of sending and of beginning tasks on ${shards} processes, then ${KILLS} kills …`,
   )
-  const killed = await part('outbox-kills.test.ts', { ZEPHYN_KILLS: `${KILLS}` })
+  const live = (file) =>
+    Promise.all(
+      Array.from({ length: shards }, (_, shard) =>
+        part(file, { ZEPHYN_HISTORIES: `${each}`, ZEPHYN_FIRST_HISTORY: `${1 + shard * each}` }),
+      ),
+    )
+  const lived = [
+    ...(await live('outbox/outbox-histories.test.ts')),
+    ...(await live('new-session/new-session-histories.test.ts')),
+  ]
+  const killed = await part('outbox/outbox-kills.test.ts', { ZEPHYN_KILLS: `${KILLS}` })
   if (!killed || lived.includes(false)) process.exitCode = 1
   else console.log('0 lost, 0 repeated, 0 reordered.')
 })

@@ -46,8 +46,8 @@ const config: ExpoConfig = {
   android: {
     package: 'com.zq.zirarivo',
     versionCode: 1,
-    // The template and the picker ask for them; nothing here uses them.
-    blockedPermissions: ['android.permission.RECORD_AUDIO', 'android.permission.SYSTEM_ALERT_WINDOW'],
+    // The template asks for it; nothing here uses it.
+    blockedPermissions: ['android.permission.SYSTEM_ALERT_WINDOW'],
     adaptiveIcon: {
       foregroundImage: './assets/icon-foreground.png',
       monochromeImage: './assets/icon-monochrome.png',
@@ -81,6 +81,7 @@ const config: ExpoConfig = {
         },
       },
     ],
+    ['expo-audio', { enableBackgroundRecording: false, enableBackgroundPlayback: false }],
     'expo-secure-store',
     'expo-sqlite',
     ['expo-notifications', { icon: './assets/notification.png', color: ACCENT }],

@@ -9,7 +9,7 @@ import { expect, test } from './world'
 const task = (page: Page, title: string) => page.getByRole('button', { name: new RegExp(`^${title}`) })
 const said = (page: Page) => shownMessages(page).getByTestId('message.userBubble')
 const onTheirWay = (page: Page) => page.getByTestId('message.pendingSend').filter({ visible: true })
-const back = (page: Page) => page.getByRole('button', { name: 'Back' }).click()
+const back = (page: Page) => page.getByRole('button', { name: 'Back', exact: true }).click()
 
 test('from the first start to the first answer, with a computer that is connected meanwhile', async ({
   page,

@@ -44,7 +44,7 @@ test('ten photos go up at once, and one that is taken out leaves nothing in the 
   await expect(pending).toHaveCount(10)
   await page.getByRole('button', { name: 'Cancel the upload of photo-2.jpg' }).click()
   // The others go on while the user looks elsewhere.
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
   letUploadsGo()
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(photosIn(page)).toHaveCount(9)

@@ -70,7 +70,7 @@ test('an answer shows the picture that was made for it, and its buttons write ba
   await expect(page.getByTestId('message.imageLightboxPicture').locator('img')).toBeVisible()
   await page.getByTestId('message.imageLightboxClose').click()
 
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
   await openTask(page, /^Plan the spring beds/)
   await list.getByRole('button', { name: 'Plan for this size' }).click()
   await expect(list.getByTestId('message.userBubble').getByText('Plan for 6 square metres')).toBeVisible()
@@ -178,9 +178,9 @@ test('the reader finds the place again, after another task and after the app was
   const row = list.getByText(read, { exact: true })
   const place = await restingTop(row)
 
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
   await openTask(page, /^Explain the watering rules/)
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
   await openTask(page, /^Walk through all beds/)
   await expectTopAt(row, place)
 

@@ -1,3 +1,4 @@
+import { recordWords } from 'sandbox/recordings'
 import { composerInput } from './composer-input'
 import { microphoneHears } from './recordings'
 import { signInByEmail } from './sign-in'
@@ -5,13 +6,7 @@ import { expect, test } from './world'
 
 const SAID = 'please water the tomatoes and then check whether seedlings need more light'
 
-test.use({
-  permissions: ['microphone'],
-  launchOptions: {
-    executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
-    args: microphoneHears(SAID, { leadMs: 1_000 }),
-  },
-})
+test.use(microphoneHears(recordWords(SAID, { leadMs: 1_000 })))
 
 test('what is said before the service listens stands in the composer, and is sent with the rest', async ({
   page,
@@ -22,9 +17,30 @@ test('what is said before the service listens stands in the composer, and is sen
   await world.control.troubleVoice({ readyAfterMs: 3_000 })
   await page.getByTestId('session.voiceButton').click()
   await expect(page.getByTestId('session.voiceRecordingPill')).toBeVisible()
-  await expect(composerInput(page)).toHaveText(/^please water the tomatoes/)
+  await expect(composerInput(page)).toHaveText(/^please/)
   // The last word has been said, and is not written down yet.
   await expect.poll(async () => (await world.control.voiceReport()).heardMs, { intervals: [50] }).toBeGreaterThan(5_400)
   await page.getByRole('button', { name: 'Send', exact: true }).click()
-  await expect(page.getByTestId('message.userBubble').filter({ hasText: SAID })).toBeVisible()
+  await expect(page.getByTestId('message.userBubble').filter({ hasText: /^please.* light/ })).toBeVisible()
+  const { written } = await world.control.voiceReport()
+  await expect(page.getByTestId('message.userBubble').filter({ hasText: written })).toBeVisible()
+})
+
+test('a new task and the answer to an agent can be spoken, too', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  await page.getByTestId('home.newChatButton').click()
+  await page.getByTestId('session.voiceButton').filter({ visible: true }).click()
+  await expect(composerInput(page)).toHaveText(/^please/)
+  await page.getByTestId('session.voiceButton').filter({ visible: true }).click()
+  await page.getByTestId('newSession.back').click()
+
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  await composerInput(page).fill('Ask me something')
+  await page.getByTestId('composer.send').filter({ visible: true }).click()
+  await page.getByRole('button', { name: 'Answer: Write your own answer' }).click()
+  await page.getByTestId('interaction.ask.voice').click()
+  await expect(page.getByTestId('interaction.ask.input')).toHaveValue(/^please/)
+  // The answer takes the last words along.
+  await page.getByRole('button', { name: 'Send answer' }).click()
+  await expect(page.getByText(/^You said: please/)).toBeVisible()
 })

@@ -66,7 +66,7 @@ test('a page loads its own data and pictures, and a hostile one gets nothing out
   await expect.poll(() => shown.locator('#leaf').evaluate((leaf: HTMLImageElement) => leaf.naturalWidth)).toBe(300)
   await shown.getByRole('link', { name: 'About this page' }).click()
   await expect(shown.getByText('Made by hand')).toBeVisible()
-  await shown.getByRole('link', { name: 'Back' }).click()
+  await shown.getByRole('link', { name: 'Back', exact: true }).click()
   await shown.getByRole('link', { name: 'Seeds' }).click()
   await expect(page.getByText('https://example.com/seeds')).toBeVisible()
   await page.getByRole('button', { name: 'Cancel' }).click()
@@ -135,25 +135,28 @@ test('a film plays before all of it is there, and sharing it can be given up hal
   await expect.poll(async () => (await world.control.storedObjects()).length).toBe(0)
 })
 
-/** Paths of what the app keeps in the browser's files. */
-const keptFiles = (page: Page, part: string) =>
-  page.evaluate(async (part) => {
-    const names = (await indexedDB.databases()).map(({ name }) => name ?? '')
-    const found: string[] = []
-    for (const name of names.filter((candidate) => candidate.startsWith('zephyn.files'))) {
-      const database = await new Promise<IDBDatabase>((resolve) => {
-        const request = indexedDB.open(name)
-        request.onsuccess = () => resolve(request.result)
-      })
-      for (const store of database.objectStoreNames) {
-        const request = database.transaction(store).objectStore(store).getAllKeys()
-        await new Promise((resolve) => (request.onsuccess = resolve))
-        found.push(...request.result.map(String).filter((path) => path.includes(part)))
+/** Paths of what the app keeps in the browser's files, or the keys of another of its stores. */
+const keptFiles = (page: Page, part: string, store: 'files' | 'key-value' = 'files') =>
+  page.evaluate(
+    async ([part, wanted]) => {
+      const names = (await indexedDB.databases()).map(({ name }) => name ?? '')
+      const found: string[] = []
+      for (const name of names.filter((candidate) => candidate.startsWith(wanted))) {
+        const database = await new Promise<IDBDatabase>((resolve) => {
+          const request = indexedDB.open(name)
+          request.onsuccess = () => resolve(request.result)
+        })
+        for (const store of database.objectStoreNames) {
+          const request = database.transaction(store).objectStore(store).getAllKeys()
+          await new Promise((resolve) => (request.onsuccess = resolve))
+          found.push(...request.result.map(String).filter((path) => path.includes(part)))
+        }
+        database.close()
       }
-      database.close()
-    }
-    return found
-  }, part)
+      return found
+    },
+    [part, `zephyn.${store}`] as const,
+  )
 
 test('what lies between two fingers stays there, and the marked picture arrives in the message', async ({
   page,
@@ -161,7 +164,10 @@ test('what lies between two fingers stays there, and the marked picture arrives 
 }) => {
   await openArchive(page, world, 'pictures')
   await openFile(page, 'leaf.png')
-  const picture = page.getByLabel('leaf.png', { exact: true }).locator('img')
+  const picture = page
+    .getByLabel('leaf.png', { exact: true })
+    .getByTestId('message.imageLightboxPicture')
+    .locator('img')
   await expect(picture).toBeVisible()
   const devTools = await page.context().newCDPSession(page)
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', distance = 0) =>
@@ -190,4 +196,44 @@ test('what lies between two fingers stays there, and the marked picture arrives 
   await page.mouse.up()
   await page.getByTestId('message.lightboxSubmit').click()
   await expect(page.getByTestId('session.attachmentThumb')).toBeVisible()
+})
+
+test('a preview goes on when the relay is cut under it, or offers to try again', async ({ page, world }) => {
+  const { control } = world
+  await page.addInitScript(() => Reflect.deleteProperty(window, 'RTCPeerConnection'))
+  const folder = await openArchive(page, world)
+  await appendFile(join(folder, 'manual.pdf'), Buffer.alloc(3_000_000, ' '))
+  await control.faultHttp({ path: '/objects/*', bytesPerSecond: 600_000 })
+  await openFile(page, 'manual.pdf')
+  await expect(page.getByTestId('filePreview.progress')).toBeVisible()
+  await control.takeRelayAway(2_000)
+  await expect(page.getByTestId('filePreview.pdfPage')).toHaveText('Page 1 of 200')
+  await close(page)
+  await control.clearFaults()
+
+  await control.faultHttp({ path: '/objects/*', status: 503, times: 1 })
+  await openFile(page, 'manual.pdf')
+  await page.getByTestId('filePreview.retry').click()
+  await expect(page.getByTestId('filePreview.pdfPage')).toHaveText('Page 1 of 200')
+})
+
+test('nothing of the computers stays on the phone after signing out', async ({ page, world }) => {
+  await openArchive(page, world)
+  await openFile(page, 'manual.pdf')
+  await expect(page.getByTestId('filePreview.pdfPage')).toBeVisible()
+  await close(page)
+  await page.getByTestId('files.cell.pictures').click()
+  await openFile(page, 'leaf.png')
+  await expect(page.getByTestId('message.imageLightboxPicture').first()).toBeVisible()
+  const listings = () => keptFiles(page, 'fileBrowserListing', 'key-value')
+  await expect.poll(async () => (await keptFiles(page, 'remote-media/')).length).toBeGreaterThan(0)
+  await expect.poll(async () => (await listings()).length).toBeGreaterThan(0)
+
+  await page.goto('/')
+  await page.getByTestId('home.chromeMenu').click()
+  await page.getByRole('button', { name: 'Sign out' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).last().click()
+  await expect(page.getByTestId('login.title')).toBeVisible()
+  await expect.poll(() => keptFiles(page, '/')).toEqual([])
+  await expect.poll(listings).toEqual([])
 })

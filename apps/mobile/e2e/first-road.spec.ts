@@ -25,6 +25,6 @@ test('signs in, opens a task, writes, allows a command and finds everything agai
   await page.reload()
   await expect(conversation.getByText('Please run the tests')).toHaveCount(1)
   await expect(conversation.getByText('All tests pass.')).toBeVisible()
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
   await expect(page.getByRole('button', { name: /^Explain the watering rules/ })).toBeVisible()
 })

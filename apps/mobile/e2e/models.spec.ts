@@ -101,6 +101,26 @@ test('a change that the computer refuses leaves everything as it was, and says w
   await expectAgentSays(page, 'Model: haiku-5')
 })
 
+test('a computer that dies in the middle of a change still has the old model, and so has the phone', async ({
+  page,
+  world,
+}) => {
+  const { control } = world
+  const [desk] = await control.computers()
+  const deviceId = desk?.deviceId as string
+  await openTask(page, world)
+  await openModels(page)
+  await expect(model(page, 'Sonnet 5')).toHaveAttribute('aria-selected', 'true')
+  await control.hangComputer(deviceId, 60_000)
+  await model(page, 'Haiku 5').click()
+  await control.stopComputer(deviceId)
+  await expect(sheet(page).getByText('The computer is offline. Try again once it is connected.')).toBeVisible()
+  await control.startComputer(deviceId)
+  await expect(model(page, 'Sonnet 5')).toHaveAttribute('aria-selected', 'true')
+  await close(page)
+  await expectAgentSays(page, 'Model: sonnet-5')
+})
+
 test('a model of the other computer runs there; switched off its rows go, switched on they return with their star', async ({
   page,
   world,

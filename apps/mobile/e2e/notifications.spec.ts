@@ -70,6 +70,7 @@ test('a task that waits calls the user from another tab, once, and a click leads
 
   await world.control.holdAgents()
   await ask(page, 'Please run the tests')
+  await expect(page.getByText('Thinking').last()).toBeVisible({ timeout: 30_000 })
   await lookAway(page, true)
   await world.control.letAgentsGoOn()
   await expect.poll(() => shownNotifications(page)).toEqual(['Explain the watering rules: Waits for you'])

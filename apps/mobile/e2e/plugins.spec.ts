@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { send, shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
@@ -48,4 +50,67 @@ test('a login form on the computer is filled in here, and keeps what was typed w
   await page.getByLabel('Code from your e-mail').fill('204800')
   await page.getByTestId('interaction.inputHandoff.continue').click()
   await expect(shownMessages(page).getByText('I am signed in to the seed shop.')).toBeVisible()
+})
+
+test('the buttons of a plugin’s card work, say so while the computer is away, and work again', async ({
+  page,
+  world,
+}) => {
+  await askFor(page, world, 'Show me the valve')
+  const card = page.getByTestId('message.pluginResultCard').filter({ visible: true })
+  await card.getByLabel('Litres').fill('25')
+  await card.getByRole('button', { name: 'Open the valve' }).click()
+  await expect(card).toContainText('until 25 litres have run')
+  await card.getByRole('button', { name: 'Leave a note' }).click()
+  await card.getByTestId('plugins.card.prompt').fill('For the fern')
+  await card.getByRole('button', { name: 'Send' }).click()
+  await expect(card).toContainText('For the fern')
+
+  const [{ deviceId = '' } = {}] = await world.control.computers()
+  await world.control.stopComputer(deviceId)
+  await expect(card.getByTestId('plugins.card.notice')).toBeVisible()
+  await world.control.startComputer(deviceId)
+  await card.getByRole('button', { name: 'Close the valve' }).click()
+  await expect(card).toContainText('The valve is closed.')
+})
+
+test('a small app works in the conversation, and its hostile twin reaches nothing', async ({ page, world }) => {
+  await askFor(page, world, 'Show the small app')
+  await page.getByTestId('mcpApp.open').click()
+  const app = page.frameLocator('[data-testid="mcpApp.frame"] iframe').frameLocator('iframe')
+  await expect(app.locator('#shown')).toHaveText('40 litres an hour')
+  await app.locator('#flow').fill('65')
+  await expect(app.locator('#shown')).toHaveText('65 litres an hour')
+
+  await send(page, 'Show the hostile small app')
+  await page.getByTestId('mcpApp.open').click()
+  const frame = page.getByTestId('mcpApp.frame').last().locator('iframe').contentFrame()
+  const twin = frame.frameLocator('iframe').locator('#found')
+  await expect(twin.filter({ hasText: 'done' })).toHaveText(/^(?:[a-z ]+: out of reach){5}done$/)
+})
+
+test('one word of a mail is corrected and sent at once; nothing else in it changes', async ({ page, world }) => {
+  await askFor(page, world, 'Draft a mail to Fern')
+  const card = page.getByTestId('message.pluginResultCard').filter({ visible: true })
+  const word = page.frameLocator('[data-testid="plugins.mail.body"] iframe').getByText('Monday')
+  await word.fill('Friday')
+  await card.getByRole('button', { name: 'Send mail' }).click()
+  await card.getByRole('button', { name: 'Send now' }).click()
+  await expect(card.getByTestId('plugins.mail.status')).toHaveText('The mail is sent.')
+  const [computer] = await world.control.computers()
+  const folder = join(computer?.workFolder ?? '', 'sent-mail')
+  const sent = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'))
+  expect(sent).toHaveLength(1)
+  expect(sent[0]).toContain(
+    '<b>Dear&nbsp;Fern,</b></td></tr>\n  <tr><td>the seeds come on <i>Friday</i>.</td></tr></table>',
+  )
+})
+
+test('a tap on the picture of a code lands where it was made', async ({ page, world }) => {
+  await askFor(page, world, 'Show me the code picture')
+  await page.getByTestId('interaction.inputHandoff.answer').click()
+  const code = page.getByTestId('interaction.inputHandoff.qr.code')
+  await expect(page.getByRole('button', { name: 'Open seeds.example' })).toBeEnabled()
+  await code.click({ position: { x: 70, y: 210 } })
+  await expect(shownMessages(page).getByText('25 % from the left and 75 % from the top')).toBeVisible()
 })

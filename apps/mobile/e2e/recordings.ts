@@ -1,11 +1,10 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { recordWords, SAMPLE_RATE } from 'sandbox/recordings'
+import { SAMPLE_RATE } from 'sandbox/recordings'
 
-/** Writes a recording of these words, and gives the settings by which Chromium takes it for its microphone. */
-export function microphoneHears(text: string, options?: Parameters<typeof recordWords>[1]): string[] {
-  const samples = recordWords(text, options)
+/** Chromium with a microphone that hears this recording, from its beginning at each opening. */
+export function microphoneHears(samples: Int16Array) {
   const file = join(mkdtempSync(join(tmpdir(), 'zephyn-voice-')), 'speech.wav')
   const header = Buffer.alloc(44)
   header.write('RIFF', 0)
@@ -21,5 +20,17 @@ export function microphoneHears(text: string, options?: Parameters<typeof record
   header.write('data', 36)
   header.writeUInt32LE(samples.byteLength, 40)
   writeFileSync(file, Buffer.concat([header, Buffer.from(samples.buffer)]))
-  return ['--use-fake-device-for-media-stream', `--use-file-for-fake-audio-capture=${file}%noloop`]
+  return {
+    permissions: ['microphone'],
+    launchOptions: {
+      executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
+      args: ['--use-fake-device-for-media-stream', `--use-file-for-fake-audio-capture=${file}%noloop`],
+    },
+  }
+}
+
+/** Some seconds of a voice: "ada" or "ben". */
+export function voiceOf(name: string): Int16Array {
+  const bytes = readFileSync(new URL(`../../../packages/sandbox/assets/voices/${name}.pcm`, import.meta.url))
+  return new Int16Array(bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.length))
 }

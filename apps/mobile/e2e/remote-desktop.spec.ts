@@ -41,6 +41,52 @@ test('a finger moves a window and writes into it', async ({ page, world }) => {
   await expect(frame.locator('#keyboard-input')).toBeFocused()
   await page.keyboard.insertText('Grüße, 世界 👋🏽')
   await expect.poll(note).toBe('Grüße, 世界 👋🏽')
+
+  // The computer's own keyboard: a tapped Shift counts for one letter.
   await page.getByTestId('remoteDesktop.keyboardMode').click()
-  await page.getByTestId('remoteDesktop.key.Backspace').dispatchEvent('click')
+  for (const key of ['Backspace', 'Backspace', 'ShiftLeft', 'KeyA', 'KeyB'])
+    await page.getByTestId(`remoteDesktop.key.${key}`).click({ force: true })
+  await expect.poll(note).toBe('Grüße, 世界Ab')
+})
+
+test('a missing permission leads to the guide, and from there to the screen as it was left', async ({
+  page,
+  world,
+}) => {
+  const { computer } = await openScreen(page, world)
+  const deviceId = computer?.deviceId ?? ''
+  const accessibility = 'granted'
+  await page.getByTestId('remoteDesktop.operations').click()
+  await page.getByTestId('remoteDesktop.displaySettings').click()
+  await page.getByTestId('remoteDesktop.fitDisplaySwitch').click()
+  await expect(page.getByTestId('remoteDesktop.fitDisplaySwitch')).toBeChecked()
+  await page.getByTestId('remoteDesktop.disconnect').click()
+  await world.control.setScreen(deviceId, { permissions: { screenRecording: 'denied', accessibility } })
+  await page.getByTestId('home.remoteDesktopButton').click()
+  await page.getByText(COMPUTER, { exact: true }).last().click()
+  await expect(page.getByTestId('remoteDesktop.permissionScreen')).toContainText('Missing')
+  await world.control.setScreen(deviceId, { permissions: { screenRecording: 'granted', accessibility } })
+
+  // Once it is allowed, the screen comes by itself, as it was left.
+  await page.getByTestId('remoteDesktop.operations').click()
+  await page.getByTestId('remoteDesktop.displaySettings').click()
+  await expect(page.getByTestId('remoteDesktop.fitDisplaySwitch')).toBeChecked()
+})
+
+test('a second phone has to ask before it takes the screen, and the first one says what happened', async ({
+  page,
+  world,
+  browser,
+}) => {
+  await openScreen(page, world)
+  const context = await browser.newContext({ baseURL: world.origin, viewport: { width: 412, height: 915 } })
+  const other = await context.newPage()
+  await signInByEmail(other, world)
+  await other.getByTestId('home.remoteDesktopButton').click()
+  await other.getByText(COMPUTER, { exact: true }).last().click()
+  await other.getByRole('alertdialog').getByRole('button', { name: 'Take over' }).click()
+  await expect(other.getByTestId('remoteDesktop.toolbar')).toBeVisible()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click()
+  await expect(page.getByTestId('remoteDesktop.failure')).toContainText('Another device')
+  await context.close()
 })

@@ -86,7 +86,7 @@ export function listModels(options: ModelListOptions & { dedupe?: 'first-wins' |
         continue
       }
       if (!isSelected && isVisible && !isVisible(provider.id, model)) continue
-      places.set(model.id, listed.length)
+      if (dedupe === 'first-wins') places.set(model.id, listed.length)
       listed.push({ provider, model })
     }
   }

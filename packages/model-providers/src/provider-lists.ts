@@ -75,24 +75,16 @@ export function providerMediaField(mode: string | undefined): ProviderMediaField
   }
 }
 
-function withWindow(model: CatalogModel): CatalogModel {
-  const override = model.contextWindowOverride
-  return Number.isFinite(override) && (override as number) > 0 && override !== model.contextWindow
-    ? { ...model, contextWindow: override as number }
-    : model
-}
+const hasOtherWindow = ({ contextWindowOverride: override, contextWindow }: CatalogModel) =>
+  override !== undefined && Number.isFinite(override) && override > 0 && override !== contextWindow
+
+const withWindow = (model: CatalogModel): CatalogModel =>
+  hasOtherWindow(model) ? { ...model, contextWindow: model.contextWindowOverride as number } : model
 
 export function withEffectiveModelContextWindows<T extends { models: PerAgent<CatalogModel[]> }>(provider: T): T {
-  let isChanged = false
-  const models = Object.fromEntries(
-    Object.entries(provider.models).map(([agent, list]) => {
-      const widened = list?.map(withWindow)
-      if (!widened?.some((model, at) => model !== list?.[at])) return [agent, list]
-      isChanged = true
-      return [agent, widened]
-    }),
-  )
-  return isChanged ? { ...provider, models } : provider
+  const lists = Object.entries(provider.models)
+  if (!lists.some(([, list]) => list?.some(hasOtherWindow))) return provider
+  return { ...provider, models: Object.fromEntries(lists.map(([agent, list]) => [agent, list?.map(withWindow)])) }
 }
 
 /** The provider as another device may use it. */

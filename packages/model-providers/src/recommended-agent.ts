@@ -71,9 +71,9 @@ export function pickRecommendedAgent(
 }
 
 /** "draft" asks who could run a new task, "session" who keeps running one that exists. */
-export type RouteScope = 'draft' | 'session'
+type RouteScope = 'draft' | 'session'
 
-export const sourceIdInScope = (scope: RouteScope | undefined) =>
+const sourceIdInScope = (scope: RouteScope | undefined) =>
   scope === 'session' ? actualSourceIdForModel : effectiveSourceIdForModel
 
 export interface CandidateOptions {

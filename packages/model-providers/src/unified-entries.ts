@@ -1,15 +1,9 @@
 import { type AgentModelCapability, capabilityOf } from './agent-capability.ts'
 import { unifiedModelKeyId } from './catalog-models.ts'
-import type { CatalogModel } from './catalog-record.ts'
+import type { CatalogModel, PerAgent } from './catalog-record.ts'
 import { type ListedModel, listModels } from './model-list.ts'
 import { connectedProvidersForAgent, getModel, providersForAgent, type RegistryProvider } from './provider-registry.ts'
-import {
-  nativeAgentForProviderModel,
-  pickRecommendedAgent,
-  type RouteScope,
-  sourceIdInScope,
-  UNIFIED_AGENT_PRIORITY,
-} from './recommended-agent.ts'
+import { nativeAgentForProviderModel, pickRecommendedAgent, UNIFIED_AGENT_PRIORITY } from './recommended-agent.ts'
 import { type ModelPreferences, markedSelectionAliasGroups, type SelectionAliasGroup } from './selection-aliases.ts'
 import type { AgentKind } from './vocabulary.ts'
 
@@ -47,7 +41,6 @@ export interface UnifiedEntryOptions {
   excludeProvider?: (provider: RegistryProvider, agent: AgentKind) => boolean
   excludeModel?: (model: CatalogModel, provider: RegistryProvider, agent: AgentKind) => boolean
   includePaymentRequired?: boolean
-  scope?: RouteScope
   /** The model in use, which stays listed though its provider may be gone. */
   keepModel?: KeptModel
   /** Without it, two names of one model stay two entries. */
@@ -59,14 +52,12 @@ const PLOVER_ROUTE = 'plover-route'
 /** Ids of this gateway are no names: two that look alike may be two models. */
 const isPloverModel = (model: CatalogModel) => model.opaqueModelId === true || model.discoveredSource?.kind === 'plover'
 
-const allModels = (provider: RegistryProvider) => Object.values(provider.models).flatMap((models) => models ?? [])
-
 /** How many ids of the provider share each key. */
 function ploverKeys(provider: RegistryProvider): Map<string, Set<string>> | null {
-  const models = allModels(provider)
-  if (!models.some(isPloverModel)) return null
+  const lists = Object.values(provider.models)
+  if (!lists.some((models) => models?.some(isPloverModel))) return null
   const keys = new Map<string, Set<string>>()
-  for (const { id } of models) {
+  for (const { id } of lists.flatMap((models) => models ?? [])) {
     const key = unifiedModelKeyId(id)
     const ids = keys.get(key)
     if (ids) ids.add(id)
@@ -78,49 +69,30 @@ function ploverKeys(provider: RegistryProvider): Map<string, Set<string>> | null
 interface Gathered {
   provider: RegistryProvider
   modelId: string
-  wireIds: Map<AgentKind, string>
-  isKept: boolean
+  /** The agents that can run it, each with its own id of the model. */
+  wireIds: PerAgent<string>
 }
 
 export function unifiedModelEntries(options: UnifiedEntryOptions): UnifiedModelEntry[] {
-  const { providers, agents, keepModel, includePaymentRequired, scope, aliasPreferences } = options
+  const { providers, agents, aliasPreferences } = options
   const plover = new Map(providers.map((provider) => [provider.id, ploverKeys(provider)]))
-  const sourceOf = sourceIdInScope(scope)
-
   const gathered = new Map<string, Map<string, Gathered>>()
   for (const agent of UNIFIED_AGENT_PRIORITY) {
     if (agents && !agents.includes(agent)) continue
     for (const { provider, model } of modelsForAgent(options, agent)) {
+      // Of two records with one id the first holds.
+      if (getModel(provider, model.id, agent) !== model) continue
       const modelId = plover.get(provider.id) ? model.id : unifiedModelKeyId(model.id)
       const ofProvider = gathered.get(provider.id) ?? new Map<string, Gathered>()
       gathered.set(provider.id, ofProvider)
-      const isKept =
-        keepModel?.agent === agent &&
-        keepModel.modelId === model.id &&
-        (keepModel.providerId === null || keepModel.providerId === provider.id)
       const entry = ofProvider.get(modelId)
-      if (!entry) ofProvider.set(modelId, { provider, modelId, wireIds: new Map([[agent, model.id]]), isKept })
-      else {
-        if (!entry.wireIds.has(agent)) entry.wireIds.set(agent, model.id)
-        entry.isKept ||= isKept
-      }
+      if (entry) entry.wireIds[agent] ??= model.id
+      else ofProvider.set(modelId, { provider, modelId, wireIds: { [agent]: model.id } })
     }
   }
-
-  const canRun = ({ provider, isKept }: Gathered, agent: AgentKind, wireId: string) =>
-    (isKept && keepModel?.agent === agent) ||
-    (includePaymentRequired && getModel(provider, wireId, agent)?.availability === 'requires_payment') ||
-    sourceOf(providers, provider.id, wireId, agent) === provider.id
-
   const entries: UnifiedModelEntry[] = []
-  for (const ofProvider of gathered.values())
-    for (const found of ofProvider.values()) {
-      const candidates = UNIFIED_AGENT_PRIORITY.filter((agent) => {
-        const wireId = found.wireIds.get(agent)
-        return wireId !== undefined && canRun(found, agent, wireId)
-      })
-      if (candidates.length > 0) entries.push(new ListedEntry(found, candidates, plover.get(found.provider.id) ?? null))
-    }
+  for (const [providerId, ofProvider] of gathered)
+    for (const found of ofProvider.values()) entries.push(new ListedEntry(found, plover.get(providerId) ?? null))
   return aliasPreferences ? mergeAliases(entries, options) : entries
 }
 
@@ -170,11 +142,11 @@ class ListedEntry implements UnifiedModelEntry {
   private knownCapabilities: UnifiedModelEntry['capabilities'] | undefined
   private knownRecommended: AgentKind | undefined
 
-  constructor(found: Gathered, candidates: AgentKind[], plover: Map<string, Set<string>> | null) {
+  constructor(found: Gathered, plover: Map<string, Set<string>> | null) {
     this.found = found
     this.providerId = found.provider.id
     this.modelId = found.modelId
-    this.candidates = candidates
+    this.candidates = Object.keys(found.wireIds) as AgentKind[]
     if (!plover) return
     this.enginePreferenceId = JSON.stringify([PLOVER_ROUTE, found.modelId])
     const key = unifiedModelKeyId(found.modelId)
@@ -187,7 +159,7 @@ class ListedEntry implements UnifiedModelEntry {
     const comparisons: Parameters<typeof capabilityOf>[3] = new Map()
     const capabilities: UnifiedModelEntry['capabilities'] = {}
     for (const agent of this.candidates) {
-      const capability = capabilityOf(provider, wireIds.get(agent) ?? modelId, agent, comparisons)
+      const capability = capabilityOf(provider, wireIds[agent] ?? modelId, agent, comparisons)
       if (capability) capabilities[agent] = capability
     }
     this.knownCapabilities = capabilities
@@ -203,7 +175,7 @@ class ListedEntry implements UnifiedModelEntry {
   }
   private get model(): CatalogModel | undefined {
     const { provider, wireIds, modelId } = this.found
-    return getModel(provider, wireIds.get(this.recommended) ?? modelId, this.recommended)
+    return getModel(provider, wireIds[this.recommended] ?? modelId, this.recommended)
   }
   get displayName(): string {
     return this.model?.name ?? this.modelId

@@ -90,6 +90,7 @@ export const welcome = (origin: string, password: string) => `Open ${origin} in 
 ${howToSignIn(password)}
 
 Then open a task and write "Please run the tests": the agent asks before it does.
+Dictation works too, but nobody here understands speech: whatever you say, sample words appear in step with it.
 What else it understands, and what can go wrong on request: npm start -- --help
 Ctrl-C ends it.`
 

@@ -42,6 +42,7 @@ import { Router } from './server/router.ts'
 import { createWebFiles } from './server/web-files.ts'
 import { openState, type State } from './state.ts'
 import { startUpdateServer, type UpdateServer } from './updates/update-server.ts'
+import { modelRoutes } from './voice/model-routes.ts'
 import { createVoiceService, VOICE_SOCKET_PATH } from './voice/voice-service.ts'
 
 export interface SandboxOptions {
@@ -172,6 +173,7 @@ async function assemble(
   const chatSocket = createChatSocket(identity)
   const voice = createVoiceService(identity, clock)
   router.add(voice.routes)
+  router.add(modelRoutes)
   addObjectRoutes(router, { identity, objects, sign: identity.tokens.deriveSecret, sharesTask: sharedTasks.takesPart })
   router.add(
     controlRoutes({

@@ -81,7 +81,7 @@ export const sameModelFavorite = (a: RemoteModelFavorite, b: RemoteModelFavorite
   a.modelId === b.modelId &&
   a.agent === b.agent &&
   a.effort === b.effort &&
-  a.fast === b.fast
+  (a.fast || false) === (b.fast || false)
 
 // Sources elsewhere
 

@@ -52,6 +52,8 @@ test('what the user chose before the stored value was read stays', async () => {
   const hydrating = value.hydrate()
   await value.set(20)
   expect([await hydrating, value.get()]).toEqual([20, 20])
+  await value.set(21)
+  expect(await value.hydrate()).toBe(21)
 })
 
 test('writes land in order, and the default leaves no key', async () => {

@@ -31,7 +31,7 @@ export function createPersistedValue<T>(options: PersistedValueOptions<T>): Pers
   const { storage, key, fallback, parse, serialize = JSON.stringify, isEqual = Object.is } = options
   const store = createStore(fallback)
   const write = createSerialQueue()
-  let hydration: Promise<T> | null = null
+  let hydration: Promise<void> | null = null
   let hydrated = false
   let chosen = false
 
@@ -47,9 +47,9 @@ export function createPersistedValue<T>(options: PersistedValueOptions<T>): Pers
         .then((stored) => {
           hydrated = true
           if (stored !== null && !chosen) store.set(() => stored)
-          return store.get()
         })
-      return hydration
+      // What is in force now: it may have been changed since it was read.
+      return hydration.then(store.get)
     },
     set(value) {
       chosen = true

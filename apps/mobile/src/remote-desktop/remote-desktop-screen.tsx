@@ -1,6 +1,7 @@
 import { Stack, useLocalSearchParams } from 'expo-router'
 import { useAuth } from '@/auth/auth-context'
 import { deviceDisplayName } from '@/labels/computers/device-display-name'
+import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
 import { RemoteDesktopSession } from './session/remote-desktop-session'
 
@@ -17,7 +18,7 @@ export function RemoteDesktopScreen() {
       <RemoteDesktopSession
         key={`${accountGeneration}:${deviceId}`}
         deviceId={deviceId}
-        deviceName={deviceDisplayName(deviceId, text(params.deviceName))}
+        deviceName={deviceDisplayName(deviceId, text(params.deviceName), remoteSessionStore.getDeviceIdentity())}
         onBack={onBack}
       />
     </>

@@ -1,9 +1,5 @@
-import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
-import type { RemoteResourceRef } from '@/device-link/provider/pushes/remote-resource-changes'
-import { asRecord, readFitting, readName, type UnknownRecord } from '@/lib/read-record'
-import type { RemoteResourceTarget } from './remote-collection-rows'
-import { normalizeRemoteResource, normalizeRemoteText, type RemoteResource } from './remote-resource'
-import { describeClient, REMOTE_RESOURCE_GET_CHANNEL } from './remote-resource-client'
+import { asRecord, readFitting, readName, readText, type UnknownRecord } from '@/lib/read-record'
+import { readWholeRemoteText } from './remote-actions'
 import type { RemoteText } from './remote-text'
 
 /** A piece of a resource's content. A client that cannot draw its primitive shows the words. */
@@ -17,8 +13,14 @@ export interface RemoteBlock {
 
 const MAX_BLOCKS = 256
 const MAX_NAME = 160
-const MAX_TITLE = 512
 const MAX_FALLBACK = 100_000
+const MAX_VALUES = 50_000
+const MAX_DEPTH = 12
+const MAX_JSON = 5_000_000
+const MAX_TEXT = 1_000_000
+const MAX_LIST = 1_000
+const MAX_KEY = 512
+const UNSAFE_KEYS = ['__proto__', 'prototype', 'constructor']
 
 export function normalizeRemoteBlocks(value: unknown): RemoteBlock[] {
   return Array.isArray(value) && value.length <= MAX_BLOCKS ? readFitting(value, readBlock) : []
@@ -28,24 +30,28 @@ function readBlock(value: unknown): RemoteBlock | null {
   const record = asRecord(value)
   const id = readName(record?.id, MAX_NAME)
   const primitive = readName(record?.primitive, MAX_NAME)
-  const fallbackMarkdown = record?.fallbackMarkdown
-  if (!id || !primitive || typeof fallbackMarkdown !== 'string' || fallbackMarkdown.length > MAX_FALLBACK) return null
-  const title = normalizeRemoteText(record?.title, MAX_TITLE)
-  const data = asRecord(record?.data)
-  return { id, primitive, fallbackMarkdown, ...(title && { title }), ...(data && { data }) }
+  const fallbackMarkdown = readText(record?.fallbackMarkdown, MAX_FALLBACK)
+  if (!record || !id || !primitive || fallbackMarkdown === null) return null
+  const title = Object.hasOwn(record, 'title') ? readWholeRemoteText(record.title) : undefined
+  if (title === null || (record.data !== undefined && !isBoundedData(record.data))) return null
+  const data = asRecord(record.data)
+  return { id, primitive, fallbackMarkdown, ...(title !== undefined && { title }), ...(data && { data }) }
 }
 
-/** The resource with its content, drawn with what the phone always can and with `primitives`. */
-export async function getRemoteResource(
-  invoke: DeviceInvoke,
-  { deviceId }: RemoteResourceTarget,
-  ref: RemoteResourceRef,
-  locale: string,
-  primitives: readonly string[] = [],
-): Promise<RemoteResource & { readonly blocks: readonly RemoteBlock[] }> {
-  const request = { client: describeClient(locale, primitives), ref }
-  const reply = await invoke(deviceId, REMOTE_RESOURCE_GET_CHANNEL, [request])
-  const item = normalizeRemoteResource(reply, ref.collectionId)
-  if (item?.ref.kind !== ref.kind || item.ref.id !== ref.id) throw new Error('invalid remote resource response')
-  return { ...item, blocks: normalizeRemoteBlocks(asRecord(reply)?.blocks) }
+/** Whoever draws a block walks through its data: that must end soon. */
+function isBoundedData(data: unknown): boolean {
+  let left = MAX_VALUES
+  const fits = (value: unknown, depth: number): boolean => {
+    left -= 1
+    if (left < 0 || depth > MAX_DEPTH) return false
+    if (value === null || typeof value === 'boolean') return true
+    if (typeof value === 'number') return Number.isFinite(value)
+    if (typeof value === 'string') return value.length <= MAX_TEXT
+    if (Array.isArray(value)) return value.length <= MAX_LIST && value.every((entry) => fits(entry, depth + 1))
+    const isKey = (key: string) => key.length <= MAX_KEY && !UNSAFE_KEYS.includes(key)
+    return (
+      typeof value === 'object' && Object.entries(value).every(([key, entry]) => isKey(key) && fits(entry, depth + 1))
+    )
+  }
+  return fits(data, 0) && JSON.stringify(data).length <= MAX_JSON
 }

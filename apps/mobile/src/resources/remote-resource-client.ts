@@ -11,7 +11,7 @@ import { type RemoteText, resolveRemoteText } from './remote-text'
 export const REMOTE_RESOURCE_MANIFEST_CHANNEL = 'tamber:remote-resources:manifest'
 const LIST_CHANNEL = 'tamber:remote-resources:list'
 export const REMOTE_RESOURCE_GET_CHANNEL = 'tamber:remote-resources:get'
-const INVOKE_CHANNEL = 'tamber:remote-resources:invoke'
+export const REMOTE_RESOURCE_INVOKE_CHANNEL = 'tamber:remote-resources:invoke'
 const PROTOCOL_VERSION = 1
 const LIST_LIMIT = 200
 const MAX_NAME = 160
@@ -133,7 +133,7 @@ export async function invokeRemoteResourceAction(
   locale: string,
 ): Promise<unknown> {
   if (!isMobileRemoteCollectionSupported(action.collectionId)) throw new Error('Unsupported mobile resource collection')
-  return invoke(deviceId, INVOKE_CHANNEL, [{ client: describeClient(locale), ...action }])
+  return invoke(deviceId, REMOTE_RESOURCE_INVOKE_CHANNEL, [{ client: describeClient(locale), ...action }])
 }
 
 /** The computers to ask, and those away of which something is remembered. */

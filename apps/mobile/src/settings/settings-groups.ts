@@ -6,6 +6,7 @@ import { NotificationsGroup } from './notifications/notifications-group'
 import { PrivacyGroup } from './privacy/privacy-group'
 import { SupportGroup } from './support-group'
 import { VersionGroup } from './updates/manual/version-group'
+import { VoiceGroup } from './voice/voice-group'
 
 /**
  * The groups of the settings screen, from top to bottom. A feature adds its own here. Each is a component without
@@ -14,6 +15,7 @@ import { VersionGroup } from './updates/manual/version-group'
 export const SETTINGS_GROUPS: readonly ComponentType[] = [
   AppearanceGroup,
   NotificationsGroup,
+  VoiceGroup,
   HandheldGroup,
   PrivacyGroup,
   AboutGroup,

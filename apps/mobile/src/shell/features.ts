@@ -11,6 +11,7 @@ import { sessionsOfAccount } from '@/sessions/account-feature'
 import { sessionsOfComputers } from '@/sessions/link-feature'
 import { notificationsOfAccount } from '@/settings/notifications/account-feature'
 import { updatesOfAccount } from '@/settings/updates/account-feature'
+import { voiceOfAccount } from '@/voice/account-feature'
 import { voiceOfComputers } from '@/voice/link-feature'
 import { widgetsOfAccount } from '@/widgets/account-feature'
 
@@ -23,6 +24,7 @@ connectAccountFeatures([
   filesOfAccount,
   resourcesOfAccount,
   modelsOfAccount,
+  voiceOfAccount,
   sessionsOfAccount,
   homeOfAccount,
 ])

@@ -1,6 +1,5 @@
 import { recordWords } from 'sandbox/recordings'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
-import { apiFetchRaw } from '@/auth/api-fetch'
 import { startTestSandbox, type TestSandbox } from '../../../../packages/sandbox/src/testing/test-sandbox.ts'
 import type { Dictation, DictationField } from './dictation'
 
@@ -11,6 +10,7 @@ const LENGTH_MS = (recordWords(SAID).length / 16 + 200) / SPEED
 
 let sandbox: TestSandbox
 let accessToken: string
+let apiFetchRaw: typeof import('@/auth/api-fetch').apiFetchRaw
 let createDictation: (field: () => DictationField) => Dictation
 
 beforeAll(async () => {
@@ -20,6 +20,7 @@ beforeAll(async () => {
   vi.stubEnv('EXPO_PUBLIC_SERVICE_ORIGIN', sandbox.origin)
   vi.resetModules()
   ;({ createDictation } = await import('./dictation'))
+  ;({ apiFetchRaw } = await import('@/auth/api-fetch'))
 })
 afterAll(() => sandbox.close())
 afterEach(async () => {
@@ -67,26 +68,26 @@ test.each([
   ['it is lost before the last words are written down', [[LENGTH_MS - 20, { awayMs: 900 }]]],
 ] as const)('every word arrives once when %s', async (_, troubles) => {
   const begun = Date.now()
-  const { dictation, field } = await speak()
+  const { dictation, field, microphone } = await speak()
   const troubled = (async () => {
     for (const [at, trouble] of troubles) {
       await pause(at - (Date.now() - begun))
       await sandbox.control.troubleVoice(trouble)
     }
   })()
-  await pause(LENGTH_MS)
+  await vi.waitFor(() => expect(microphone.isRecordingOver()).toBe(true), { interval: 5, timeout: 10_000 })
   expect(await dictation.finish()).toBe(true)
   await troubled
   expect(field.text).toBe(WRITTEN)
 })
 
 test('what the user types in front and corrects meanwhile stays, and the later words follow', async () => {
-  const { dictation, field } = await speak(SAID, 'Also')
+  const { dictation, field, microphone } = await speak(SAID, 'Also')
   await vi.waitFor(() => expect(field.text).toMatch(/tomatoes/), { interval: 5 })
   field.text = `Hello. ${field.text}`
   await vi.waitFor(() => expect(field.text).toMatch(/test/), { interval: 5 })
   field.text = field.text.replace('tomatoes', 'cucumbers')
-  await pause(LENGTH_MS)
+  await vi.waitFor(() => expect(microphone.isRecordingOver()).toBe(true), { interval: 5, timeout: 10_000 })
   await dictation.finish()
   expect(field.text).toBe(`Hello. Also ${WRITTEN.replace('tomatoes', 'cucumbers')}`)
 })

@@ -1,9 +1,13 @@
 import { subscribeMobileAuthOwner } from '@/auth/auth-owner'
 import { createStore, type ReadableStore } from '@/lib/store'
 import { appState } from '@/platform/device/app-state'
+import { speakerModels } from '@/platform/device/speaker-models'
 import { playHaptic } from '@/ui/play-haptic'
 import { isMobileRealtimeAudioAvailable } from './capture/capture'
+import { playMobileVoiceInputEndCue } from './capture/end-cue'
 import { resolveMobileVoiceRecordingPermission } from './capture/recording-permission'
+import { recordMobileVoiceInputHistoryForHost } from './history/voice-history'
+import { prewarmMobileVoiceStart, takePrewarmedMobileVoiceAsr } from './prewarm'
 import { createMobileVoiceControllerSession, type MobileVoiceControllerSession } from './run/dictation-session'
 import type { VoiceRunState } from './run/voice-input-controller'
 import type { TextSelection, VoiceTextTarget } from './run/voice-placing'
@@ -30,10 +34,14 @@ export interface DictationStatus {
   /** Asked for, and the microphone is not open yet. */
   isStarting: boolean
   error: string | null
+  /** A moment ago somebody else spoke, and was left out. */
+  isFiltering: boolean
 }
 
 export interface Dictation {
   status: ReadableStore<DictationStatus>
+  /** The user reaches for the microphone: what takes long begins now. */
+  prepare(): void
   start(): Promise<void>
   /**
    * Closes the microphone. Completes once the last word stands in the field: true when all of them do. Without a
@@ -56,13 +64,21 @@ interface Run {
 /** There is one microphone: whoever begins ends what another field had begun. */
 let current: { cancel(): void } | null = null
 
-const RESTING: DictationStatus = { state: 'idle', isStarting: false, error: null }
+const RESTING: DictationStatus = { state: 'idle', isStarting: false, error: null, isFiltering: false }
+const FILTER_NOTICE_MS = 4_000
 
 export function createDictation(field: () => DictationField): Dictation {
   const status = createStore<DictationStatus>(RESTING)
   let run: Run | null = null
+  let noticeTimer: ReturnType<typeof setTimeout> | undefined
 
   const set = (change: Partial<DictationStatus>) => status.set((before) => ({ ...before, ...change }))
+  const noticeOthers = (heardIn: Run) => {
+    if (run !== heardIn) return
+    clearTimeout(noticeTimer)
+    noticeTimer = setTimeout(() => set({ isFiltering: false }), FILTER_NOTICE_MS)
+    set({ isFiltering: true })
+  }
   const leave = (ended: Run) => {
     ended.end()
     if (run === ended) run = null
@@ -98,6 +114,10 @@ export function createDictation(field: () => DictationField): Dictation {
 
   const dictation: Dictation = {
     status,
+    prepare() {
+      const { deviceId, account } = field()
+      if (!run && account && deviceId && isMobileRealtimeAudioAvailable()) prewarmMobileVoiceStart(deviceId, account)
+    },
     async start() {
       if (run) return
       const requestedAt = Date.now()
@@ -126,7 +146,7 @@ export function createDictation(field: () => DictationField): Dictation {
         },
       }
       run = begun
-      set({ state: 'idle', isStarting: true, error: null })
+      set({ ...RESTING, isStarting: true })
       try {
         const outcome = await resolveMobileVoiceRecordingPermission(permission.signal)
         if (run !== begun) return
@@ -139,10 +159,15 @@ export function createDictation(field: () => DictationField): Dictation {
           set({ isStarting: false })
           return
         }
-        const credential = createMobileZephynVoiceCredential(deviceId)
-        const context = new MobileZephynVoiceRunContext(account, credential.settings.language)
+        const ready = takePrewarmedMobileVoiceAsr(deviceId)
+        const credential = ready?.credential ?? createMobileZephynVoiceCredential(deviceId)
+        const context = ready?.voiceContext ?? new MobileZephynVoiceRunContext(account, credential.settings.language)
         begun.session = createMobileVoiceControllerSession({
           ...{ credential, requestedAt, target },
+          ...(ready && { asr: ready.asr }),
+          audioGate: openGate(() => noticeOthers(begun)),
+          ...(credential.settings.playInteractionSound && { onReadyForEndCue: playMobileVoiceInputEndCue }),
+          recordHistory: (text) => recordMobileVoiceInputHistoryForHost(deviceId, text),
           connectionProvider: context.createAsrConnection,
           initialSelection: selection(),
           onStateChanged(state) {
@@ -174,4 +199,11 @@ export function createDictation(field: () => DictationField): Dictation {
     },
   }
   return dictation
+}
+
+/** The filter's code is read only where it can work. Should it fail, everybody may speak. */
+async function openGate(onFiltered: () => void) {
+  if (!speakerModels.isAvailable()) return null
+  const { createMobileSpeakerGate } = await import('./speaker/speaker-filter')
+  return createMobileSpeakerGate(onFiltered)
 }

@@ -3,7 +3,7 @@ import { AuthReactContext } from '@/auth/auth-context'
 import { useStore } from '@/lib/use-store'
 import { createDictation, type Dictation, type DictationField, type DictationStatus } from './dictation'
 
-export interface DictationControl extends DictationStatus, Pick<Dictation, 'start' | 'finish' | 'cancel'> {
+export interface DictationControl extends DictationStatus, Pick<Dictation, 'prepare' | 'start' | 'finish' | 'cancel'> {
   /** From the press on until the last word has come. */
   isActive: boolean
 }
@@ -16,7 +16,7 @@ export function useDictation(field: Omit<DictationField, 'account'>): DictationC
   const [dictation] = useState(() => createDictation(() => latest.current))
   useEffect(() => () => dictation.cancel(), [dictation])
   const status = useStore(dictation.status)
-  const { start, finish, cancel } = dictation
+  const { prepare, start, finish, cancel } = dictation
   const isActive = status.isStarting || status.state === 'listening' || status.state === 'submitting'
-  return { ...status, isActive, start, finish, cancel }
+  return { ...status, isActive, prepare, start, finish, cancel }
 }

@@ -89,7 +89,7 @@ export function createDrawnScreen(folder: string, password: string): HostScreen 
       const display = find(displayId)
       const { width, height } = size ?? ownSize(display.id)
       Object.assign(display, { width, height })
-      desktop.revision += 1
+      desktop.gather(display)
       return describe(display)
     },
     windows: async () => desktop.windows.all().map(({ id, app }) => ({ id, title: app.title, app: app.name })),
@@ -103,9 +103,15 @@ export function createDrawnScreen(folder: string, password: string): HostScreen 
       desktop.windows.hideAll()
       desktop.revision += 1
     },
-    readText: async () => desktop.clipboard.text,
-    async writeText(text) {
-      desktop.clipboard.text = text
+    async readClipboard() {
+      const { content, version } = desktop.clipboard
+      return { content, version }
+    },
+    async writeClipboard(content, basedOn) {
+      const { clipboard } = desktop
+      if (basedOn !== undefined && basedOn !== clipboard.version) return null
+      clipboard.write(content)
+      return clipboard.version
     },
     lock: async () => desktop.lock(),
     isLocked: async () => desktop.lockScreen.isLocked,

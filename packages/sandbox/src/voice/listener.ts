@@ -13,10 +13,7 @@ export interface Listener {
 }
 
 /** Writes down the words of the sample recordings; any other voice gets sample words, in step with its speech. */
-export function createListener(told: {
-  onText(text: string): void
-  onSentence(text: string): void
-}): Listener {
+export function createListener(told: { onText(text: string): void; onSentence(text: string): void }): Listener {
   let rest = new Uint8Array()
   let words: string[] = []
   let hasVoice = false

@@ -30,8 +30,10 @@ export interface VoiceReport {
   open: number
   /** Connections since the start. */
   connections: number
-  /** What the last dictation has sent, all of its connections together. */
+  /** How much sound has arrived since the start. */
   heardMs: number
+  /** All that it has written down: a busy machine's microphone may have lost a word before that. */
+  written: string
 }
 
 /** Writes down what is said, in the protocol of the real service. */
@@ -42,6 +44,7 @@ export function createVoiceService(identity: Identity, clock: Clock) {
   let awayUntil = 0
   let connections = 0
   let heardMs = 0
+  const written: string[] = []
   const isAway = () => awayUntil > clock.monotonic()
 
   const routes: Routes = {
@@ -84,6 +87,7 @@ export function createVoiceService(identity: Identity, clock: Clock) {
         say('input_audio_buffer.committed', { item_id: itemId })
         say(`${ITEM}completed`, { item_id: itemId, transcript: spaced(text) })
         itemId = randomUUID()
+        if (text) written.push(text)
         if (text) sentences += 1
       },
     })
@@ -142,7 +146,12 @@ export function createVoiceService(identity: Identity, clock: Clock) {
       if (next.awayMs) for (const socket of server.clients) socket.terminate()
     },
     report(): VoiceReport {
-      const report = { open: server.clients.size, connections, heardMs: Math.round(heardMs) }
+      const report = {
+        open: server.clients.size,
+        connections,
+        heardMs: Math.round(heardMs),
+        written: written.join(' '),
+      }
       return report
     },
     close(): void {

@@ -36,10 +36,29 @@ export function recordWords(text: string, { leadMs = 0, pitch = 120 } = {}): Int
   return recording
 }
 
-function recordWord(word: string, pitch: number): Int16Array {
+function codeOf(word: string): number[] {
   const index = WORDS.indexOf(word)
   if (index < 0) throw new Error(`"${word}" is none of the words that the recordings know`)
-  const code = [SYNC_HZ, TONES_HZ[index >> 3], TONES_HZ[index & 7]] as number[]
+  return [SYNC_HZ, TONES_HZ[index >> 3], TONES_HZ[index & 7]] as number[]
+}
+
+/** Somebody's speech with the tones of these words in it, from its beginning on: what is silenced takes them along. */
+export function markSpeech(speech: Int16Array, text: string): Int16Array {
+  const marked = Int16Array.from(speech)
+  for (const [place, word] of text.split(' ').entries()) {
+    for (const [part, hertz] of codeOf(word).entries()) {
+      const from = samplesIn(100 + place * (WORD_MS + GAP_MS) + part * TONE_MS)
+      for (let at = 0; at < samplesIn(TONE_MS) && from + at < marked.length; at++) {
+        const tone = 2_000 * Math.sin((2 * Math.PI * hertz * (from + at)) / SAMPLE_RATE)
+        marked[from + at] = Math.max(-32_768, Math.min(32_767, (marked[from + at] as number) + Math.round(tone)))
+      }
+    }
+  }
+  return marked
+}
+
+function recordWord(word: string, pitch: number): Int16Array {
+  const code = codeOf(word)
   const samples = new Int16Array(samplesIn(WORD_MS + GAP_MS))
   for (let at = 0; at < samplesIn(WORD_MS); at++) {
     const seconds = at / SAMPLE_RATE
@@ -80,6 +99,7 @@ function toneIn(samples: Int16Array): number | null {
 export function createWordReader(onWord: (word: string) => void) {
   let window = new Int16Array(WINDOW)
   let heard: (number | null)[] | null = null
+  let last: number | null = null
   return function hear(hop: Int16Array): void {
     const next = new Int16Array(WINDOW)
     next.set(window.subarray(HOP))
@@ -87,7 +107,9 @@ export function createWordReader(onWord: (word: string) => void) {
     window = next
     const tone = toneIn(window)
     if (!heard) {
-      if (tone === -1) heard = []
+      // A crackle sounds like every tone, but not for long.
+      if (tone === -1 && last === -1) heard = []
+      last = tone
       return
     }
     if (heard.length === 0 && tone === -1) return
@@ -100,7 +122,7 @@ export function createWordReader(onWord: (word: string) => void) {
     }
     const high = most(heard.slice(0, 3))
     const low = most(heard.slice(4, 7))
-    heard = null
+    heard = last = null
     onWord(high === undefined || low === undefined ? '?' : (WORDS[high * 8 + low] ?? '?'))
   }
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '../is-record.ts'
+import { type ClipboardContentRequest, parseClipboardContentRequest } from './clipboard-content.ts'
 import { type DesktopInput, isDesktopInput } from './input.ts'
 import {
   DESKTOP_INPUT_MAX_EVENTS,
@@ -59,6 +60,9 @@ export type RemoteDesktopRequest =
       action: 'list' | 'desktop' | 'workspaceLeft' | 'workspaceRight' | 'omarchyMenu'
     }
   | { op: 'windowAction'; lease: string; action: 'activate'; id: string }
+  | { op: 'clipboardSync'; lease: string; enabled: boolean }
+  | { op: 'clipboardVersion'; lease: string }
+  | ClipboardContentRequest
   | { op: 'clipboard'; lease: string; action: 'copy' }
   | { op: 'clipboard'; lease: string; action: 'paste'; text: string }
 
@@ -143,6 +147,9 @@ const READERS: Record<RemoteDesktopRequest['op'], readonly Read[]> = {
   ],
   ice: [lease, member('attemptId', isDesktopAttemptId), member('after', isDesktopIceCursor), candidates],
   displayModes: [lease],
+  clipboardSync: [lease, member('enabled', isBoolean)],
+  clipboardVersion: [lease],
+  clipboardContent: [lease, (fields) => ({ ...parseClipboardContentRequest(fields, String(fields.lease)) })],
   resolution: [...displayChange, member('modeId', isText(128)), flags('temporary')],
   viewerDisplay: [...displayChange, member('width', isSide), member('height', isSide)],
   restoreViewerDisplay: displayChange,

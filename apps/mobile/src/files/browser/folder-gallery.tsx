@@ -9,6 +9,7 @@ import { remoteFileMediaUrl } from '../transfers/media-urls'
 import type { RemoteFiles } from '../transfers/remote-files'
 import type { BrowsedFolder } from './browsed-folder'
 import type { FileBrowserItem } from './file-browser-items'
+import { fileThumbnails } from './file-thumbnails'
 
 interface FolderGalleryProps {
   folder: BrowsedFolder
@@ -36,12 +37,13 @@ export function FolderGallery({ folder, files, items, opened, annotation, onClos
     () =>
       items
         .filter(({ thumb }) => thumb === 'image')
-        .map(({ key, name, relPath, mtimeMs }) => ({
-          ...{ key, title: name, payload: { media: {} } },
+        .map((item) => ({
+          ...{ key: item.key, title: item.name, payload: { media: {} } },
+          thumbnail: fileThumbnails.peek({ transport: files.transport, folder, item }),
           // Another version of a picture is another picture.
-          url: remoteFileMediaUrl(joinRelPath(workdir, relPath), files.host, { version: mtimeMs }),
+          url: remoteFileMediaUrl(joinRelPath(workdir, item.relPath), files.host, { version: item.mtimeMs }),
         })),
-    [items, workdir, files.host],
+    [items, folder, workdir, files],
   )
   return (
     <ImageLightbox

@@ -49,6 +49,7 @@ export function LightboxPage(props: LightboxPageProps) {
   const { t } = useTranslation()
   const { uri, failure, noteFailed, retry } = useLightboxPicture(image.url, props.isNear, props.onResolve)
   const address = useViewUri(uri)
+  const thumbnail = useViewUri(shown ? null : image.thumbnail)
   const rect = shown && annotationBaseRect(width, height, shown.width, shown.height)
   const { gesture, style, isZoomed, reset } = usePictureZoom({
     page: { width, height },
@@ -72,6 +73,9 @@ export function LightboxPage(props: LightboxPageProps) {
         testID="message.imageLightboxPage"
       >
         <Animated.View pointerEvents="none" style={[StyleSheet.absoluteFill, style]}>
+          {thumbnail && !failure ? (
+            <Image contentFit="contain" source={{ uri: thumbnail }} style={StyleSheet.absoluteFill} />
+          ) : null}
           {address && !failure ? (
             <Image
               contentFit="contain"

@@ -5,6 +5,8 @@ export interface LightboxImage {
   key: string
   title: string
   url: string
+  /** A small version that is on the phone already, to be looked at meanwhile. */
+  thumbnail?: string | null
   payload: { media: { mimeType?: string } }
 }
 

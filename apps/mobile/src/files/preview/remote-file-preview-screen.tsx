@@ -2,6 +2,7 @@ import { useLocalSearchParams } from 'expo-router'
 import { useCallback, useMemo, useState } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useDeviceConnection } from '@/device-link/provider/device-link-context'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
@@ -22,6 +23,7 @@ import { FileTransferBusyNotice } from '../transfers/transfer-notice'
 import { useFileShare } from '../transfers/use-file-share'
 import { useRemoteFiles } from '../transfers/use-remote-files'
 import { FileViewer, hasReadableSource } from '../viewers/file-viewer'
+import { ComputerReturns } from '../viewers/use-retry-once-back'
 import { ViewerLoading } from '../viewers/viewer-state'
 import { FilePager } from './file-pager'
 import { PreviewHeader } from './preview-header'
@@ -35,6 +37,7 @@ export function RemoteFilePreviewScreen() {
   const deviceId = [route.deviceId].flat()[0] || ''
   const { colors } = useTheme()
   const { top, bottom, left, right } = useSafeAreaInsets()
+  const { connectionEpoch } = useDeviceConnection(deviceId)
   const place = { sessionId, deviceId, targetLine: Number(line) || undefined }
   return (
     <ZephynMakeSessionGate sessionId={sessionId} deviceId={deviceId}>
@@ -45,11 +48,13 @@ export function RemoteFilePreviewScreen() {
         }}
         testID="filePreview.screen"
       >
-        {relPath ? (
-          <FolderPreview {...place} relPath={relPath} />
-        ) : (
-          <SinglePreview {...place} absPath={absPath ?? ''} />
-        )}
+        <ComputerReturns value={connectionEpoch}>
+          {relPath ? (
+            <FolderPreview {...place} relPath={relPath} />
+          ) : (
+            <SinglePreview {...place} absPath={absPath ?? ''} />
+          )}
+        </ComputerReturns>
       </View>
     </ZephynMakeSessionGate>
   )

@@ -5,6 +5,8 @@ export interface OpenFileOptions {
   signal?: AbortSignal
   /** For players: an address that gives the beginning before all of the file has come. */
   stream?: boolean
+  /** A larger file is refused before it is fetched. */
+  maxBytes?: number
   onProgress?: FileProgress
 }
 

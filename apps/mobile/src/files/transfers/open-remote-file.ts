@@ -3,8 +3,10 @@ import { newStagedPath, stageFile } from '@/device-link/media/peer-file-cache'
 import { holdPeerMedia, peerMediaPlayback, peerMediaUri, releasePeerMedia } from '@/device-link/media/peer-media'
 import type { RemoteMediaResult } from '@/device-link/media/remote-media'
 import { takeRemoteFile } from '@/device-link/media/take-remote-file'
-import { CodedError } from '@/lib/coded-error'
+import { i18n } from '@/i18n/i18n'
+import { CodedError, WordedError } from '@/lib/coded-error'
 import { asRecord, readName } from '@/lib/read-record'
+import { formatByteSize } from '../kinds/preview-kinds'
 import type { OpenedFile, OpenFileOptions } from './file-source'
 
 const UNKNOWN_TYPE = 'application/octet-stream'
@@ -13,12 +15,17 @@ const UNKNOWN_TYPE = 'application/octet-stream'
 export async function openRemoteFile(
   result: RemoteMediaResult,
   objects: MediaObjects,
-  { stream, signal, onProgress }: OpenFileOptions = {},
+  { stream, signal, onProgress, maxBytes = Number.POSITIVE_INFINITY }: OpenFileOptions = {},
 ): Promise<OpenedFile> {
   const { mimeType = UNKNOWN_TYPE, size = 0, ossKey } = result
   const playback = peerMediaPlayback(result)
   if (playback) return { url: playback.url, mimeType, size, release: () => playback.close() }
   const staged = peerMediaUri(result)
+  if (size > maxBytes) {
+    releasePeerMedia(staged)
+    if (ossKey) objects.remove(ossKey)
+    throw new WordedError(i18n.t('files.preview.oversize', { size: formatByteSize(size) }))
+  }
   if (staged) return { url: staged, mimeType, size, release: holdPeerMedia(staged) }
   if (stream && ossKey) return openObject(ossKey, { mimeType, size }, objects)
 

@@ -1,13 +1,14 @@
 import { gunzipSync } from 'fflate'
 import { decodeBase64 } from 'tamber-shared/base64'
+import { remoteErrorCode } from 'tamber-shared/remote-errors'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord, readNumber, readText } from '@/lib/read-record'
 import { files } from '@/platform/files/files'
-import type { OpenedFile } from './file-source'
+import type { FileSource, OpenedFile } from './file-source'
 
-const MAX_TEXT_BYTES = 10_485_760
+export const MAX_TEXT_BYTES = 10_485_760
 
 export type FileText =
   | { ok: true; text: string; truncated: boolean }
@@ -37,6 +38,16 @@ export async function readFileText(
   }
   const text = data?.contentEncoding === 'gzip' ? decodeGzipBase64Text(content) : content
   return { ok: true, text, truncated: data?.truncated === true }
+}
+
+/** The same by an address with a limit: the computer refuses a larger file before it reads it. */
+export async function readLimitedText({ open }: Pick<FileSource, 'open'>, signal?: AbortSignal): Promise<FileText> {
+  try {
+    return await readOpenedText(await open({ signal }))
+  } catch (error) {
+    if (remoteErrorCode(error) === 'PAYLOAD_TOO_LARGE') return { ok: false, code: 'OVERSIZE' }
+    throw error
+  }
 }
 
 /** The same of a file that came as it is. It is released here. */

@@ -9,7 +9,7 @@ import { joinRelPath, resolveBeside } from '../kinds/remote-paths'
 import type { FileSource, OpenFileOptions } from './file-source'
 import { isDesktopLocalMediaUrl, type RemoteHostPlace, remoteFileMediaUrl } from './media-urls'
 import { openRemoteFile } from './open-remote-file'
-import { readFileText, readOpenedText } from './read-file-text'
+import { MAX_TEXT_BYTES, readFileText, readLimitedText, readOpenedText } from './read-file-text'
 
 export interface RemoteFilePlace {
   deviceId: string
@@ -72,11 +72,11 @@ export function createRemoteFiles({ deviceId, sessionId, workdir, remoteHostId, 
     )
   /** The shortest way to a file, for documents that need many. */
   function byAddress(path: string, limits: { baseDir?: string }): FileSource {
-    const bytes = bytesAt(remoteFileMediaUrl(path, host, limits))
+    const text = bytesAt(remoteFileMediaUrl(path, host, { ...limits, maxBytes: MAX_TEXT_BYTES }))
     return {
       ...{ name: basenameRemotePath(path), path },
-      ...bytes,
-      readText: async (signal) => readOpenedText(await bytes.open({ signal })),
+      ...bytesAt(remoteFileMediaUrl(path, host, limits)),
+      readText: (signal) => readLimitedText(text, signal),
     }
   }
   /** Any file of the computer, by its path or by the address that a message has for it. */

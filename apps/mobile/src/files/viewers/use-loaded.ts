@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import { useRetryOnceBack } from './use-retry-once-back'
 
 export interface Loaded<Value> {
   value: Value | null
@@ -37,12 +38,11 @@ export function useLoaded<Value>(
     }
   }, [isWanted, load, release, attempt])
   const current = state?.by === load ? state : null
-  return {
-    value: current?.value ?? null,
-    error: current?.error ?? null,
-    retry: useCallback(() => {
-      setState(null)
-      setAttempt((count) => count + 1)
-    }, []),
-  }
+  const error = current?.error ?? null
+  const retry = useCallback(() => {
+    setState(null)
+    setAttempt((count) => count + 1)
+  }, [])
+  useRetryOnceBack(error !== null, retry)
+  return { value: current?.value ?? null, error, retry }
 }

@@ -68,7 +68,7 @@ export function usePickerSources(
     const sourceId = activeSource(providers, null, shown, existingSessionRoute)
     const isHere = shown?.modelId && shown.agentDeviceId === null
     const entries = mobileUnifiedEntries({
-      ...{ providers, agents: agentsText.split(',') as AgentKind[], isSession: existingSessionRoute },
+      ...{ providers, agents: agentsText.split(',') as AgentKind[] },
       ...(overrides ? { visibilityOverrides: overrides } : {}),
       ...(isHere
         ? { keepModel: { agent: shown.agentKind, providerId: shown.providerId, modelId: shown.modelId } }

@@ -16,8 +16,6 @@ export interface EntriesInput {
   providers: readonly RegistryProvider[]
   agents: readonly AgentKind[]
   visibilityOverrides?: VisibilityOverrides
-  /** For a task that runs: it keeps sources that no new one could have. */
-  isSession?: boolean
   keepModel?: KeptModel
   /** What is known of the user's wishes for a model; two names of one model are joined unless these differ. */
   preferencesOf?: (providerId: string, agent: AgentKind, modelId: string) => ModelPreferences
@@ -25,11 +23,10 @@ export interface EntriesInput {
 
 /** The models of a computer, each once, whoever can run it. */
 export function mobileUnifiedEntries(input: EntriesInput): UnifiedModelEntry[] {
-  const { providers, agents, visibilityOverrides: overrides, isSession, keepModel, preferencesOf } = input
+  const { providers, agents, visibilityOverrides: overrides, keepModel, preferencesOf } = input
   return unifiedModelEntries({
     providers: providers.map(withEffectiveModelContextWindows),
     agents,
-    scope: isSession ? 'session' : 'draft',
     aliasPreferences: (providerId, agent, modelId) => {
       const visible = overrides?.[visibilityKey(agent, providerId, modelId)]
       return { ...preferencesOf?.(providerId, agent, modelId), ...(visible === undefined ? {} : { visible }) }

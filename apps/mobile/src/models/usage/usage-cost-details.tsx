@@ -55,8 +55,9 @@ function Category({ name, deviceId, rows }: CategoryProps) {
           {usageCostTotals(rows).map(formatSessionUsageMoney).join(' · ')}
         </Text>
       </View>
-      {rows.map((row) => (
-        <View key={JSON.stringify(row)}>
+      {rows.map((row, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two rows may say the same, and none has a state of its own
+        <View key={index}>
           <View style={styles.line}>
             <Text numberOfLines={1} style={styles.model}>
               {row.model ? nameOf(null, row.model) : t('message.usageCost.unknownModel')}

@@ -26,6 +26,8 @@ export interface BackgroundNotifications {
   resume(): Promise<void>
   configureNotifications?(settings: BackgroundNotificationSettings): Promise<void>
   setIdentity(actor: string): Promise<void>
+  /** The cloud no longer takes the token that the service was given. */
+  subscribeTokenRefused?(listener: () => void): () => void
   getAliyunPushToken?(): Promise<string | null>
   getLastAliyunNotification?(): Promise<string | null>
   clearLastAliyunNotification?(payload: string): Promise<void>

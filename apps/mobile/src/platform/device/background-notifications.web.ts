@@ -12,7 +12,11 @@ const FIRST_PAUSE_MS = 1_000
 const LONGEST_PAUSE_MS = 60_000
 const LAST_SEEN = 'zephyn.notifications.last-seen.'
 
+/** A token that is refused again and again is not asked for more often. */
+const REFUSED_PAUSE_MS = 30_000
+
 let listening: AbortController | null = null
+const tokenRefused = new Set<() => void>()
 
 function readEvent(line: string): NotificationEvent | null {
   const event = asRecord(parseJson(line))
@@ -24,7 +28,7 @@ function readEvent(line: string): NotificationEvent | null {
   return { id, collapseId, title, body, deepLink, ...(taskActivity && { taskActivity }) }
 }
 
-/** Follows the stream until it ends. Resolves to false when the token is no longer taken: a new one will come. */
+/** Follows the stream until it ends. Resolves to false when the token is no longer taken. */
 async function follow(settings: BackgroundNotificationSettings, signal: AbortSignal, onLife: () => void) {
   const { taskBase, token, user, language, preview } = settings
   const lastSeenKey = `${LAST_SEEN}${user}`
@@ -67,7 +71,13 @@ async function listen(settings: BackgroundNotificationSettings, signal: AbortSig
     }
     const isTokenGood = await follow(settings, AbortSignal.any([signal, silence.signal]), onLife).catch(() => true)
     clearTimeout(timer)
-    if (!isTokenGood) return
+    if (!isTokenGood) {
+      // A tab in the background may ask for nothing else that would bring a new one.
+      setTimeout(() => {
+        if (!signal.aborted) for (const tell of tokenRefused) tell()
+      }, REFUSED_PAUSE_MS)
+      return
+    }
     await new Promise((resolve) => setTimeout(resolve, pause))
     pause = Math.min(pause * 2, LONGEST_PAUSE_MS)
   }
@@ -82,6 +92,10 @@ const browserService: BackgroundNotifications = {
   },
   async resume() {},
   async setIdentity() {},
+  subscribeTokenRefused(listener) {
+    tokenRefused.add(listener)
+    return () => void tokenRefused.delete(listener)
+  },
   async configureNotifications(settings) {
     listening?.abort()
     const current = new AbortController()

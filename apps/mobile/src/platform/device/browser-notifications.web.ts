@@ -20,9 +20,8 @@ tabs.onmessage = async ({ data }: MessageEvent<{ asked?: BrowserNotification; id
   else if (data.id && data.verdict) verdicts.get(data.id)?.(data.verdict)
 }
 
-/** How the tabs that are seen want it shown; null when the user sees none. */
+/** How the other tabs that are seen want it shown; null when the user sees none. */
 async function askVisibleTabs(notification: BrowserNotification): Promise<ForegroundPresentation | null> {
-  if (document.visibilityState === 'visible') return rule(notification)
   const answer = new Promise<ForegroundPresentation | null>((resolve) => {
     verdicts.set(notification.id, resolve)
     setTimeout(() => resolve(null), OTHER_TABS_MS)
@@ -53,7 +52,10 @@ export const browserNotifications = {
   async show(notification: BrowserNotification): Promise<void> {
     for (const listener of received) listener(notification)
     if (!notification.deepLink || Notification.permission !== 'granted') return
-    const presentation = await askVisibleTabs(notification)
+    // Also while nobody looks: a click may open a tab at the address, which therefore must be one of a task.
+    const own = await rule(notification)
+    if (own === 'hidden') return
+    const presentation = document.visibilityState === 'visible' ? own : await askVisibleTabs(notification)
     if (presentation === 'hidden') return
     await navigator.serviceWorker.register(WORKER)
     const registration = await navigator.serviceWorker.ready

@@ -1,20 +1,27 @@
-import {
-  AudioModule,
-  getRecordingPermissionsAsync,
-  requestRecordingPermissionsAsync,
-  setAudioModeAsync,
-} from 'expo-audio'
+import type { PermissionResponse } from 'expo-audio'
+import type { AudioStream } from 'expo-audio/build/AudioStream.types'
 import type { Microphone } from './microphone-types'
+import { findNativeModule } from './native-module'
+
+interface NativeAudio {
+  AudioStream?: typeof AudioStream
+  getRecordingPermissionsAsync(): Promise<PermissionResponse>
+  requestRecordingPermissionsAsync(): Promise<PermissionResponse>
+}
+/** The library itself fails to load on a phone without its native part. */
+const audio = () => findNativeModule<NativeAudio>('ExpoAudio')
+const REFUSED = { granted: false }
 
 const LAST_BUFFER_MS = 300
 
 export const microphone: Microphone = {
-  isAvailable: () => typeof AudioModule.AudioStream === 'function',
-  getPermission: getRecordingPermissionsAsync,
-  requestPermission: requestRecordingPermissionsAsync,
+  isAvailable: () => audio()?.AudioStream !== undefined,
+  getPermission: async () => audio()?.getRecordingPermissionsAsync() ?? REFUSED,
+  requestPermission: async () => audio()?.requestRecordingPermissionsAsync() ?? REFUSED,
   async open({ sampleRate, onBuffer, onEnded }) {
-    await setAudioModeAsync({ allowsRecording: true })
-    const stream = new AudioModule.AudioStream({ sampleRate, channels: 1, encoding: 'int16' })
+    const module = audio()
+    if (!module?.AudioStream) throw new Error('This phone has no microphone stream')
+    const stream = new module.AudioStream({ sampleRate, channels: 1, encoding: 'int16' })
     let onStopped = () => {}
     let isStopping = false
     const buffers = stream.addListener('audioStreamBuffer', ({ data, ...format }) =>
@@ -46,7 +53,6 @@ export const microphone: Microphone = {
           stream.stop()
         }).catch(() => undefined)
         release()
-        await setAudioModeAsync({ allowsRecording: false }).catch(() => undefined)
       },
     }
   },

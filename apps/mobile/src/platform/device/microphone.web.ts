@@ -1,6 +1,9 @@
 import type { Microphone, OpenMicrophone } from './microphone-types'
 
-const SOUND: MediaStreamConstraints = { audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true } }
+/** What makes calls pleasant takes away what recognition goes by. */
+const SOUND: MediaStreamConstraints = {
+  audio: { channelCount: 1, echoCancellation: false, noiseSuppression: false, autoGainControl: true },
+}
 const UNUSED_MS = 5_000
 const LAST_BUFFER_MS = 300
 

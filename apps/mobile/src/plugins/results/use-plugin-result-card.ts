@@ -6,7 +6,7 @@ import { startFocusedTopicSubscription } from '@/device-link/remote-sync/focused
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord } from '@/lib/read-record'
 import { appState } from '@/platform/device/app-state'
-import { getRemoteResource } from '@/resources/remote-resource-blocks'
+import { getRemoteResource } from '@/resources/read-remote-resource'
 import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
 import { CARD_ACTIONS, type PluginResource, PluginResourceReader } from './plugin-resource-reader'
 
@@ -36,7 +36,7 @@ export function usePluginResultCard(deviceId: string, sessionId: string, callId:
     const ref = { collectionId: COLLECTION, kind: KIND, id }
     const target = { deviceId, deviceName: deviceId }
     const reader = new PluginResourceReader({
-      read: async () => (await getRemoteResource(invoke.current, target, ref, language, PRIMITIVES)).blocks,
+      read: async () => (await getRemoteResource(invoke.current, target, ref, language, PRIMITIVES)).blocks ?? [],
       isForeground: () => appState.get() === 'active',
       show: (next) =>
         setKept((known) => ({ binding, resource: next(known?.binding === binding ? known.resource : null) })),

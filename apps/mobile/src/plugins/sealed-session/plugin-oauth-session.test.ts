@@ -1,6 +1,7 @@
 import type { InteractionRequest } from 'tamber-shared/records'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getMobileAuthOwner, setMobileAuthOwner } from '@/auth/auth-owner'
+import { randomUuid } from '@/platform/device/crypto'
 import { startComputer, type TestComputer } from '../../../../../packages/sandbox/src/host/testing/test-phone.ts'
 import { type PluginAuthorizationOptions, runMobilePluginAuthorization } from '../authorization/plugin-authorization'
 import { mobilePluginSetupActions, type PluginSetupNativeAction } from '../setup/native-actions'
@@ -11,26 +12,30 @@ let computer: TestComputer
 let sent: { channel: string; text: string }[]
 
 beforeEach(async () => {
-  setMobileAuthOwner('ada', 'cn')
+  // An account of its own for each test: what the phone knows of a computer stays.
+  const accountId = randomUuid()
+  setMobileAuthOwner(accountId, 'cn')
   sent = []
-  computer = startComputer()
+  computer = startComputer({ accountId })
   await computer.phone.open()
 })
 afterEach(() => computer.end())
 
-/** A task whose agent waits for a plugin; the request as the phone got it last. */
-async function ask(text: string): Promise<() => InteractionRequest> {
+/** A task whose agent waits for a plugin; gives the request as it stands at that moment. */
+async function ask(text: string): Promise<() => Promise<InteractionRequest>> {
   const { phone } = computer
-  const [session] = await phone.invoke<{ id: string }[]>('local-db:sessions:list')
+  const sessions = await phone.invoke<{ id: string; title: string }[]>('local-db:sessions:list')
+  const session = sessions.find(({ title }) => title.startsWith('Explain the watering'))
   await phone.invoke('tamber:send', session?.id, text)
-  const isRequest = ({ payload }: { payload: Record<string, unknown> }) =>
-    (payload.event as { type?: string } | undefined)?.type === 'interaction_request'
-  await phone.pushed(isRequest)
-  return () => {
-    const pushes = phone.pushes.filter((push) => isRequest(push as never))
-    const { event } = pushes.at(-1)?.payload as { event: { data: { request: InteractionRequest } } }
-    return event.data.request
+  const read = async () => {
+    const pending = await phone.invoke<{ request: InteractionRequest }[]>(
+      'tamber:get-pending-interactions',
+      session?.id,
+    )
+    return pending.find(({ request }) => request.kind === 'plugin_setup')?.request as InteractionRequest
   }
+  await vi.waitUntil(read)
+  return read
 }
 
 async function open(step: PluginSetupNativeAction, change: (reply: unknown) => unknown = (reply) => reply) {
@@ -63,15 +68,15 @@ const keyStep = (request: InteractionRequest) =>
 
 test('a typed key reaches the plugin, and nobody on the way can read it', async () => {
   const request = await ask('$meter')
-  await enterKey(keyStep(request()), 'wm-fern-and-moss')
-  const steps = request().steps as { id: string; phase: string }[]
+  await enterKey(keyStep(await request()), 'wm-fern-and-moss')
+  const steps = (await request()).steps as { id: string; phase: string }[]
   expect(steps.find(({ id }) => id === 'key')?.phase).toBe('satisfied')
   expect(sent.map(({ channel }) => channel)).toEqual(['identity', 'hello', 'exchange', 'exchange'])
   expect(sent.map(({ text }) => text).join()).not.toMatch(/fern|Without it the meter/)
 })
 
 test('nothing is sealed to a computer that suddenly has another identity', async () => {
-  const step = keyStep((await ask('$meter'))())
+  const step = keyStep(await (await ask('$meter'))())
   ;(await open(step)).dispose()
   computer.options.state.run("DELETE FROM host_values WHERE name = 'plugin identity'")
   sent = []
@@ -80,7 +85,7 @@ test('nothing is sealed to a computer that suddenly has another identity', async
 })
 
 test('a greeting that somebody has changed on the way is refused', async () => {
-  const step = keyStep((await ask('$meter'))())
+  const step = keyStep(await (await ask('$meter'))())
   const lasting = (reply: unknown) => {
     const { expiresAtMs, signature } = reply as { expiresAtMs: number; signature?: string }
     return signature ? { ...(reply as object), expiresAtMs: expiresAtMs - 1 } : reply

@@ -3,6 +3,7 @@ import { CodedError } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
 import { clipboard } from '@/platform/device/clipboard'
 import type { DesktopRequester } from '../viewing/viewer-session'
+import { clipboardSyncErrorCode } from './clipboard-failures'
 
 function checked(text: unknown): string {
   if (typeof text !== 'string' || text === '') throw new CodedError('CLIPBOARD_EMPTY')
@@ -23,7 +24,7 @@ export async function transferText(action: 'copy' | 'paste', lease: string, requ
 
 /** Names the sentence for what went wrong. */
 export function clipboardFailureKey(error: unknown): string {
-  const code = error instanceof CodedError ? error.code : ''
+  const code = clipboardSyncErrorCode(error)
   const keys: Record<string, string> = { CLIPBOARD_EMPTY: 'clipboardEmpty', CLIPBOARD_TOO_LONG: 'clipboardTooLong' }
   return `remoteDesktop.${keys[code] ?? 'clipboardFailed'}`
 }

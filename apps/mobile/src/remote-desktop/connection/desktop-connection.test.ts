@@ -43,6 +43,11 @@ function connectTo(odd: Answer = () => undefined) {
     post: (command) => posted.push(command),
     preferences: () => ({ inputMode: 'touch', lockOnExit: true, idleMinutes: 5 }),
     loadIce: async () => [],
+    resolutions: {
+      read: async () => null,
+      remember: () => undefined,
+      window: () => ({ width: 4, height: 8 }),
+    },
     askTakeover: (answer) => questions.push(answer),
     onLockFailed: () => {
       lockFailures += 1

@@ -10,8 +10,9 @@ import type { RemoteDesktopVideoSettings } from 'tamber-shared/remote-desktop/vi
 import { type Clock, every, systemClock } from '@/lib/clock'
 import { CodedError } from '@/lib/coded-error'
 import { createStore, type ReadableStore } from '@/lib/store'
+import type { RememberedResolution } from '../preferences/remembered-resolution'
 import type { InputMode, ViewerCommand, ViewerNews } from '../viewer/viewer-messages'
-import { fittedDisplayModes, viewerDisplaySize } from '../viewing/display-fit'
+import { findRememberedMode, fittedDisplayModes, viewerDisplaySize } from '../viewing/display-fit'
 import { controlFailureAction, remoteDesktopErrorCode, screenFailureKey } from '../viewing/failures'
 import type { DesktopIceServer } from '../viewing/ice-servers'
 import { RemoteDesktopViewerMedia } from '../viewing/viewer-media'
@@ -19,6 +20,8 @@ import { type DesktopRequester, type DisplayWish, RemoteDesktopViewerSession } f
 import { InputQueue } from './input-queue'
 
 export type DesktopStatus = 'connecting' | 'reconnecting' | 'compatibility' | 'live' | 'disconnected'
+
+export type VideoQuality = RemoteDesktopVideoSettings['quality']
 
 export interface DesktopState {
   status: DesktopStatus
@@ -32,6 +35,7 @@ export interface DesktopState {
   viewOnly: boolean
   /** The display has the shape of this phone. */
   isFitted: boolean
+  quality: VideoQuality
 }
 
 export interface DesktopPreferences {
@@ -52,6 +56,12 @@ export interface DesktopConnectionDeps {
   /** Another phone has the screen. */
   askTakeover: (answer: (takesOver: boolean) => void) => void
   onLockFailed: () => void
+  resolutions: {
+    read: (displayId: string) => Promise<RememberedResolution | null>
+    remember: (displayId: string, record: RememberedResolution | null) => void
+    /** The window that the display was fitted to: in another one it would not fit. */
+    window: () => { width: number; height: number }
+  }
   clock?: Clock
 }
 
@@ -68,7 +78,7 @@ export class DesktopConnection {
   readonly state: ReadableStore<DesktopState>
   private readonly store = createStore<DesktopState>({
     ...{ status: 'connecting', failure: null, capabilities: null, lease: null },
-    ...{ isConnecting: false, hasPicture: false, viewOnly: false, isFitted: false },
+    ...{ isConnecting: false, hasPicture: false, viewOnly: false, isFitted: false, quality: 'auto' },
   })
   private readonly deps: DesktopConnectionDeps
   private readonly clock: Clock
@@ -82,7 +92,6 @@ export class DesktopConnection {
     resuming: false,
     displayId: undefined as string | undefined,
   }
-  private videoSettings: RemoteDesktopVideoSettings = { fps: 30, quality: 'auto', audio: false }
   private attempt = 0
   private isViewerReady = false
   private isVideoLive = false
@@ -100,8 +109,8 @@ export class DesktopConnection {
     this.media = new RemoteDesktopViewerMedia({
       current: () => {
         const { lease } = this.session
-        const { capabilities } = this.store.get()
-        return lease && capabilities ? { lease, capabilities, settings: this.videoSettings } : null
+        const { capabilities, quality } = this.store.get()
+        return lease && capabilities ? { lease, capabilities, settings: { fps: 30, quality, audio: false } } : null
       },
       send: deps.post,
       request: deps.request,
@@ -180,6 +189,15 @@ export class DesktopConnection {
     this.deps.post({ type: 'mode', mode })
   }
 
+  /** In force at once: the video begins anew with it. */
+  setQuality(quality: VideoQuality): void {
+    this.update({ quality })
+    if (!this.session.lease) return
+    this.media.reset()
+    this.setVideoLive(false)
+    this.deps.post({ type: 'videoSettings', audio: false })
+  }
+
   /** Tells the computer what was just chosen for its end. */
   reportPreferences(): void {
     if (this.session.lease) void this.session.heartbeat(this.wishes()).catch(() => undefined)
@@ -195,7 +213,9 @@ export class DesktopConnection {
   }
   async chooseMode({ id, width, height }: DesktopDisplayMode): Promise<void> {
     const size = { width, height }
-    await this.fitDisplay(this.store.get().isFitted ? { size } : { size, modeId: id })
+    const { isFitted } = this.store.get()
+    await this.fitDisplay(isFitted ? { size } : { size, modeId: id })
+    this.remember(isFitted ? this.fitRecord(size) : { kind: 'mode', modeId: id, ...size })
   }
   /** The shape of the place that the picture has on this phone, or the display's own again. */
   async fitToPhone(isFitted: boolean): Promise<void> {
@@ -203,6 +223,32 @@ export class DesktopConnection {
     if (isFitted && !size) throw new CodedError('DESKTOP_VIEWPORT_TOO_SMALL')
     await this.fitDisplay(isFitted && size ? { size } : { restore: true })
     this.update({ isFitted })
+    this.remember(isFitted && size ? this.fitRecord(size) : null)
+  }
+
+  /** As the user left this display the last time. */
+  private async restoreResolution(lease: RemoteDesktopLease): Promise<void> {
+    const record = await this.deps.resolutions.read(lease.display.id)
+    if (!record || this.session.lease !== lease || !lease.controlling) return
+    const { width, height } = record
+    if (record.kind === 'mode') {
+      const mode = findRememberedMode(await this.displayModes(), record)
+      if (mode && !mode.current) await this.fitDisplay({ size: { width, height }, modeId: mode.id })
+      return
+    }
+    const window = this.deps.resolutions.window()
+    if (record.window?.width !== window.width || record.window.height !== window.height) return
+    await this.fitDisplay({ size: { width, height } })
+    this.update({ isFitted: true })
+  }
+  private fitRecord(size: { width: number; height: number }): RememberedResolution {
+    const { width, height } = this.viewport ?? size
+    const viewport = { width: Math.round(width), height: Math.round(height) }
+    return { kind: 'fit', ...size, viewport, window: this.deps.resolutions.window() }
+  }
+  private remember(record: RememberedResolution | null): void {
+    const { lease } = this.session
+    if (lease) this.deps.resolutions.remember(lease.display.id, record)
   }
 
   /** The display takes another size, for as long as the phone looks at it. */
@@ -235,6 +281,8 @@ export class DesktopConnection {
       this.viewport = { width: news.width, height: news.height }
     } else if (news.type === 'picture') {
       if (isCurrent) this.update({ hasPicture: true })
+    } else if (news.type === 'networkStats') {
+      if (isCurrent) this.showSpeed(news.bytesPerSecond, news.latencyMs)
     } else if (news.type === 'liveVideo') {
       if (isCurrent) this.setVideoLive(news.playing)
     } else void this.media.handle({ ...news }).catch((error) => this.handleFailure(error))
@@ -273,6 +321,8 @@ export class DesktopConnection {
       this.showLease(lease)
       if (!lease.controlling && capabilities.canControl) await this.takeControl()
       this.reportPreferences()
+      // A display that takes no other size is still worth seeing.
+      await this.restoreResolution(lease).catch(() => undefined)
     } catch (error) {
       if (isCurrent()) this.handleFailure(error)
     }
@@ -399,12 +449,17 @@ export class DesktopConnection {
     if (this.framingFor === lease.lease) this.framingFor = null
   }
 
+  private showSpeed(bytesPerSecond: number, latencyMs: number | null): void {
+    const parts = [latencyMs !== null && `${Math.round(latencyMs)} ms`, `${Math.round(bytesPerSecond / 1000)} kB/s`]
+    this.deps.post({ type: 'networkStatus', text: parts.filter(Boolean).join(' · ') })
+  }
   private wishes(): { idleMinutes: number; lockOnExit: boolean } {
     const { idleMinutes, lockOnExit } = this.deps.preferences()
     return { idleMinutes, lockOnExit }
   }
   private setVideoLive(isLive: boolean): void {
     this.isVideoLive = isLive
+    if (!isLive) this.deps.post({ type: 'networkStatus', text: '' })
     if (this.session.lease) this.update({ status: isLive ? 'live' : 'compatibility' })
   }
   private publishLease(): void {

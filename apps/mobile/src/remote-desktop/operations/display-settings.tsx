@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react'
-import type { DesktopDisplayMode } from 'tamber-shared/remote-desktop/protocol'
+import { type DesktopDisplayMode, REMOTE_DESKTOP_VIDEO_QUALITIES } from 'tamber-shared/remote-desktop/protocol'
 import { useTranslation } from '@/i18n/use-translation'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { ActionInfoRow, SettingsSwitchRow } from '@/ui/settings-rows/settings-rows'
 import type { DesktopConnection, DesktopState } from '../connection/desktop-connection'
+import { Choice } from './choice'
 
 interface DisplaySettingsProps {
   connection: DesktopConnection
   state: DesktopState
-  deviceId: string
 }
 
 const sizeOf = ({ width, height }: { width: number; height: number }) => `${width} × ${height}`
@@ -50,6 +50,17 @@ export function DisplaySettings({ connection, state }: DisplaySettingsProps) {
             disabled={disabled}
             onValueChange={(isOn) => change(() => connection.fitToPhone(isOn))}
             switchTestID="remoteDesktop.fitDisplaySwitch"
+          />
+        </SettingsGroup>
+      ) : null}
+      {capabilities?.videoSettings ? (
+        <SettingsGroup>
+          <Choice
+            label={t('remoteDesktop.quality')}
+            value={state.quality}
+            options={REMOTE_DESKTOP_VIDEO_QUALITIES.map((id) => ({ id, label: t(`remoteDesktop.quality_${id}`) }))}
+            onChange={(quality) => connection.setQuality(quality)}
+            testID="remoteDesktop.quality"
           />
         </SettingsGroup>
       ) : null}

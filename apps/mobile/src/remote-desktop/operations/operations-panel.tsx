@@ -2,13 +2,14 @@ import { useState } from 'react'
 import { REMOTE_DESKTOP_IDLE_MINUTES } from 'tamber-shared/remote-desktop/protocol'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
-import { AnchoredPullDownMenu } from '@/ui/menus/pull-down-menu'
+import { remotePresentation } from '@/platform/device/remote-presentation'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
-import { ActionInfoRow, ChoicePickerRow, SettingsSwitchRow } from '@/ui/settings-rows/settings-rows'
+import { ActionInfoRow, SettingsSwitchRow } from '@/ui/settings-rows/settings-rows'
 import type { DesktopConnection, DesktopState } from '../connection/desktop-connection'
 import { computerChoices, inputModeChoice } from '../preferences/stored-choices'
 import { RemoteDesktopPanel } from '../toolbar/panel'
 import type { InputMode } from '../viewer/viewer-messages'
+import { Choice } from './choice'
 import { DisplaySettings } from './display-settings'
 
 type Page = 'controls' | 'display' | 'security'
@@ -20,12 +21,13 @@ interface OperationsPanelProps {
   deviceName: string
   landscape: boolean
   onClose: () => void
+  clipboardNotice: string | null
   onDisconnect: () => void
 }
 
 /** How the phone works the computer, what of it is shown, and how it is left behind. */
 export function OperationsPanel(props: OperationsPanelProps) {
-  const { connection, state, deviceId, deviceName, landscape, onClose } = props
+  const { connection, state, deviceName, landscape, onClose } = props
   const { t } = useTranslation()
   const [page, setPage] = useState<Page>('controls')
   const titles = { controls: 'operations', display: 'displaySettings', security: 'security' }
@@ -62,7 +64,7 @@ export function OperationsPanel(props: OperationsPanelProps) {
                 testID="remoteDesktop.displaySettings"
               />
             ) : null}
-            {capabilities?.lockOnExit || capabilities?.idleLock ? (
+            {capabilities?.lockOnExit || capabilities?.idleLock || capabilities?.clipboardSync ? (
               <ActionInfoRow
                 label={t('remoteDesktop.security')}
                 onPress={() => setPage('security')}
@@ -72,8 +74,8 @@ export function OperationsPanel(props: OperationsPanelProps) {
           </SettingsGroup>
         </>
       ) : null}
-      {page === 'display' ? <DisplaySettings connection={connection} state={state} deviceId={deviceId} /> : null}
-      {page === 'security' ? <SecuritySettings connection={connection} state={state} deviceId={deviceId} /> : null}
+      {page === 'display' ? <DisplaySettings connection={connection} state={state} /> : null}
+      {page === 'security' ? <SecuritySettings {...props} /> : null}
     </RemoteDesktopPanel>
   )
 }
@@ -128,15 +130,24 @@ function ControlSettings({ connection, state: { lease, viewOnly, capabilities } 
   )
 }
 
-function SecuritySettings({ connection, state: { capabilities }, deviceId }: SectionProps & { deviceId: string }) {
+function SecuritySettings({ connection, state: { capabilities }, deviceId, clipboardNotice }: OperationsPanelProps) {
   const { t } = useTranslation()
   const choices = computerChoices(deviceId)
   const lockOnExit = useStore(choices.lockOnExit)
   const idleMinutes = useStore(choices.idleMinutes)
+  const clipboardSync = useStore(choices.clipboardSync)
   const minutes = (count: number) =>
     count === 0 ? t('remoteDesktop.idleNever') : t('remoteDesktop.idleMinutes', { count })
   return (
-    <SettingsGroup>
+    <SettingsGroup messages={[clipboardNotice !== null && { text: t(`remoteDesktop.${clipboardNotice}`) }]}>
+      {capabilities?.clipboardSync && remotePresentation ? (
+        <SettingsSwitchRow
+          label={t('remoteDesktop.clipboardSync')}
+          value={clipboardSync}
+          onValueChange={(isOn) => void choices.clipboardSync.set(isOn)}
+          switchTestID="remoteDesktop.clipboardSyncSwitch"
+        />
+      ) : null}
       {capabilities?.lockOnExit ? (
         <SettingsSwitchRow
           label={t('remoteDesktop.lockOnExit')}
@@ -161,30 +172,5 @@ function SecuritySettings({ connection, state: { capabilities }, deviceId }: Sec
         />
       ) : null}
     </SettingsGroup>
-  )
-}
-
-interface ChoiceProps<Id extends string> {
-  label: string
-  value: Id
-  options: { id: Id; label: string }[]
-  onChange: (id: Id) => void
-  testID: string
-}
-
-export function Choice<Id extends string>({ label, value, options, onChange, testID }: ChoiceProps<Id>) {
-  const chosen = options.find(({ id }) => id === value)?.label ?? ''
-  return (
-    <AnchoredPullDownMenu
-      accessibilityLabel={`${label}: ${chosen}`}
-      actions={options.map(({ id, label: title }) => ({ id, title, state: id === value ? 'on' : 'off' }))}
-      onAction={(id) => {
-        const option = options.find((candidate) => candidate.id === id)
-        if (option) onChange(option.id)
-      }}
-      testID={testID}
-    >
-      <ChoicePickerRow label={label} value={chosen} expanded={false} onPress={() => undefined} />
-    </AnchoredPullDownMenu>
   )
 }

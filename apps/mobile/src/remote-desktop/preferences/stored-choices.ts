@@ -17,6 +17,7 @@ export const inputModeChoice = choice<InputMode>('input-mode.v1', 'touch', (text
 export interface ComputerChoices {
   lockOnExit: PersistedValue<boolean>
   idleMinutes: PersistedValue<number>
+  clipboardSync: PersistedValue<boolean>
 }
 const computers = new Map<string, ComputerChoices>()
 
@@ -26,6 +27,7 @@ export function computerChoices(deviceId: string): ComputerChoices {
   const id = encodeURIComponent(deviceId)
   const choices = {
     lockOnExit: choice(`lock-on-exit.v1.${id}`, true, isOn),
+    clipboardSync: choice(`clipboard-sync.v1.${id}`, false, isOn),
     idleMinutes: choice(`idle-timeout.v1.${id}`, REMOTE_DESKTOP_DEFAULT_IDLE_MINUTES, (text) =>
       /^\d+$/.test(text) && isRemoteDesktopIdleMinutes(Number(text)) ? Number(text) : null,
     ),

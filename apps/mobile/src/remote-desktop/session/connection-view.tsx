@@ -10,17 +10,20 @@ import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
 import type { DesktopState } from '../connection/desktop-connection'
 import { failureTextKey } from '../viewing/failures'
+import type { DesktopRequester } from '../viewing/viewer-session'
+import { PermissionGuide } from './permission-guide'
 
 const LONG_MS = 10_000
 
 interface ConnectionViewProps {
   state: DesktopState
   deviceName: string
+  request: DesktopRequester
   onRetry: (takeover: boolean) => void
 }
 
 /** How far the connection is, and what to do when it stands still. Gone once the present picture is there. */
-export function ConnectionView({ state, deviceName, onRetry }: ConnectionViewProps) {
+export function ConnectionView({ state, deviceName, request, onRetry }: ConnectionViewProps) {
   const { status, failure, hasPicture, capabilities } = state
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
@@ -63,6 +66,11 @@ export function ConnectionView({ state, deviceName, onRetry }: ConnectionViewPro
             <Text accessibilityRole="alert" style={styles.text} testID="remoteDesktop.failure">
               {t(mayTakeOver ? 'remoteDesktop.connectionBusyTakeover' : failureTextKey(failure))}
             </Text>
+            {failure === 'permissionHint' ? (
+              <View style={styles.guide}>
+                <PermissionGuide initial={capabilities?.permissions} request={request} onReady={() => onRetry(false)} />
+              </View>
+            ) : null}
             <MainWindowActionButton
               action={{
                 ...{ label: t(`remoteDesktop.${buttonKeys[failure] ?? 'connect'}`), tone: 'primary' },
@@ -81,8 +89,9 @@ const createStyles = (colors: Palette) =>
   ({
     overlay: { position: 'absolute', inset: 0, alignItems: 'center', justifyContent: 'center', padding: spacing.xl },
     above: { justifyContent: 'flex-start', paddingTop: 64 },
-    card: { alignItems: 'center', gap: spacing.md, maxWidth: 360 },
+    card: { alignItems: 'center', gap: spacing.md, width: '100%', maxWidth: 360 },
     floating: { padding: spacing.lg, borderRadius: radius.container, backgroundColor: colors.surfaceTranslucent },
+    guide: { alignSelf: 'stretch' },
     name: { ...textStyles.title, fontWeight: fontWeight.semibold, textAlign: 'center', color: colors.textPrimary },
     progress: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
     text: { ...textStyles.bodySmall, textAlign: 'center', color: colors.textSecondary },

@@ -5,10 +5,12 @@ import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing } from '@/theme/tokens'
 import { HomeHeaderGlassButton } from '@/ui/buttons/header-glass-button'
+import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
 import { RemoteKeySurface, type SystemAction } from '../keyboard/key-surface'
 import type { ViewerCommand } from '../viewer/viewer-messages'
 
 const BAR = 44
+const BAR_STRIP = { height: BAR }
 const KEYBOARD_HEIGHT = 280
 
 interface KeyboardPanelProps {
@@ -30,6 +32,7 @@ export function KeyboardPanel(props: KeyboardPanelProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
+  const { height } = useAdaptiveWindow()
   const icon = { size: iconSize.lg, strokeWidth: iconStroke.regular, color: colors.textPrimary }
   const ModeIcon = isInputMethod ? Keyboard : Type
   return (
@@ -43,7 +46,7 @@ export function KeyboardPanel(props: KeyboardPanelProps) {
           <ModeIcon {...icon} />
         </HomeHeaderGlassButton>
         <View style={styles.keys}>
-          {isInputMethod ? <RemoteKeySurface key="bar" {...props} mode="bar" compact /> : null}
+          {isInputMethod ? <RemoteKeySurface key="bar" {...props} mode="bar" compact strip={BAR_STRIP} /> : null}
         </View>
         <HomeHeaderGlassButton
           accessibilityLabel={t('remoteDesktop.copy')}
@@ -68,7 +71,10 @@ export function KeyboardPanel(props: KeyboardPanelProps) {
         </HomeHeaderGlassButton>
       </View>
       {isInputMethod ? null : (
-        <View style={styles.keyboard} testID="remoteDesktop.keyboardSurface">
+        <View
+          style={[styles.keyboard, { height: Math.min(KEYBOARD_HEIGHT, height / 2) }]}
+          testID="remoteDesktop.keyboardSurface"
+        >
           <RemoteKeySurface key="keyboard" {...props} mode="keyboard" compact={!landscape} />
         </View>
       )}
@@ -81,5 +87,5 @@ const createStyles = (colors: Palette) =>
     panel: { backgroundColor: colors.surfaceChip },
     bar: { flexDirection: 'row', height: BAR },
     keys: { flex: 1, minWidth: 0 },
-    keyboard: { height: KEYBOARD_HEIGHT, padding: spacing.xs },
+    keyboard: { padding: spacing.xs },
   }) as const

@@ -4,6 +4,7 @@ import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
+import { remotePresentation } from '@/platform/device/remote-presentation'
 import { EmbeddedPage } from '@/platform/views/embedded-page'
 import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import type { Palette } from '@/theme/palettes'
@@ -14,7 +15,9 @@ import { AboveKeyboard } from '@/ui/keyboard/above-keyboard'
 import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { Text } from '@/ui/text/text'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
+import { transferClipboardContent } from '../clipboard/transfer-content'
 import { clipboardFailureKey, transferText } from '../clipboard/transfer-text'
+import { useClipboardSync } from '../clipboard/use-clipboard-sync'
 import { OperationsPanel } from '../operations/operations-panel'
 import { RemoteDesktopToolbar } from '../toolbar/toolbar'
 import { RemoteDesktopWindows } from '../toolbar/windows-list'
@@ -39,6 +42,7 @@ export function RemoteDesktopSession({ deviceId, deviceName, onBack }: SessionPr
   const page = useRef<EmbeddedPageHandle>(null)
   const { connection, request, state } = useDesktopConnection(deviceId, page)
   const { lease, capabilities, hasPicture, viewOnly } = state
+  const clipboardNotice = useClipboardSync(deviceId, state, request)
   const [open, setOpen] = useState<Open>('nothing')
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
@@ -74,7 +78,11 @@ export function RemoteDesktopSession({ deviceId, deviceName, onBack }: SessionPr
   }
   const transfer = (action: 'copy' | 'paste') => {
     if (!lease) return
-    transferText(action, lease.lease, request).catch((error) =>
+    const phone = capabilities?.clipboardContent ? remotePresentation : null
+    const transferred = phone
+      ? transferClipboardContent(action, lease.lease, request, phone)
+      : transferText(action, lease.lease, request)
+    transferred.catch((error) =>
       showAlert({ title: t(`remoteDesktop.${action}`), message: t(clipboardFailureKey(error)) }),
     )
   }
@@ -100,7 +108,12 @@ export function RemoteDesktopSession({ deviceId, deviceName, onBack }: SessionPr
             style={styles.fill}
             testID="remoteDesktop.viewer"
           />
-          <ConnectionView state={state} deviceName={deviceName} onRetry={(takeover) => connection.retry(takeover)} />
+          <ConnectionView
+            state={state}
+            deviceName={deviceName}
+            request={request}
+            onRetry={(takeover) => connection.retry(takeover)}
+          />
           <View style={styles.back} testID="remoteDesktop.backPosition">
             <HomeHeaderGlassButton
               accessibilityLabel={t('remoteDesktop.back')}
@@ -147,6 +160,7 @@ export function RemoteDesktopSession({ deviceId, deviceName, onBack }: SessionPr
           state={state}
           deviceId={deviceId}
           deviceName={deviceName}
+          clipboardNotice={clipboardNotice}
           onDisconnect={onBack}
         />
       ) : null}

@@ -10,7 +10,9 @@ import { showAlert } from '@/platform/device/alerts'
 import { appState } from '@/platform/device/app-state'
 import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import { showConfirm } from '@/ui/sheets/confirm'
+import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
 import { DesktopConnection } from '../connection/desktop-connection'
+import { readRememberedResolution, rememberResolution } from '../preferences/remembered-resolution'
 import { computerChoices, inputModeChoice } from '../preferences/stored-choices'
 import {
   REMOTE_DESKTOP_ICE_CONFIG_PATH,
@@ -25,8 +27,10 @@ export function useDesktopConnection(deviceId: string, page: RefObject<EmbeddedP
   const { apiFetch } = useAuth()
   const getLink = useLatestDeviceLink()
   const isFocused = useIsFocused()
-  const latest = useRef({ t, apiFetch, isFocused, isHydrated: false })
-  Object.assign(latest.current, { t, apiFetch, isFocused })
+  const { width, height } = useAdaptiveWindow()
+  const window = { width: Math.round(width), height: Math.round(height) }
+  const latest = useRef({ t, apiFetch, isFocused, window, isHydrated: false })
+  Object.assign(latest.current, { t, apiFetch, isFocused, window })
 
   const [{ connection, request }] = useState(() => {
     const choices = computerChoices(deviceId)
@@ -54,6 +58,11 @@ export function useDesktopConnection(deviceId: string, page: RefObject<EmbeddedP
             timeoutMs: REMOTE_DESKTOP_ICE_CONFIG_TIMEOUT_MS,
           }),
         ),
+      resolutions: {
+        read: (displayId) => readRememberedResolution(deviceId, displayId),
+        remember: (displayId, record) => void rememberResolution(deviceId, displayId, record),
+        window: () => latest.current.window,
+      },
       askTakeover(answer) {
         const say = latest.current.t
         void showConfirm({
@@ -74,11 +83,13 @@ export function useDesktopConnection(deviceId: string, page: RefObject<EmbeddedP
   })
 
   useEffect(() => {
-    const { lockOnExit, idleMinutes } = computerChoices(deviceId)
-    void Promise.all([lockOnExit, idleMinutes, inputModeChoice].map((choice) => choice.hydrate())).then(() => {
-      latest.current.isHydrated = true
-      connection.begin()
-    })
+    const { lockOnExit, idleMinutes, clipboardSync } = computerChoices(deviceId)
+    void Promise.all([lockOnExit, idleMinutes, clipboardSync, inputModeChoice].map((choice) => choice.hydrate())).then(
+      () => {
+        latest.current.isHydrated = true
+        connection.begin()
+      },
+    )
     connection.open()
     const unsubscribe = appState.subscribe(() => {
       if (appState.get() === 'active') connection.resume()

@@ -26,13 +26,7 @@ export type ViewerCommand =
   | { type: 'focusText'; focused: boolean }
   | { type: 'videoSettings'; audio: boolean; width?: number; height?: number; restore?: boolean }
   | { type: 'displayGeometry'; width: number; height: number; restore: boolean }
-  | {
-      type: 'mouseButtons'
-      enabled: boolean
-      bottomInset: number
-      labels: { left: string; right: string; wheel: string }
-    }
-  | { type: 'networkStatus'; text: string; top?: number; right?: number; fontSize?: number; color?: string }
+  | { type: 'networkStatus'; text: string }
   | { type: 'iceConfig'; iceServers: DesktopIceServer[] }
   | { type: 'answer'; sdp: string }
   | { type: 'fallback'; retry: boolean; capturePending: boolean }

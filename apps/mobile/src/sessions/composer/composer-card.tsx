@@ -10,6 +10,7 @@ import { Touchable } from '@/ui/buttons/touchable'
 import { MOBILE_COMPOSER_CONTROL_SIZE, MOBILE_COMPOSER_TOOL_GAP } from '@/ui/keyboard/composer-metrics'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
+import { shouldShowMobileVoiceUi } from '@/voice/capture/capture'
 import type { DictationControl } from '@/voice/use-dictation'
 import { ComposerAttachmentSheet } from './attachments/composer-attachment-sheet'
 import { ComposerAttachmentTray } from './attachments/tray/composer-attachment-tray'
@@ -18,10 +19,10 @@ import { useComposerPressFallback } from './controls/use-composer-press-fallback
 import type { LoadReference } from './document/document-editing'
 import type { SessionDraft } from './drafts/session-draft'
 import { ComposerRichInput } from './editor/composer-rich-input'
-import { ComposerVoiceButton } from './voice/composer-voice-button'
 import { ResizableComposerInputRow } from './resize/resizable-composer-input-row'
 import { useComposerDragOpen } from './resize/use-composer-drag-open'
 import { useComposerResize } from './resize/use-composer-resize'
+import { ComposerVoiceButton } from './voice/composer-voice-button'
 
 interface ComposerCardProps {
   /** The task that is written to. */
@@ -103,6 +104,11 @@ export function ComposerCard(props: ComposerCardProps) {
           {dictation.error}
         </Text>
       ) : null}
+      {dictation?.isFiltering ? (
+        <Text accessibilityLiveRegion="polite" style={styles.notice} testID="composer.speakerFiltered">
+          {t('composer.voice.othersFiltered')}
+        </Text>
+      ) : null}
       <View style={isOpen ? styles.open : styles.closed}>
         <Animated.View ref={resize.textFrame} style={resize.frameStyle}>
           <ComposerRichInput
@@ -137,7 +143,9 @@ export function ComposerCard(props: ComposerCardProps) {
           <View style={styles.settings} pointerEvents="box-none">
             {isOpen ? tools : null}
           </View>
-          {dictation ? <ComposerVoiceButton dictation={dictation} disabled={disabled} /> : null}
+          {dictation && shouldShowMobileVoiceUi() ? (
+            <ComposerVoiceButton dictation={dictation} disabled={disabled} />
+          ) : null}
           {canSend || !onStop ? (
             <Touchable
               accessibilityLabel={t('composer.send')}
@@ -210,6 +218,7 @@ const createStyles = (colors: Palette) =>
     tools: { ...OVER_BOTTOM, flexDirection: 'row', alignItems: 'center', gap: MOBILE_COMPOSER_TOOL_GAP },
     closedTools: { top: 0 },
     settings: { flex: 1, flexDirection: 'row', gap: MOBILE_COMPOSER_TOOL_GAP, minWidth: 0 },
+    notice: { ...textStyles.footnote, color: colors.textSecondary, paddingHorizontal: spacing.xs },
     error: { ...textStyles.footnote, color: colors.errorText, paddingHorizontal: spacing.xs },
     button: {
       width: MOBILE_COMPOSER_CONTROL_SIZE,

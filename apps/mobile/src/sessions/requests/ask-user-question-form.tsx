@@ -4,6 +4,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { Text } from '@/ui/text/text'
 import { TextInput } from '@/ui/text/text-input'
+import { shouldShowMobileVoiceUi } from '@/voice/capture/capture'
 import { useDictation } from '@/voice/use-dictation'
 import { type AskAnswerError, selectionFromAnswer } from '../conversation/requests/ask-answers'
 import { type AskQuestion, answerKey } from '../conversation/requests/ask-questions'
@@ -151,13 +152,15 @@ export function AskUserQuestionForm(props: AskUserQuestionFormProps) {
             testID="interaction.ask.input"
             value={draft.customInput}
           />
-          <AskCardVoiceButton
-            listening={dictation.state === 'listening'}
-            starting={dictation.isStarting}
-            stopping={dictation.state === 'submitting'}
-            disabled={busy || dictation.state === 'submitting'}
-            onPress={() => void (dictation.isActive ? dictation.finish() : dictation.start())}
-          />
+          {shouldShowMobileVoiceUi() ? (
+            <AskCardVoiceButton
+              listening={dictation.state === 'listening'}
+              starting={dictation.isStarting}
+              stopping={dictation.state === 'submitting'}
+              disabled={busy || dictation.state === 'submitting'}
+              onPress={() => void (dictation.isActive ? dictation.finish() : dictation.start())}
+            />
+          ) : null}
         </View>
       ) : null}
       {dictation.error ? (

@@ -7,6 +7,8 @@ import { readName } from '@/lib/read-record'
 import { mobilePluginSetupActions } from '@/plugins/setup/native-actions'
 import { PluginSetupNativeActions } from '@/plugins/setup/plugin-setup-native-actions'
 import { radius, spacing } from '@/theme/tokens'
+import { MainWindowActionButton } from '@/ui/buttons/action-button'
+import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { Text } from '@/ui/text/text'
 import { buildRemotePluginSetupPresentation } from '../conversation/requests/plugin-setup-presentation'
 import { CardHeading } from './card-heading'
@@ -31,9 +33,12 @@ interface PluginSetupCardProps {
 export function PluginSetupCard({ item, busy, cancel, deviceId, requestId, touchLayout }: PluginSetupCardProps) {
   const styles = useRequestStyles()
   const { t } = useTranslation()
+  const push = useGuardedPush()
   const setup = useMemo(() => buildRemotePluginSetupPresentation(item.request), [item.request])
-  const helper = deviceId && !isSharedTaskPeer(deviceId) ? deviceId : null
-  const native = helper ? mobilePluginSetupActions(item.request).map(({ stepId }) => stepId) : []
+  const isGuest = deviceId !== undefined && isSharedTaskPeer(deviceId)
+  const helper = isGuest ? undefined : deviceId
+  // A card in the conversation has no buttons for them; those stand in the panel below.
+  const native = isGuest ? [] : mobilePluginSetupActions(item.request).map(({ stepId }) => stepId)
   const { terminal, iconDataUrl, intro, groups, satisfiedCount, stepCount } = setup
   return (
     <View style={[styles.card, { gap: touchLayout.cardGap }]} testID="interaction.pluginSetup.card">
@@ -83,6 +88,14 @@ export function PluginSetupCard({ item, busy, cancel, deviceId, requestId, touch
       {terminal || native.length > 0 ? null : (
         <Text style={styles.detail}>{t('interaction.pluginSetup.completeOnDesktop')}</Text>
       )}
+      {helper && !terminal ? (
+        <MainWindowActionButton
+          action={{
+            ...{ label: t('remoteDesktop.title'), disabled: busy, testID: 'interaction.pluginSetup.remoteDesktop' },
+            onPress: () => push({ pathname: '/devices/desktop/[deviceId]', params: { deviceId: helper } }),
+          }}
+        />
+      ) : null}
       {cancel ? (
         <InteractionActions>
           <ResolveButton

@@ -1,12 +1,13 @@
 import { every } from '@/lib/clock'
-import { findNativeModule } from '@/platform/device/native-module'
+import { deviceInfo } from '@/platform/device/device-info'
 import { microphone } from '@/platform/device/microphone'
 import type { OpenMicrophone } from '@/platform/device/microphone-types'
+import { findNativeModule } from '@/platform/device/native-module'
 import type { AudioTrace } from '../recognition/asr-provider'
 import { VoiceError } from '../service/voice-errors'
 import { logMobileVoice } from '../service/voice-log'
-import { createResamplerState, pcmDurationMs, toMonoPcm16 } from './pcm'
 import { captureNatively, type NativeAudio } from './native-capture'
+import { createResamplerState, pcmDurationMs, toMonoPcm16 } from './pcm'
 
 export interface RealtimeAudioChunk {
   pcm16: Uint8Array
@@ -35,15 +36,19 @@ function nativeAudio(): NativeAudio | null {
 
 export const isMobileRealtimeAudioAvailable = (): boolean => nativeAudio() !== null || microphone.isAvailable()
 
-let prewarming: Promise<void> | null = null
+/** A phone that can't listen shows no microphone; elsewhere a press says why. */
+export const shouldShowMobileVoiceUi = (platform: string = deviceInfo.platform): boolean =>
+  platform !== 'android' || isMobileRealtimeAudioAvailable()
+
+let isPrewarming = false
 export function prewarmMobileRealtimeAudio(): void {
-  prewarming ??=
-    nativeAudio()
-      ?.prewarm()
-      .catch(() => undefined)
-      .finally(() => {
-        prewarming = null
-      }) ?? null
+  const module = nativeAudio()
+  if (!module || isPrewarming) return
+  isPrewarming = true
+  const end = () => {
+    isPrewarming = false
+  }
+  module.prewarm().then(end, end)
 }
 
 /** Completes once the microphone is open. */

@@ -15,6 +15,22 @@ export function isVoiced(bytes: Uint8Array): boolean {
   return Math.sqrt(energy / samples.length) >= VOICE_RMS
 }
 
+/** How long it is still before and after the voice in a chunk; null when nobody speaks in it. */
+export function silenceAround(bytes: Uint8Array, durationMs: number): { beforeMs: number; afterMs: number } | null {
+  const pieces = Math.max(1, Math.round(durationMs / 10))
+  const size = Math.ceil(bytes.byteLength / 2 / pieces) * 2
+  let first = -1
+  let last = -1
+  for (let at = 0; at < pieces; at++) {
+    if (!isVoiced(bytes.subarray(at * size, (at + 1) * size))) continue
+    if (first < 0) first = at
+    last = at
+  }
+  if (first < 0) return null
+  const pieceMs = durationMs / pieces
+  return { beforeMs: first * pieceMs, afterMs: (pieces - 1 - last) * pieceMs }
+}
+
 export const pcmDurationMs = (byteLength: number, sampleRate: number): number => (byteLength / 2 / sampleRate) * 1_000
 
 /** Where the conversion stands between two buffers, so that they join without a seam. */

@@ -1,5 +1,5 @@
-import { isMobileVoiceRateLimited, VoiceError } from '../service/voice-errors'
 import type { AsrEntry, MobileVoiceCredential } from '../service/voice-credential'
+import { isMobileVoiceRateLimited, VoiceError } from '../service/voice-errors'
 import type { MobileAsrProvider } from './asr-provider'
 import { MobileFallbackAsrProvider } from './fallback-asr-provider'
 import { type AsrProviderOptions, MobileRealtimeAsrProvider } from './realtime-asr-provider'

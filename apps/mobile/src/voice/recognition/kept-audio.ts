@@ -1,4 +1,4 @@
-import { isVoiced } from '../capture/pcm'
+import { silenceAround } from '../capture/pcm'
 
 /** A pause so long ends a sentence, here and in the service. */
 export const TURN_SILENCE_MS = 400
@@ -31,14 +31,12 @@ export class KeptAudio {
   }
 
   add(bytes: Uint8Array, base64: string, durationMs: number, now: number): KeptChunk {
-    const hasSound = isVoiced(bytes)
-    if (hasSound && this.turnHasVoice && this.silenceMs >= TURN_SILENCE_MS) {
-      this.turn += 1
-      this.turnHasVoice = false
-    }
-    if (hasSound) {
+    const silence = silenceAround(bytes, durationMs)
+    const hasSound = silence !== null
+    if (silence) {
+      if (this.turnHasVoice && this.silenceMs + silence.beforeMs >= TURN_SILENCE_MS) this.turn += 1
       this.turnHasVoice = true
-      this.silenceMs = 0
+      this.silenceMs = silence.afterMs
     } else if (this.turnHasVoice) this.silenceMs += durationMs
     const chunk = { base64, durationMs, addedAt: now, sent: false, hasSound, turn: this.turn }
     this.chunks.push(chunk)
@@ -71,17 +69,15 @@ export class KeptAudio {
 
   /**
    * The service has heard the end of a sentence. Much may have been sent since: only the oldest sentence that has not
-   * ended yet is meant, and of one that still goes on here, the pause that has ended it there stays.
+   * ended yet is meant, and the pause behind it stays: the next word may begin in it.
    */
   endSentence(itemId: string): void {
     const open = this.chunks.filter((chunk) => chunk.sent && chunk.itemId === undefined)
     const turn = open.find(({ hasSound }) => hasSound)?.turn
     if (turn === undefined) return
     const ended = open.filter((chunk) => chunk.turn <= turn)
-    if (turn === this.turn) {
-      let pauseMs = 0
-      while (ended.length > 0 && pauseMs < TURN_SILENCE_MS) pauseMs += ended.pop()?.durationMs ?? 0
-    }
+    let pauseMs = 0
+    while (ended.at(-1)?.hasSound === false && pauseMs < TURN_SILENCE_MS) pauseMs += ended.pop()?.durationMs ?? 0
     for (const chunk of ended) chunk.itemId = itemId
   }
 

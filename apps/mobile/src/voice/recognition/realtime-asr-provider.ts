@@ -1,12 +1,11 @@
+import { encodeBase64 } from 'tamber-shared/base64'
 import { type Clock, systemClock } from '@/lib/clock'
 import { createDeferred, type Deferred } from '@/lib/deferred'
 import { openSocket } from '@/platform/network/sockets'
 import type { PlatformSocket, SocketCloseEvent } from '@/platform/network/sockets-types'
-import { encodeBase64 } from 'tamber-shared/base64'
 import { pcmDurationMs } from '../capture/pcm'
 import type { MobileVoiceCredential } from '../service/voice-credential'
-import { VoiceError } from '../service/voice-errors'
-import { classifyMobileVoiceFailure } from '../service/voice-errors'
+import { classifyMobileVoiceFailure, VoiceError } from '../service/voice-errors'
 import { logMobileVoice } from '../service/voice-log'
 import type { AsrConnection } from '../service/voice-run-context'
 import type { AsrEvent, AudioTrace, MobileAsrProvider } from './asr-provider'
@@ -156,7 +155,9 @@ export class MobileRealtimeAsrProvider implements MobileAsrProvider {
     const { connecting } = this
     if (connecting) {
       const isRefused = /\b40[13]\b/.test(`${code} ${reason}`)
-      connecting.reject(new VoiceError(isRefused ? 'serviceUnavailable' : 'connectionInterrupted', { isFinal: isRefused }))
+      connecting.reject(
+        new VoiceError(isRefused ? 'serviceUnavailable' : 'connectionInterrupted', { isFinal: isRefused }),
+      )
       return
     }
     this.endFlushes()

@@ -1,10 +1,15 @@
+import { needsBlank } from '../run/word-blanks'
+
 /** The sentences of a dictation as the service writes them down, each in its own time. */
 export class TranscriptItems {
   private order: string[] = []
   private readonly partials = new Map<string, string>()
   private readonly finals = new Map<string, string>()
+  /** The first sentences of later connections, which know nothing of what was written before them. */
+  private readonly starts = new Set<number>()
 
   clear(): void {
+    this.starts.clear()
     this.order = []
     this.partials.clear()
     this.finals.clear()
@@ -29,10 +34,15 @@ export class TranscriptItems {
   dropUnfinished(): void {
     this.order = this.order.filter((id) => this.finals.has(id))
     this.partials.clear()
+    this.starts.add(this.order.length)
   }
 
   text(): string {
-    const texts = this.order.map((id) => this.finals.get(id) ?? this.partials.get(id) ?? '')
-    return texts.join('').replace(/\s+/g, ' ').trim()
+    let whole = ''
+    for (const [at, id] of this.order.entries()) {
+      const text = this.finals.get(id) ?? this.partials.get(id) ?? ''
+      whole += this.starts.has(at) && needsBlank(whole, text) ? ` ${text}` : text
+    }
+    return whole.replace(/\s+/g, ' ').trim()
   }
 }

@@ -1,6 +1,6 @@
-import { errorMessage } from '@/lib/coded-error'
-import { isVoiced } from '../capture/pcm'
+import { errorMessage, WordedError } from '@/lib/coded-error'
 import { type RealtimeAudioChunk, type StopCapture, startMobileRealtimeAudio } from '../capture/capture'
+import { isVoiced } from '../capture/pcm'
 import type { MobileAsrProvider } from '../recognition/asr-provider'
 import { BufferedAsrProvider } from '../recognition/buffered-asr-provider'
 import { createMobileAsrProvider } from '../recognition/create-asr-provider'
@@ -53,8 +53,7 @@ export function createMobileVoiceControllerSession(options: DictationSessionOpti
   let stopCapture: StopCapture | null = null
   let failure: string | null = null
 
-  const inner =
-    options.asr ?? createMobileAsrProvider({ credential, connectionProvider: options.connectionProvider })
+  const inner = options.asr ?? createMobileAsrProvider({ credential, connectionProvider: options.connectionProvider })
   const placing = new VoicePlacing(target, options.initialSelection)
   const controller = new VoiceInputController({
     asr: new BufferedAsrProvider(startingPatiently(inner, () => phase === 'running' || phase === 'stopping')),
@@ -171,7 +170,13 @@ const isRefusal = (error: unknown): boolean =>
 
 function startingPatiently(provider: MobileAsrProvider, isWanted: () => boolean): MobileAsrProvider {
   return {
-    start: () => keepTrying(() => provider.start(), { forMs: START_PATIENCE_MS, isFinal: isFinalVoiceFailure, isWanted }),
+    async start() {
+      try {
+        await keepTrying(() => provider.start(), { forMs: START_PATIENCE_MS, isFinal: isFinalVoiceFailure, isWanted })
+      } catch (error) {
+        throw new WordedError(voiceErrorText(error))
+      }
+    },
     appendAudio: (chunk, trace) => provider.appendAudio(chunk, trace),
     flushAudio: () => provider.flushAudio(),
     stop: () => provider.stop(),

@@ -1,4 +1,5 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
+import { needsBlank } from './word-blanks'
 
 export interface TextSelection {
   start: number
@@ -17,14 +18,6 @@ export interface VoiceTextTarget {
 }
 
 const VOICE_DRAFT_PUBLISH_INTERVAL_MS = 150
-
-/** Two words run together here; scripts that are written without blanks need none. */
-const needsBlank = (before: string, after: string): boolean =>
-  /[\p{L}\p{N}\p{Po}\p{Pe}]$/u.test(before) &&
-  /^[\p{L}\p{N}]/u.test(after) &&
-  !/[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\u3000-\u303f\uff00-\uffef]/u.test(
-    before.slice(-1) + after.slice(0, 1),
-  )
 
 /** Where a stretch of a text lies after the text was edited; `touched` when the edit was within it. */
 export function followEdit(range: TextSelection, before: string, after: string): TextSelection & { touched: boolean } {

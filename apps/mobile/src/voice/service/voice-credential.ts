@@ -139,7 +139,8 @@ export function assertMobileVoiceCredentialShape(value: unknown): asserts value 
   demand(isAuth(refiner?.auth), 'voice credential refiner auth must be api-key or codex')
   demand(isTransport(refiner?.transport), 'voice credential refiner transport is unsupported')
   checkChain(record.refinerProviderChain, 'refiner')
-  const settings = record.settings === undefined ? {} : asRecord(record.settings)
+  if (record.settings === undefined) return
+  const settings = asRecord(record.settings)
   demand(settings !== null, 'voice credential settings must be an object')
   demand(isFilled(settings?.language), 'voice credential settings missing language')
   demand(typeof settings?.refinementEnabled === 'boolean', 'voice credential settings missing refinementEnabled')
@@ -171,8 +172,7 @@ export function resolveMobileVoiceAsrLanguage(language: string | undefined): str
   return isAuto(trimmed) ? undefined : trimmed
 }
 
-export const currentMobileVoiceUiLanguage = (): string =>
-  i18n.language?.trim() || 'en'
+export const currentMobileVoiceUiLanguage = (): string => i18n.language?.trim() || 'en'
 
 export const resolveMobileVoiceRefinementSourceLanguage = (
   language: string | undefined,

@@ -35,7 +35,8 @@ export function voiceErrorText(error: unknown, code?: string): string {
   const limited = mobileVoiceRateLimitMessage(error)
   if (limited) return limited
   if (code && CONTROLLER_CODES[code]) return i18n.t(`composer.voice.${CONTROLLER_CODES[code]}`)
-  if (error instanceof ApiError) return i18n.t(`composer.voice.${error.status === 0 ? 'connectionInterrupted' : 'serviceUnavailable'}`)
+  if (error instanceof ApiError)
+    return i18n.t(`composer.voice.${error.status === 0 ? 'connectionInterrupted' : 'serviceUnavailable'}`)
   return i18n.t('composer.voice.recognitionFailed')
 }
 

@@ -39,11 +39,7 @@ export class MobileZephynVoiceRunContext {
   private latestRefineRequestLimit = LEGACY_MANAGED_REFINE_REQUEST_LIMIT
   private refinerUnavailableOnServer = false
 
-  constructor(
-    account: VoiceAccount,
-    language?: string,
-    refinerProvider: string = ZEPHYN_MANAGED_REFINER_PROVIDER,
-  ) {
+  constructor(account: VoiceAccount, language?: string, refinerProvider: string = ZEPHYN_MANAGED_REFINER_PROVIDER) {
     this.account = account
     this.language = resolveMobileVoiceAsrLanguage(language)
     this.refinerProvider = refinerProvider

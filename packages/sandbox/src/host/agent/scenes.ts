@@ -2,9 +2,10 @@ import type { Scene } from './scene.ts'
 import { changeFile } from './scenes/change-file.ts'
 import { connectMeter, connectPlugin } from './scenes/connections.ts'
 import { delegate, delegateOnwards } from './scenes/delegate.ts'
+import { draftMail } from './scenes/draft-mail.ts'
 import { drawChart } from './scenes/draw-chart.ts'
 import { explore } from './scenes/explore.ts'
-import { fillInLogin, showDeviceCode } from './scenes/input-handoffs.ts'
+import { fillInLogin, scanCode, showDeviceCode } from './scenes/input-handoffs.ts'
 import { lookAround } from './scenes/look-around.ts'
 import { lookAtSentFiles } from './scenes/look-at-sent-files.ts'
 import { openPage } from './scenes/open-page.ts'
@@ -12,13 +13,19 @@ import { paintPicture } from './scenes/paint-picture.ts'
 import { askLater, askMore, askNow, proposePlan } from './scenes/questions.ts'
 import { reportProblem } from './scenes/reports.ts'
 import { runCommand } from './scenes/run-command.ts'
+import { showSmallApp } from './scenes/show-small-app.ts'
+import { showValve } from './scenes/show-valve.ts'
 import { fail, talkLong, tellImpossibleTime, workInSteps, workThroughOverload } from './scenes/states.ts'
 import { tellModel } from './scenes/tell-model.ts'
 import type { Turn } from './turn.ts'
 
 /** What the agent does on request; the first that fits, or the last one. */
 const SCENES: readonly Scene[] = [
+  draftMail,
+  showSmallApp,
+  showValve,
   fillInLogin,
+  scanCode,
   showDeviceCode,
   connectMeter,
   connectPlugin,

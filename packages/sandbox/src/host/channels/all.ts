@@ -1,5 +1,7 @@
 import { pluginChannels } from '../plugins/plugin-channel.ts'
+import { smallAppChannels } from '../plugins/small-apps.ts'
 import type { ChannelGroup } from './channel.ts'
+import { dictationChannels } from './dictation.ts'
 import { fileChannels } from './files.ts'
 import { goalChannels } from './goals.ts'
 import { historyChannels } from './history.ts'
@@ -45,6 +47,7 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   inputChannels,
   interactionChannels,
   goalChannels,
+  dictationChannels,
   learningChannels,
   nextPromptChannels,
   usageChannels,
@@ -64,4 +67,5 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   remoteDesktopChannels,
   sharedTaskChannels,
   pluginChannels,
+  smallAppChannels,
 ]

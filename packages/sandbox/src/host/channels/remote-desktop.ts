@@ -1,7 +1,9 @@
+import { parseClipboardContent } from 'tamber-shared/remote-desktop/clipboard-content'
 import { REMOTE_DESKTOP_CHANNEL, type RemoteDesktopCapabilities } from 'tamber-shared/remote-desktop/protocol'
 import { parseRemoteDesktopRequest, type RemoteDesktopRequest } from 'tamber-shared/remote-desktop/requests'
 import type { PhoneLink } from '../link/phone-link.ts'
 import { Refusal } from '../refusal.ts'
+import type { ClipboardTransfers } from '../remote-desktop/clipboard-transfers.ts'
 import type { HostScreen } from '../remote-desktop/host-screen.ts'
 import type { Viewing, Viewings } from '../remote-desktop/viewings.ts'
 import { type ChannelGroup, serve } from './channel.ts'
@@ -17,6 +19,7 @@ export const remoteDesktopChannels: ChannelGroup = ({ screen }) =>
 export interface SharedScreen {
   screen: HostScreen
   viewings: Viewings
+  clipboard: ClipboardTransfers
   /** As set at the desk. */
   settings: { enabled: boolean; permissions: { screenRecording: string; accessibility: string }; video: boolean }
 }
@@ -62,6 +65,9 @@ async function capabilities({ screen, settings }: SharedScreen): Promise<RemoteD
     liveDisplaySwitch: true,
     lockOnExit: true,
     idleLock: true,
+    clipboardSync: true,
+    clipboardInline: true,
+    clipboardContent: true,
   }
 }
 
@@ -71,6 +77,9 @@ async function answerViewer(shared: SharedScreen, request: ViewerRequest, viewin
   const { screen, viewings, settings } = shared
   const requireControl = () => {
     if (!viewing.controlling) throw new Refusal('DESKTOP_VIEW_ONLY', 'This phone may only look')
+  }
+  const requireSync = () => {
+    if (!viewing.syncsClipboard) throw new Refusal('DESKTOP_CLIPBOARD_UNAVAILABLE', 'The clipboards are apart')
   }
   switch (request.op) {
     case 'stop':
@@ -125,9 +134,22 @@ async function answerViewer(shared: SharedScreen, request: ViewerRequest, viewin
       if (request.action !== 'activate') throw new Refusal('INVALID_REQUEST', 'This desktop has no work spaces')
       if (!(await screen.activate(request.id))) throw new Refusal('NOT_FOUND', 'This window is gone')
       return null
-    case 'clipboard':
+    case 'clipboardSync':
+      viewing.syncsClipboard = request.enabled
+      return null
+    case 'clipboardVersion':
+      requireSync()
+      return { version: (await screen.readClipboard()).version }
+    case 'clipboardContent':
       requireControl()
-      return request.action === 'copy' ? { text: await screen.readText() } : screen.writeText(request.text)
+      if (request.sync) requireSync()
+      return shared.clipboard.answer(request)
+    case 'clipboard': {
+      requireControl()
+      if (request.action === 'paste') return screen.writeClipboard(JSON.stringify({ text: request.text }))
+      const { content } = await screen.readClipboard()
+      return { text: content && (parseClipboardContent(content).text ?? '') }
+    }
   }
 }
 

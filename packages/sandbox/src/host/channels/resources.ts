@@ -1,5 +1,7 @@
 import type { OpenRecord } from 'tamber-shared/records'
 import { SESSION_IMPORT_REF } from 'tamber-shared/remote-resources'
+import { createMailCards } from '../plugins/mail-card.ts'
+import { createValveCards } from '../plugins/valve-card.ts'
 import { unknownId } from '../refusal.ts'
 import { fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
@@ -25,6 +27,8 @@ export type PluginCards = Record<string, OpenRecord[]>
 export const resourceChannels: ChannelGroup = (desktop) => {
   const { store } = desktop
   const sessionImport = createSessionImport(desktop)
+  const valves = createValveCards(desktop)
+  const mails = createMailCards(desktop)
   const teammates = () => store.value<Teammate[]>('teammates', [])
   const toResource = ({ id, name, about, emoji, sessionId, follows = [] }: Teammate): OpenRecord => {
     const session = store.session(sessionId)
@@ -79,7 +83,9 @@ export const resourceChannels: ChannelGroup = (desktop) => {
       const { collectionId, id } = ref
       if (collectionId === SESSION_IMPORT_REF.collectionId) return sessionImport.get(ref)
       if (collectionId === 'plugin-results') {
-        const blocks = store.value<PluginCards>('plugin cards', {})[text(id, 'id')]
+        const cardId = text(id, 'id')
+        const blocks =
+          mails.blocks(cardId) ?? valves.blocks(cardId) ?? store.value<PluginCards>('plugin cards', {})[cardId]
         if (!blocks) throw unknownId('card')
         return { ref, revision: '1', display: { title: 'Result' }, links: [], blocks }
       }
@@ -89,6 +95,9 @@ export const resourceChannels: ChannelGroup = (desktop) => {
     }),
     serve('tamber:remote-resources:invoke', ([request]) => {
       const { collectionId, actionId, input } = fields(request)
+      const cardId = collectionId === 'plugin-results' ? text(fields(fields(request).resourceRef).id, 'id') : ''
+      if (mails.has(cardId)) return mails.act(cardId, fields(request))
+      if (collectionId === 'plugins' || collectionId === 'plugin-results') return valves.act(fields(request))
       if (collectionId !== SESSION_IMPORT_REF.collectionId || actionId !== 'import') throw unknownId('action')
       return sessionImport.start(input)
     }),

@@ -6,7 +6,12 @@ import {
   parsePluginOauthHello,
   pluginOauthTranscript,
 } from 'tamber-shared/plugin-channel/greeting'
-import { oauthExact, PLUGIN_OAUTH_CHANNEL, PLUGIN_OAUTH_TTL_MS, type PluginOauthAction } from 'tamber-shared/plugin-channel/records'
+import {
+  oauthExact,
+  PLUGIN_OAUTH_CHANNEL,
+  PLUGIN_OAUTH_TTL_MS,
+  type PluginOauthAction,
+} from 'tamber-shared/plugin-channel/records'
 import {
   type PluginOauthFlag,
   type PluginOauthRequest,

@@ -35,8 +35,10 @@ export interface HostScreen {
   windows(): Promise<DesktopWindow[]>
   activate(windowId: string): Promise<boolean>
   showDesktop(): Promise<void>
-  readText(): Promise<string>
-  writeText(text: string): Promise<void>
+  /** The content is empty, or JSON text of what was copied; the version moves with every copy. */
+  readClipboard(): Promise<{ content: string; version: string }>
+  /** Resolves to the new version, or null when the clipboard no longer is the one that this builds on. */
+  writeClipboard(content: string, basedOn?: string): Promise<string | null>
   lock(): Promise<void>
   isLocked(): Promise<boolean>
   /** Begins to send video and resolves with the answer; any earlier video ends. */

@@ -21,6 +21,7 @@ export interface Viewing {
   idleMinutes: number
   lockOnExit: boolean
   resized: Set<string>
+  syncsClipboard: boolean
   lastInputAt: number
 }
 export interface ViewingWish {
@@ -62,6 +63,7 @@ export class Viewings {
       idleMinutes: before?.idleMinutes ?? REMOTE_DESKTOP_DEFAULT_IDLE_MINUTES,
       lockOnExit: before?.lockOnExit ?? false,
       resized: before?.resized ?? new Set(),
+      syncsClipboard: false,
       lastInputAt: this.clock.now(),
     }
     this.current = viewing

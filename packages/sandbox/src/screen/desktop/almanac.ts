@@ -7,10 +7,14 @@ const CHORES = ['Sow spinach', 'Prune the apple tree', 'Water the basil', 'Turn 
 /** A page that is longer than its window, with something to tick. */
 export class Almanac implements App {
   readonly name = 'Almanac'
-  readonly title = 'Garden almanac'
+  readonly title: string
   private readonly done = new Set<number>()
   private scrolled = 0
   private height = 300
+
+  constructor(title: string) {
+    this.title = title
+  }
 
   draw(context: SKRSContext2D, width: number, height: number): void {
     this.height = height

@@ -3,6 +3,7 @@ import type { SKRSContext2D } from '@napi-rs/canvas'
 import type { DesktopInput } from 'tamber-shared/remote-desktop/input'
 import { Almanac } from './almanac.ts'
 import { type Point, SANS } from './app.ts'
+import { DesktopClipboard } from './clipboard.ts'
 import { LockScreen } from './lock-screen.ts'
 import { TextEditor } from './text-editor.ts'
 import { typedLetter } from './typed-letter.ts'
@@ -27,7 +28,7 @@ interface Menu extends Point {
 
 /** A small desktop that lives in memory: windows, a text editor, a menu, a pointer and a keyboard. */
 export class Desktop {
-  readonly clipboard = { text: '' }
+  readonly clipboard = new DesktopClipboard()
   readonly windows = new Windows()
   readonly lockScreen: LockScreen
   readonly pointer = { displayId: 'main', x: 0.5, y: 0.5 }
@@ -42,9 +43,9 @@ export class Desktop {
   constructor(folder: string, password: string) {
     this.folder = folder
     this.lockScreen = new LockScreen(password)
-    this.windows.open('main', { x: 60, y: 60, width: 560, height: 620 }, new Almanac())
+    this.windows.open('main', { x: 60, y: 60, width: 560, height: 620 }, new Almanac('Garden almanac'))
     this.openNote('Notes.txt', 560, 140)
-    this.windows.open('second', { x: 80, y: 80, width: 640, height: 520 }, new Almanac())
+    this.windows.open('second', { x: 80, y: 80, width: 640, height: 520 }, new Almanac('Orchard almanac'))
   }
 
   held(): string[] {
@@ -83,6 +84,16 @@ export class Desktop {
     const front = this.windows.front(id)
     for (const window of this.windows.on(id)) drawWindow(context, window, window === front)
     if (this.menu?.displayId === id) this.drawMenu(context, this.menu)
+  }
+
+  /** No window is left outside a display that became smaller. */
+  gather({ id, width, height }: Display): void {
+    this.revision += 1
+    for (const window of this.windows.on(id)) {
+      window.width = Math.min(window.width, width - 40)
+      window.x = Math.max(0, Math.min(window.x, width - window.width))
+      window.y = Math.max(0, Math.min(window.y, height - 100))
+    }
   }
 
   lock(): void {

@@ -12,6 +12,7 @@ import {
   MODEL_VIEWER_MESHOPT_SCRIPT,
   MODEL_VIEWER_SCRIPT,
 } from '../libraries/model_viewer.generated'
+import { useRetryOnceBack } from '../use-retry-once-back'
 import type { ViewerProps } from '../viewer-props'
 import { ViewerLoading, ViewerUnavailable } from '../viewer-state'
 
@@ -34,10 +35,12 @@ fetch('decoders/meshopt.js').then(function (answer) { return answer.blob() }).th
 
 const markup = (name: string, ground: string) => `<!doctype html><html><head><meta charset="utf-8">
 <style>html,body{margin:0;height:100%;background:${ground}}model-viewer{width:100%;height:100%}</style></head><body>
-<model-viewer data-model="../${encodeURIComponent(name)}" camera-controls autoplay interaction-prompt="none" shadow-intensity="0.8"></model-viewer>
+<model-viewer data-model="../${encodeURIComponent(name)}" camera-controls autoplay interaction-prompt="none" shadow-intensity="0.8"><i slot="progress-bar"></i></model-viewer>
 <script src="model-viewer.js"></script><script src="show.js"></script></body></html>`
 
 const ENTRY = 'viewer/index.html'
+/** The page holds all of it in memory. */
+const MAX_BYTES = 52_428_800
 
 /** A thing in three dimensions, to be turned around. */
 export function ModelViewer({ file, isActive }: ViewerProps) {
@@ -58,13 +61,14 @@ export function ModelViewer({ file, isActive }: ViewerProps) {
       }
       if (own[path]) return own[path]
       // A model may keep its surfaces in files beside it.
-      const opened = await (path === file.name ? file : file.beside?.(path))?.open({ signal })
+      const opened = await (path === file.name ? file : file.beside?.(path))?.open({ signal, maxBytes: MAX_BYTES })
       return opened ? { uri: opened.url, size: opened.size, release: opened.release } : null
     },
     [file, ground],
   )
+  const retry = useCallback(() => setState('loading'), [])
+  useRetryOnceBack(state === 'error', retry)
   if (state === 'error') {
-    const retry = () => setState('loading')
     return <ViewerUnavailable name={file.name} reason={t('files.preview.readFailed')} onRetry={retry} />
   }
   return (

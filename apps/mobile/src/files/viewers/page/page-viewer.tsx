@@ -1,10 +1,11 @@
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
 import { openUrl } from '@/platform/device/links'
 import { useTheme } from '@/theme/theme-provider'
 import { PageOfFiles } from '@/ui/page-of-files/page-of-files'
+import { useRetryOnceBack } from '../use-retry-once-back'
 import type { ViewerProps } from '../viewer-props'
 import { ViewerLoading, ViewerUnavailable } from '../viewer-state'
 
@@ -26,11 +27,12 @@ export function PageViewer({ file, isActive }: ViewerProps) {
       ],
     })
   }
+  const retry = useCallback(() => {
+    setState('loading')
+    setAttempt((count) => count + 1)
+  }, [])
+  useRetryOnceBack(state === 'failed', retry)
   if (state === 'failed') {
-    const retry = () => {
-      setState('loading')
-      setAttempt(attempt + 1)
-    }
     return <ViewerUnavailable name={file.name} reason={t('files.preview.readFailed')} onRetry={retry} />
   }
   return (

@@ -19,6 +19,8 @@ import { PdfPassword } from './pdf-password'
 import { PdfSearch } from './pdf-search'
 
 const ZOOM_STEP = 1.4
+/** The page holds all of it in memory. */
+const MAX_BYTES = 31_457_280
 type News<Type extends PdfNews['type']> = Extract<PdfNews, { type: Type }>
 
 /** A document, page by page. It can be searched, enlarged and selected from. */
@@ -26,7 +28,7 @@ export function PdfViewer({ file, isActive }: ViewerProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
-  const { value: opened, error, retry, progress } = useOpenedFile(file, isActive)
+  const { value: opened, error, retry, progress } = useOpenedFile(file, isActive, { maxBytes: MAX_BYTES })
   const page = useRef<PageOfFilesHandle>(null)
   const wish = (next: PdfWish) => page.current?.post(JSON.stringify(next))
   const [pages, setPages] = useState(0)

@@ -37,6 +37,7 @@ export function ComposerVoiceButton({ dictation, disabled }: ComposerVoiceButton
         disabled={state === 'submitting' || (disabled && !isActive)}
         delayLongPress={HOLD_MS}
         hitSlop={5}
+        onPressIn={dictation.prepare}
         onLongPress={() => {
           isHeld.current = true
           if (!isActive) void dictation.start()

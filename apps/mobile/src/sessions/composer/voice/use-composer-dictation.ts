@@ -4,8 +4,8 @@ import { followEdit } from '@/voice/run/voice-placing'
 import { type DictationControl, useDictation } from '@/voice/use-dictation'
 import { type ComposerDocument, composerDocumentProjectedText } from '../document/composer-document'
 import { reconcileComposerVoiceDraft } from '../document/document-editing'
-import type { SessionDraft } from '../drafts/session-draft'
 import type { ComposerSelection } from '../document/document-selection'
+import type { SessionDraft } from '../drafts/session-draft'
 import { useComposerVoiceDraftWriter } from './use-voice-draft-writer'
 
 interface ComposerDictationProps {

@@ -1,7 +1,10 @@
 import { TriangleAlert } from 'lucide-react-native'
 import { memo, useMemo } from 'react'
 import { StyleSheet, View } from 'react-native'
+import { MCP_APP_CARD } from 'tamber-shared/mcp-apps'
 import { useTranslation } from '@/i18n/use-translation'
+import { readText } from '@/lib/read-record'
+import { McpAppCard } from '@/plugins/small-apps/mcp-app-card'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
@@ -119,6 +122,19 @@ function BubbleContent({ message, actions }: { message: NormalizedMessage; actio
     return <AuthorizationMessageCard authorization={message.systemCardData ?? {}} />
   if (systemCardType) {
     const clientId = clientIdOf(message)
+    const { sessionId } = message.source
+    if (systemCardType === MCP_APP_CARD && message.systemCardData?.canRun === true && clientId && sessionId) {
+      const { title, fallbackText } = message.systemCardData
+      return (
+        <McpAppCard
+          clientId={clientId}
+          deviceId={actions.remoteDeviceId}
+          sessionId={sessionId}
+          text={readText(fallbackText) ?? ''}
+          title={readText(title) ?? ''}
+        />
+      )
+    }
     return (
       <MobileSystemCard
         type={systemCardType}

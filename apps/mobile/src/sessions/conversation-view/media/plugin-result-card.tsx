@@ -1,8 +1,12 @@
+import { useEffect, useMemo } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { isModelBlobUrl } from 'tamber-shared/tool-calls/tool-result-files'
 import { managedToolMediaKind } from 'tamber-shared/tool-calls/tool-result-payload'
 import { useTranslation } from '@/i18n/use-translation'
+import { parsePluginCardData } from '@/plugins/cards/card-data'
+import { PluginCardActions } from '@/plugins/cards/plugin-card-actions'
 import { pluginCardPlainText } from '@/plugins/results/plugin-card-text'
+import { CARD_ACTIONS } from '@/plugins/results/plugin-resource-reader'
 import { usePluginResultCard } from '@/plugins/results/use-plugin-result-card'
 import type { RemoteBlock } from '@/resources/remote-resource-blocks'
 import type { Palette } from '@/theme/palettes'
@@ -11,6 +15,7 @@ import { radius, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
 import type { MessageContentLayout } from '../../message-content-layout'
 import { buildFilePayload, buildMediaPayload } from '../../presentation/messages/message-payload'
+import { taskAutoArchive } from '../../session-actions/task-auto-archive'
 import { FileChip } from '../bubble/attachment-strip'
 import { MessageContentOpenButton } from '../payload/content-open-button'
 import type { MessageRowActions } from '../row-actions'
@@ -30,13 +35,35 @@ export function PluginResultCard({ callId, sessionId, excludedUrls, layout, acti
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const { blocks, error, hidden, retry } = usePluginResultCard(actions.remoteDeviceId, sessionId, callId)
+  const card = useMemo(
+    () => parsePluginCardData(blocks?.find(({ primitive }) => primitive === CARD_ACTIONS)?.data),
+    [blocks],
+  )
+  // It stays so when the user leaves: that is when it matters.
+  useEffect(() => {
+    if (card) taskAutoArchive.setArmed(sessionId, callId, card.archivesTask)
+  }, [card, sessionId, callId])
   if (hidden) return null
-  const shown = blocks?.filter(({ data }) => typeof data?.url !== 'string' || !excludedUrls.includes(data.url))
+  const shown = blocks?.filter(
+    ({ primitive, data }) =>
+      !(card && primitive === CARD_ACTIONS) && (typeof data?.url !== 'string' || !excludedUrls.includes(data.url)),
+  )
   return (
     <View style={styles.card} testID="message.pluginResultCard">
       {shown?.map((block) => (
         <CardBlock key={block.id} block={block} layout={layout} onOpen={actions.onOpenPayload} />
       ))}
+      {card ? (
+        <PluginCardActions
+          key={JSON.stringify([sessionId, callId, card.pluginId])}
+          card={card}
+          callId={callId}
+          deviceId={actions.remoteDeviceId}
+          onOpenSessionLink={actions.onOpenSessionLink}
+          reread={retry}
+          sessionId={sessionId}
+        />
+      ) : null}
       {error ? (
         <MessageContentOpenButton accessibilityLabel={t('message.renderer.retryToolInput')} onPress={retry}>
           <Text style={styles.retry}>{t('message.renderer.retryToolInput')}</Text>

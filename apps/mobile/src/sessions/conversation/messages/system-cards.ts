@@ -1,4 +1,5 @@
 import { contentRecord, messageContentToPreview } from 'tamber-shared/conversation/message-text'
+import { MCP_APP_CARD, mcpAppContent, parseMcpAppHistory, parseMcpAppRecord } from 'tamber-shared/mcp-apps'
 import type { MessageRow } from 'tamber-shared/records'
 import { asRecord, readName, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
 import { parseInputHandoffEndRecord } from './input-handoff-record'
@@ -30,8 +31,15 @@ export function readSystemCard(row: MessageRow): NormalizedMessage | null {
   const meta = asRecord(row.agentMeta)
   const named = row.systemCardType ?? meta?.systemCardType
   const text = messageContentToPreview(contentRecord(row.content) ?? row.content)
+  const content = mcpAppContent(row.content)
   const app = asRecord(meta?.mcpApp)
-  if (app) return card(row, 'mcp-app', { title: readText(app.title) ?? '', fallbackText: text })
+  const isApp = named === MCP_APP_CARD || app !== null
+  const history = isApp ? (parseMcpAppHistory(content) ?? parseMcpAppHistory(meta)) : null
+  if (history) {
+    const canRun = (parseMcpAppRecord(content) ?? parseMcpAppRecord(meta)) !== null
+    return card(row, MCP_APP_CARD, { title: history.title, fallbackText: history.text || text, canRun })
+  }
+  if (app) return card(row, MCP_APP_CARD, { title: readText(app.title) ?? '', fallbackText: text })
   const route = asRecord(meta?.pluginModelRoute)
   if (route) return card(row, 'plugin-model-route', { message: text, ...route }, text)
   const handoff = row.role === 'user' && parseInputHandoffEndRecord(text)

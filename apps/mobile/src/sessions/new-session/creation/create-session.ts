@@ -5,6 +5,7 @@ import { type Clock, sleep } from '@/lib/clock'
 import { WordedError } from '@/lib/coded-error'
 import { asRecord, readName } from '@/lib/read-record'
 import { isTransientRemoteError } from '@/lib/remote-error'
+import { isPassingDeliveryError } from '../../outbox/delivery/delivery-errors'
 import { normalizeCreateSessionResult } from '../draft/new-session-draft'
 
 /** With their pauses long enough for a connection that was just lost. */
@@ -33,10 +34,12 @@ export async function createSessionIdempotent(
   { openLink, transport }: CreationHost,
   { check, clock }: { check: () => void; clock: Clock },
 ): Promise<{ workDir: string | null }> {
+  let isAsked = false
   const create = async () => {
     await openLink(deviceId)
     check()
     await onAsk()
+    isAsked = true
     const made = normalizeCreateSessionResult(await transport.createSession({ ...options, id: sessionId }))
     if (!made) throw new WordedError(i18n.t('session.new.noSessionIdReturned'))
     if (made.sessionId !== sessionId) throw new WordedError(i18n.t('session.new.sessionIdNotAdopted'))
@@ -52,7 +55,9 @@ export async function createSessionIdempotent(
       const found = await findSession(sessionId, deviceId, { openLink, transport })
       check()
       if (found) return found
-      if (attempt + 1 >= ATTEMPTS || !isTransientRemoteError(error)) throw error
+      // Once asked, a computer that is out of reach for a moment may have made it.
+      const mayPass = isAsked ? isPassingDeliveryError(error) : isTransientRemoteError(error)
+      if (attempt + 1 >= ATTEMPTS || !mayPass) throw error
       await sleep(transientRetryDelayMs(attempt), clock)
       check()
     }

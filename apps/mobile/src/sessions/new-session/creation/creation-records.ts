@@ -66,7 +66,7 @@ const claims = new WeakMap<Records, Map<string, number>>()
 export const isBeingEdited = (outbox: Records, record: OutboxRecord): boolean =>
   claims.get(outbox)?.has(outboxStorageKey(record)) === true
 
-export function claimCreationDraft(outbox: Records, record: OutboxRecord): () => void {
+export function claimCreationDraft(outbox: Records, record: Parameters<typeof outboxStorageKey>[0]): () => void {
   const key = outboxStorageKey(record)
   const held = claims.get(outbox) ?? new Map<string, number>()
   claims.set(outbox, held)

@@ -52,9 +52,9 @@ export function createCreationSettler(options: SettlerOptions) {
   const inFlight = new Set<string>()
 
   const needsSettling = (record: CreationRecord) =>
-    isOpenCreation(record) ||
     isGivenUpCreation(record) ||
-    (isDurableCreationDraft(record) && mayHaveEmptySession(record) && !isBeingEdited(outbox, record))
+    (!isBeingEdited(outbox, record) &&
+      (isOpenCreation(record) || (isDurableCreationDraft(record) && mayHaveEmptySession(record))))
 
   async function hasMessages(record: CreationRecord): Promise<boolean> {
     const { sessionId } = record.item

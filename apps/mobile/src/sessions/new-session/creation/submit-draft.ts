@@ -53,8 +53,8 @@ export async function persistNewSessionCreationDraft(
 ): Promise<CreationRecord> {
   const { deviceId, deviceName, draft, planMode, worktree, scope, document, attachments, recovering } = order
   const clientId = createOutboxClientId()
-  // Until it is let go, nobody else settles the old one.
-  const release = recovering ? claimCreationDraft(outbox, recovering) : () => undefined
+  // Until the old one is let go, nobody else settles it, nor the new one.
+  const releases = recovering ? [claimCreationDraft(outbox, recovering)] : []
   try {
     const stored = recovering && (await changeCreation(outbox, recovering, stillADraft))
     const { sessionId, ...asked } = sessionIdFor({ ...order, recovering: stored })
@@ -72,6 +72,7 @@ export async function persistNewSessionCreationDraft(
     const place = { accountId, deviceId, item }
     const uploads = await attachments.retain(place)
     noteLocalSend(clientId)
+    releases.push(claimCreationDraft(outbox, place))
     const record = (await outbox.add({
       version: 1,
       ...place,
@@ -95,6 +96,6 @@ export async function persistNewSessionCreationDraft(
     attachments.release()
     throw error
   } finally {
-    release()
+    for (const release of releases) release()
   }
 }

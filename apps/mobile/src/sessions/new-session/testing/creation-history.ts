@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { WORKTREE_DIR } from 'tamber-shared/project-dirs'
 import { seededRandom } from 'tamber-shared/seeded-random'
 import { createMobileTamberTransport } from '@/device-link/provider/host-transport'
+import { errorCode } from '@/lib/coded-error'
 import type { RunGit } from '../../../../../../packages/sandbox/src/host/types.ts'
 import { textComposerDocument } from '../../composer/document/composer-document'
 import { COMPUTER, type Phone, type World } from '../../outbox/testing/outbox-world'
@@ -81,6 +82,11 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
     const transport = createMobileTamberTransport({ deviceId: COMPUTER, invoke, isCurrent: () => phone.isAlive })
     void creations.startNewSessionCreation(record, { openLink, transport })
   }
+  /** Its session was found in that moment: the text is on its way there, and the screen says so. */
+  const trySending = (recovering: CreationRecord | null) =>
+    send(recovering).catch((error) => {
+      if (errorCode(error) !== 'OUTBOX_STALE_WRITE') throw error
+    })
   /** What a user does who wants this task: look whether the text is back, and send it again. */
   const goOn = async () => {
     if (!phone.isAlive) {
@@ -91,9 +97,9 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
     const draft = findNewSessionEditDraft(phone.outbox, {})
     const isHeld = phone.outbox.getSnapshot().some((record) => record.item.text === text)
     isWritten ||= isHeld
-    if (draft) void send(draft)
+    if (draft) void trySending(draft)
     // Nothing was accepted: the text still stands in the composer.
-    else if (!isWritten && !isHeld) void send(null)
+    else if (!isWritten && !isHeld) void trySending(null)
     if (draft) phone.creations.dismissNewSessionCreation(draft.item.sessionId)
     await world.pass(25)
   }

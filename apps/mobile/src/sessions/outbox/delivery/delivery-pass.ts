@@ -99,7 +99,7 @@ export class DeliveryPass {
       const place = await this.locate()
       if (!this.isCurrent()) return true
       // The answer to an earlier attempt was lost, perhaps with the app that waited for it.
-      if (place !== 'nowhere') options.noteTaken(this.record)
+      if (place !== 'nowhere') await options.noteTaken(this.record)
       if (place === 'history') return this.finish()
       if (place === 'queue') return this.noteHandedOff()
     }
@@ -129,7 +129,7 @@ export class DeliveryPass {
     } catch (error) {
       return this.noteEnqueueFailure(error, mayHaveArrived)
     }
-    options.noteTaken(this.record)
+    await options.noteTaken(this.record)
     await this.noteHandedOff()
     options.applyProjection(this.record, answer)
     return this.confirm()

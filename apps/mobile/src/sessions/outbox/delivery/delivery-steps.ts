@@ -28,8 +28,11 @@ export interface OutboxDeliveryOptions {
   beforeEnqueue: (record: OutboxRecord) => Promise<void>
   /** The computer's answer is its queue as it stands afterwards. */
   enqueue: (record: OutboxRecord) => Promise<unknown>
-  /** The computer has just been found to have the input, by its answer or in its queue or history. */
-  noteTaken: (record: OutboxRecord) => void
+  /**
+   * The computer has just been found to have the input, by its answer or in its queue or history. What follows from that
+   * is done before the record says so: an app that ends in between finds it open, and does it again.
+   */
+  noteTaken: (record: OutboxRecord) => Promise<void>
   withdraw: (record: OutboxRecord) => Promise<DeliveryProjection>
 
   knownProjection: (record: OutboxRecord) => DeliveryProjection | undefined

@@ -38,7 +38,7 @@ async function startDelivery(steps: Partial<OutboxDeliveryOptions> = {}, fields:
     prepare: async (record) => ({ files: record.item.attachmentSlots }) as never,
     beforeEnqueue: async () => undefined,
     enqueue: async ({ prepared }) => void sent.push((prepared?.files ?? []).map(({ id }) => String(id))),
-    noteTaken: () => undefined,
+    noteTaken: async () => undefined,
     withdraw: async () => ({ pendingQueue: [] }),
     knownProjection: () => ({ pendingQueue: [], inputDeliveryVersion: 1, clearBoundaryMs: null }),
     readProjection: async () => ({ pendingQueue: [] }),
@@ -95,7 +95,7 @@ test.each([{ status: 503 }, { status: 0 }, { code: 'FILE_PEER_CANCELLED' }])(
 )
 
 test('a computer that had the input already is known to have taken it, though its answer was lost', async () => {
-  const noteTaken = vi.fn()
+  const noteTaken = vi.fn(async () => undefined)
   const state = { state: 'confirming', enqueueStarted: true, sendAtMs: 1 } as const
   const { delivery, sent } = await startDelivery(
     { noteTaken, readProjection: async () => ({ pendingQueue: [{ clientId: 'c' }] }) },
@@ -104,6 +104,20 @@ test('a computer that had the input already is known to have taken it, though it
   await delivery.run()
   expect(sent).toEqual([])
   expect(noteTaken).toHaveBeenCalledOnce()
+})
+
+test('an app that ends while it does what follows from a send does it again', async () => {
+  const noteTaken = vi.fn(() => new Promise<void>(() => undefined))
+  const { delivery, outbox } = await startDelivery({ noteTaken })
+  void delivery.run()
+  await vi.waitFor(() => expect(noteTaken).toHaveBeenCalled())
+  const left = outbox.getSnapshot()[0] as OutboxRecord
+
+  const noteAgain = vi.fn(async () => undefined)
+  const next = await startDelivery({ noteTaken: noteAgain, history: async () => true }, left)
+  await next.delivery.run()
+  expect(noteAgain).toHaveBeenCalledOnce()
+  expect([next.sent, next.outbox.getSnapshot()]).toEqual([[], []])
 })
 
 test('a failed upload waits for the user and is tried again from the kept copy', async () => {

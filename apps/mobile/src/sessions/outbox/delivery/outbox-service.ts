@@ -190,11 +190,10 @@ export function createOutboxService(options: OutboxServiceOptions) {
         ...(clearBoundaryMs !== undefined && { expectedClearBoundaryMs: clearBoundaryMs }),
       })
     },
-    noteTaken({ deviceId, item }) {
-      void unarchiveSessionAfterSend(item.sessionId, deviceId, ownerInvoke, () =>
+    noteTaken: ({ deviceId, item }) =>
+      unarchiveSessionAfterSend(item.sessionId, deviceId, ownerInvoke, () =>
         ownerInvoke<RemoteSession | null>(deviceId, HOST.getSession.channel, [item.sessionId]),
-      )
-    },
+      ),
     async withdraw(record) {
       const { sessionId, clientId } = record.item
       projections.captureAuthority(record)

@@ -86,7 +86,8 @@ export interface OutboxRecord {
 
 export const DURABLE_OUTBOX_PREFIX = 'zephyn.mobile.outbox.v1.'
 
-export const outboxStorageKey = ({ accountId, deviceId, storageSessionId, item }: OutboxRecord): string =>
+type OutboxPlace = Pick<OutboxRecord, 'accountId' | 'deviceId' | 'storageSessionId' | 'item'>
+export const outboxStorageKey = ({ accountId, deviceId, storageSessionId, item }: OutboxPlace): string =>
   DURABLE_OUTBOX_PREFIX +
   [accountId, deviceId, storageSessionId ?? item.sessionId, item.clientId].map(encodeURIComponent).join('/')
 

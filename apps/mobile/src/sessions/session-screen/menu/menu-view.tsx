@@ -8,6 +8,7 @@ import {
   Info,
   type LucideIcon,
   MessagesSquare,
+  Monitor,
   Pencil,
   Pin,
   Search,
@@ -17,6 +18,7 @@ import {
   Trash2,
 } from 'lucide-react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { isScopedPeer } from '@/labels/computers/scoped-peers'
 import { useTaskTagName } from '@/labels/tasks/tag-face'
 import { normalizeTaskTags } from '@/labels/tasks/task-tags'
 import { useStore } from '@/lib/use-store'
@@ -153,6 +155,19 @@ function OpenGroup() {
           testID="session.menu.files"
         />
       ) : null}
+      {isScopedPeer(place.deviceId) ? null : (
+        <ContextSheetRow
+          dismissBeforePress
+          icon={<MenuIcon icon={Monitor} />}
+          label={t('remoteDesktop.title')}
+          trailing="chevron"
+          onPress={() => {
+            const { deviceId, deviceName } = place
+            pushRoute({ pathname: '/devices/desktop/[deviceId]', params: { deviceId, deviceName } })
+          }}
+          testID="session.menu.remoteDesktop"
+        />
+      )}
       {entry(Search, 'session.screen.searchTitle', { kind: 'search' }, 'search')}
       {entry(
         MessagesSquare,

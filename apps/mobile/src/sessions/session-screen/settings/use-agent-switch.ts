@@ -3,11 +3,13 @@ import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { normalizeSessionAgentSwitchIntent, type SessionAgentSwitchIntent } from '@/models/agents/agent-switch-intent'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionScreen } from '../session-screen-context'
+import { useWhileThere } from './use-while-there'
 
 /** Lets the task go on with another agent: shown at once, and taken back when its computer does not agree. */
 export function useAgentSwitch() {
   const { place, transport, busy, errorLine } = useSessionScreen()
   const { deviceId, sessionId } = place
+  const whileThere = useWhileThere(deviceId)
 
   return async function switchSessionAgentWithIntent(intent: SessionAgentSwitchIntent): Promise<boolean> {
     if (!deviceId || busy.get() || isSharedTaskPeer(deviceId)) return false
@@ -22,7 +24,7 @@ export function useAgentSwitch() {
       const { targetAgentKind, model, providerId, effort, fastMode, agentDeviceId } = intent
       const target = agentDeviceId === undefined ? undefined : { agentDeviceId }
       const choice = [targetAgentKind, model, providerId, effort, fastMode] as const
-      const answer = await transport.switchSessionAgent(sessionId, ...choice, target)
+      const answer = await whileThere(transport.switchSessionAgent(sessionId, ...choice, target))
       // The computer keeps it until the next message.
       if (answer?.deferred === true) return true
       show(
@@ -33,8 +35,10 @@ export function useAgentSwitch() {
       )
       return true
     } catch (error) {
-      show(await held().catch(() => before))
+      // Until the computer says otherwise, what held before holds.
+      show(before)
       errorLine.set(humanizeRemoteError(error))
+      show(await whileThere(held()).catch(() => before))
       return false
     } finally {
       busy.set(false)

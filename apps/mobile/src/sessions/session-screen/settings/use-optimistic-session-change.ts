@@ -3,9 +3,10 @@ import type { SessionPatch } from 'tamber-shared/records'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionScreen } from '../session-screen-context'
+import { useWhileThere } from './use-while-there'
 
 interface ChangeOptions {
-  /** After a failure the computer is asked what holds now, in place of putting the old values back. */
+  /** After a failure the computer is asked what holds now: it may have taken the change and been unable to say so. */
   recover?: 'refetch'
 }
 
@@ -16,6 +17,7 @@ const fieldsOf = (record: object, patch: SessionPatch): SessionPatch =>
 export function useOptimisticSessionChange() {
   const { place, session, transport, busy, errorLine } = useSessionScreen()
   const { deviceId, sessionId } = place
+  const whileThere = useWhileThere(deviceId)
   return useCallback(
     async (action: () => Promise<unknown>, patch?: SessionPatch, options: ChangeOptions = {}): Promise<boolean> => {
       if (busy.get()) return false
@@ -25,16 +27,16 @@ export function useOptimisticSessionChange() {
       const show = (fields: SessionPatch) => store.applySessionPatch(deviceId, sessionId, fields)
       try {
         if (before && patch) show(patch)
-        if ((await action()) !== false) return true
+        if ((await whileThere(action())) !== false) return true
         if (before) show(before)
         return false
       } catch (error) {
-        if (before && patch) {
-          const isWanted = options.recover === 'refetch'
-          const fresh = isWanted ? await readFields(patch).catch(() => null) : null
-          show(fresh ?? before)
-        }
+        // Until the computer says otherwise, what held before holds.
+        if (before) show(before)
         errorLine.set(humanizeRemoteError(error))
+        const isWanted = before && patch && options.recover === 'refetch'
+        const fresh = isWanted ? await whileThere(readFields(patch)).catch(() => null) : null
+        if (fresh) show(fresh)
         return false
       } finally {
         busy.set(false)
@@ -49,6 +51,6 @@ export function useOptimisticSessionChange() {
         return 'agentSwitchIntent' in changed ? { ...fields, agentSwitchIntent: intent } : fields
       }
     },
-    [deviceId, sessionId, session, transport, busy, errorLine],
+    [deviceId, sessionId, session, transport, busy, errorLine, whileThere],
   )
 }

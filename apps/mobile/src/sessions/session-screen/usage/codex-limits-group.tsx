@@ -25,8 +25,9 @@ export function CodexLimitsGroup() {
   return (
     <>
       <ContextSheetGroup label={t('session.menu.usage.subscription')} footer={t('session.menu.usage.resetNames')}>
-        {rows.map(({ label, value }) => (
-          <ContextSheetRow key={label} label={label} detail={value} detailLines={2} />
+        {rows.map(({ label, value }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: windows that are reset at the same time have one name
+          <ContextSheetRow key={index} label={label} detail={value} detailLines={2} />
         ))}
       </ContextSheetGroup>
       {summary.canReset ? (

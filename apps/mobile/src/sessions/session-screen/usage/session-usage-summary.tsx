@@ -94,8 +94,9 @@ export function AccountRows({ usage }: { usage: TaskUsage }) {
   return (
     <View style={styles.rows} testID="session.menu.quotas">
       {rows.map((row, index) => (
-        // The windows come first, and are named after their resets.
-        <AccountRow key={row.label} {...row} resets={(account?.windows[index]?.resetsAt ?? null) !== null} />
+        // The windows come first, and are named after their resets: two may have the same name.
+        // biome-ignore lint/suspicious/noArrayIndexKey: a row has no state of its own
+        <AccountRow key={index} {...row} resets={(account?.windows[index]?.resetsAt ?? null) !== null} />
       ))}
       {accountFailed ? note('accountFailed') : null}
     </View>

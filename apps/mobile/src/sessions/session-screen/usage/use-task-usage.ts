@@ -23,8 +23,10 @@ export function useTaskUsage(session: RemoteSession, isShown: boolean): TaskUsag
   const { deviceId } = place
   const isWatched = useStore(appState) === 'active' && isShown
   const account = resolveSessionUsageAccount({ ...session, sharedTaskGuest: isSharedTaskPeer(deviceId) })
-  const accountHost = useMobileTamberTransport(account.kind === 'device' ? account.deviceId : deviceId)
-  const provider = useDeviceProviders(deviceId).providers.find(({ id }) => id === session.providerId)
+  // The provider may be known only to the computer on which the agent runs.
+  const accountDeviceId = account.kind === 'device' ? account.deviceId : deviceId
+  const accountHost = useMobileTamberTransport(accountDeviceId)
+  const provider = useDeviceProviders(accountDeviceId).providers.find(({ id }) => id === session.providerId)
   const reader = account.kind === 'host' ? transport : account.kind === 'device' ? accountHost : null
   const usage = useSessionMenuUsage(session, transport, isWatched, session.lastTurnEndedAt, provider, reader)
 

@@ -34,12 +34,13 @@ export function ChatBackgroundBridge() {
       subscribeChatBackground(update),
       // The service asks with the token that it was given.
       subscribeNewSession(update),
+      ChatNotificationsNative.subscribeTokenRefused?.(update),
       subscribeSelfHostedRelayRoute(update),
     ]
     update()
     return () => {
       isLive = false
-      for (const end of listeners) end()
+      for (const end of listeners) end?.()
     }
   }, [isSignedIn, auth.accountGeneration, auth.user?.id, language])
   return null

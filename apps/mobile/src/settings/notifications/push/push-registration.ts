@@ -87,21 +87,28 @@ export function syncPushRegistration(options: SyncOptions): Promise<PushOutcome>
       if (!isCurrent()) throw new Skipped()
     }
     const run: Run = { options, realm, owner, check, isCurrent, status }
+    // A token that the system reports once more must not cover up how the last real run went.
+    let isWorthSaving = options.enabled && !options.deviceToken
+    const end = (stage: string) => {
+      if (options.enabled && status.stage !== 'starting') isWorthSaving = true
+      status.stage = stage
+    }
     try {
+      if (isWorthSaving) await saveStatus(status)
       check()
       const outcome = options.enabled ? await register(run) : await unregister(run)
-      status.stage = outcome
+      end(outcome)
       return outcome
     } catch (error) {
       if (error instanceof Skipped) {
-        status.stage = 'skipped'
+        end('skipped')
         return 'skipped'
       }
       log('warn', 'network', 'push registration', { stage: 'failed', status: httpStatusOf(error) })
-      status.stage = `failed:${status.stage}`
+      end(`failed:${status.stage}`)
       throw error
     } finally {
-      if (options.enabled) await saveStatus(status)
+      if (isWorthSaving) await saveStatus(status)
     }
   })
 }
@@ -153,6 +160,7 @@ async function register(run: Run): Promise<PushOutcome> {
 
   status.stage = 'registering'
   status.appVariant = body.appVariant
+  await saveStatus(status)
   log('info', 'network', 'push registration', { stage: 'registering', realm, appVariant: body.appVariant })
   // Noted first: a registration that was cut off is still taken away later.
   await registeredRealms.add(realm, owner.accountKey)

@@ -3,6 +3,7 @@ import { mobileSkeinPushScope, mobileSkeinPushSelected } from '@/device-link/ske
 import { createPersistedValue } from '@/lib/persisted-value'
 import { asRecord, parseJson, readText } from '@/lib/read-record'
 import { keyValueStore } from '@/platform/storage/key-value-store'
+import { clearNotificationBadge } from '../badge/badge-queue'
 import {
   notificationRecoveryRoute,
   parseNotificationDeepLink,
@@ -50,7 +51,11 @@ export async function claimNotificationRoute(): Promise<string | null> {
   const { accountKey } = getMobileAuthOwner()
   const before = await lastAccount.hydrate()
   if (!accountKey || getMobileAuthOwner().accountKey !== accountKey) return null
-  if (before !== accountKey) lastAccount.set(accountKey).catch(() => undefined)
+  if (before !== accountKey) {
+    lastAccount.set(accountKey).catch(() => undefined)
+    // After a switch, the system still shows what was for the one before.
+    if (before !== '') clearNotificationBadge().catch(() => undefined)
+  }
   const tapped = waiting
   if (!tapped) return null
   const isForeign = before !== '' && before !== accountKey

@@ -9,15 +9,16 @@ import { claimNotificationRoute, takeAliyunNotification, takeNotificationRespons
 
 /** A tap on a notification leads to what it tells of, also when it started the app or nobody is signed in yet. */
 export function useNotificationTaps(): void {
-  const { initialized, isAuthenticated } = useAuth()
+  const { accountGeneration, initialized, isAuthenticated } = useAuth()
   const isSignedIn = initialized && isAuthenticated
   const canOpen = useRef(isSignedIn)
   canOpen.current = isSignedIn
 
   // A sign-in may be what a tap has waited for.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a switch of account is one too
   useEffect(() => {
     if (isSignedIn) void openTappedRoute()
-  }, [isSignedIn])
+  }, [isSignedIn, accountGeneration])
   useEffect(() => {
     const open = () => {
       if (canOpen.current) void openTappedRoute()

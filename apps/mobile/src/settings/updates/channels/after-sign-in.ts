@@ -5,7 +5,7 @@ import type { EstablishedSession } from '@/auth/session/session-core'
 import { AUTH_API_BASE_URL } from '@/auth/session-realm'
 import { asRecord, readFlag } from '@/lib/read-record'
 import { enableUncustomizedBetaChannel, hydrateBetaChannel, readBetaChannelState } from './beta-channel'
-import { syncCanaryChannel } from './canary-channel'
+import { clearCanaryChannel, syncCanaryChannel } from './canary-channel'
 import { probeBetaChannel } from './latest-release'
 import {
   maybeEnableNonZqOrgBetaDefault,
@@ -51,9 +51,14 @@ export async function syncCanaryChannelAfterAuth(
   return { kind: 'synced', isCanary, ...orgDefault }
 }
 
+let flagsOf: string | null = null
+
 /** Which updates this account gets: asked anew with each session. */
 export async function chooseChannelForAccount({ accessToken, user, isCurrent }: EstablishedSession): Promise<void> {
   const generation = () => (isCurrent() ? 1 : 0)
+  // Should the flags of this one not come, those of the account before do not stay.
+  if (flagsOf !== null && flagsOf !== user.id) await clearCanaryChannel().catch(() => undefined)
+  flagsOf = user.id
   const { defaultEnableBeta } = await syncCanaryChannelAfterAuth(
     { token: accessToken, expectedAuthGeneration: 1 },
     {

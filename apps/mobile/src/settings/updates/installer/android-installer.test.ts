@@ -26,7 +26,7 @@ beforeEach(async () => {
     if (from > 0 && refusesRest) return response.writeHead(416).end()
     response.writeHead(from > 0 ? 206 : 200, { 'content-length': SIZE - from })
     if (breaksAt === null) return response.end(packageBytes.subarray(from))
-    response.write(packageBytes.subarray(from, breaksAt), () => setTimeout(() => response.destroy(), 50))
+    response.write(packageBytes.subarray(from, breaksAt), () => setTimeout(() => response.destroy(), 250))
   })
   await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve))
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -111,16 +111,16 @@ test('a tap overtakes the download that waits for Wi-Fi', async () => {
 
 test('permission is asked for in the system, and the update goes on when the user comes back', async () => {
   let isAllowed = false
-  const { installer, phase } = device({
-    hasPermission: async () => isAllowed,
-    requestPermission: async () => {
-      isAllowed = true
-    },
-  })
+  // The settings open, and the answer is there before the user has chosen.
+  const { installer, operations, phase } = device({ hasPermission: async () => isAllowed })
   installer.start(target, { confirm: true })
   expect(phase()).toBe('offer')
   installer.retry()
   await expect.poll(phase).toBe('permission-required')
   installer.retry()
-  await expect.poll(phase).toBe('ready')
+  await expect.poll(phase).toBe('permission-denied')
+  isAllowed = true
+  await Promise.all([installer.loadOnceAllowed(), installer.loadOnceAllowed()])
+  expect(phase()).toBe('ready')
+  expect(operations.install).toHaveBeenCalledTimes(1)
 })

@@ -1,4 +1,5 @@
 import { createStore } from '@/lib/store'
+import { appState } from '@/platform/device/app-state'
 import type { PackageVerification } from '../packages/release-manifests'
 import { type AndroidInstallOperations, DamagedPackageError, installOperations } from './install-operations'
 
@@ -119,19 +120,28 @@ export class AndroidInstallController {
     else this.show({ phase: 'permission-required' })
   }
 
-  /** Leads to the system's settings, and goes on when the user comes back. */
+  /** Leads to the system's settings. Some devices tell when the user has left them, others at once. */
   private async requestAndLoad(): Promise<void> {
     const { signal } = this.work
     try {
       await this.device.requestPermission()
       await this.device.waitForForeground(signal)
-      const isAllowed = await this.device.hasPermission()
-      if (signal.aborted) return
-      if (isAllowed) await this.load({})
-      else this.show({ phase: 'permission-denied' })
+      await this.loadOnceAllowed()
     } catch {
-      if (!signal.aborted) this.show({ phase: 'permission-denied' })
+      // Whether it is allowed is seen below.
     }
+    if (!signal.aborted && this.isAskingPermission()) this.show({ phase: 'permission-denied' })
+  }
+
+  private readonly isAskingPermission = () =>
+    ['permission-required', 'permission-denied'].includes(this.state.get().phase)
+
+  /** The user comes back, perhaps from the settings: what was allowed there goes on by itself. */
+  readonly loadOnceAllowed = async (): Promise<void> => {
+    const { signal } = this.work
+    if (!this.isAskingPermission()) return
+    const isAllowed = await this.device.hasPermission().catch(() => false)
+    if (isAllowed && !signal.aborted && this.isAskingPermission()) await this.load({})
   }
 
   private async load({ wifiOnly = false }: { wifiOnly?: boolean }): Promise<void> {
@@ -187,3 +197,6 @@ export class AndroidInstallController {
 }
 
 export const androidInstaller = new AndroidInstallController(installOperations)
+appState.subscribe(() => {
+  if (appState.get() === 'active') void androidInstaller.loadOnceAllowed()
+})

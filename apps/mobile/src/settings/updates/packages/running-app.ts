@@ -1,5 +1,6 @@
 import { APP_BINARY_VERSION, IS_OTA_SELFHOST } from '@/auth/build-config'
 import { IS_TESTFLIGHT_BUILD, REVIEW_MODE } from '@/auth/session-realm'
+import { withDeadline } from '@/lib/abort'
 import { deviceInfo } from '@/platform/device/device-info'
 import { isGooglePlayInstallation } from '@/platform/device/package-installer'
 import { scriptUpdates } from '@/platform/device/script-updates'
@@ -35,8 +36,12 @@ export async function fetchQuenmarAndroidRelease(): Promise<unknown> {
   return response.json()
 }
 
+/** An answer that stops half-way must not keep the next check waiting for ever. */
 export const fetchRelease = (channel: UpdateChannel): Promise<unknown> =>
-  IS_QUENMAR_BUILD ? fetchQuenmarAndroidRelease() : fetchLatestRelease('android', undefined, undefined, channel)
+  withDeadline(
+    IS_QUENMAR_BUILD ? fetchQuenmarAndroidRelease() : fetchLatestRelease('android', undefined, undefined, channel),
+    TIMEOUT_MS,
+  )
 
 export function evaluateRelease(release: unknown): BundleUpdateEvaluation {
   const { appVersion: version, buildNumber, appId } = deviceInfo

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import type { Timer } from 'tamber-shared/clock'
 import { parsePluginDeviceOpened } from 'tamber-shared/plugin-channel/authorization'
 import { parsePluginConnectionValue, parsePluginSecretValue } from 'tamber-shared/plugin-channel/entries'
-import type { Timer } from 'tamber-shared/clock'
 import type { InteractionRequest } from 'tamber-shared/records'
 import type { Decision } from '../../data/interactions.ts'
 import type { PluginNeed } from '../../plugins/plugin-channel.ts'

@@ -7,6 +7,7 @@ import {
 import { INPUT_HANDOFF_ACTION_ID, INPUT_HANDOFF_WISP_ID } from 'tamber-shared/plugins'
 import type { InteractionRequest } from 'tamber-shared/records'
 import type { Decision } from '../../data/interactions.ts'
+import { drawCode } from '../../plugins/code-picture.ts'
 import type { Scene } from '../scene.ts'
 import type { Turn } from '../turn.ts'
 
@@ -54,6 +55,22 @@ export const showDeviceCode: Scene = {
   },
 }
 
+export const scanCode: Scene = {
+  words: /\bcode picture\b/i,
+  about: '"code picture"    a code on the computer’s screen has to be scanned, opened or tapped',
+  async play(turn) {
+    let place = ''
+    const link = 'https://seeds.example/pair/fern'
+    const step = { purpose: 'Pair the seed shop', controls: [], stepNumber: 1, picture: true, qr: 'scan', link }
+    const { action } = await handOver(turn, step, ({ action: tap }) => {
+      if (tap.kind !== 'tap') return false
+      place = `${Math.round(tap.x * 100)} % from the left and ${Math.round(tap.y * 100)} % from the top`
+      return true
+    })
+    await turn.say(action === 'cancel' ? 'I leave the code.' : `The tap landed ${place}.`, { isLast: true })
+  },
+}
+
 /** `take` gets what the user has filled in, and says whether that was all. */
 async function handOver(
   turn: Turn,
@@ -71,10 +88,11 @@ async function handOver(
       current = request
       pluginNeeds.add(request.requestId, INPUT_HANDOFF_ACTION_ID, {
         ...{ wispId: INPUT_HANDOFF_WISP_ID, flag: 'inputHandoff' },
-        offer: (state) => ({
-          ...{ kind: 'input-entry', state },
-          presentation: inputHandoffPresentation(current as unknown as StepOfPage),
-        }),
+        async offer(state) {
+          const presentation = inputHandoffPresentation(current as unknown as StepOfPage)
+          const picture = presentation.picture && (await drawCode(String(current?.link)))
+          return { kind: 'input-entry', state, presentation, ...(picture && { picture }) }
+        },
         accept(answer) {
           const { submission } = parseInputHandoffValueReply(answer)
           const shown = inputHandoffPresentation(current as unknown as StepOfPage)

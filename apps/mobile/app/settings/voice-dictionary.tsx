@@ -1,0 +1,1 @@
+export { VoiceDictionaryScreen as default } from '@/settings/voice/voice-dictionary-screen'

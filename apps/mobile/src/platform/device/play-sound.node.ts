@@ -1,0 +1,1 @@
+export function playSound(_uri: string): void {}

@@ -1,0 +1,161 @@
+import { useEffect, useRef, useState } from 'react'
+import { mergeWispCardFormValues, type WispCardFormValues } from 'tamber-shared/card-forms'
+import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
+import {
+  releaseWispCardFormDelivery,
+  trackWispCardFormDelivery,
+} from '@/device-link/provider/calls/card-form-deliveries'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
+import type { DeviceInvokeOptions } from '@/device-link/provider/device-link-types'
+import { asRecord, readText } from '@/lib/read-record'
+import { appState } from '@/platform/device/app-state'
+import { REMOTE_RESOURCE_INVOKE_CHANNEL } from '@/resources/remote-resource-client'
+import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
+import { invokePlugin } from '../plugin-calls'
+import type { PluginCardData, PluginCardItem } from './card-data'
+
+interface Options {
+  card: PluginCardData
+  deviceId: string
+  sessionId: string
+  callId: string
+  /** Reads the card anew. */
+  reread: () => void
+  /** Waits for what is being typed; false when it can't be sent as it stands. */
+  settleEdits?: () => Promise<boolean>
+}
+const CLIENT = { protocolVersion: 1, primitives: ['plugin-card-actions', 'plugin-card-forms'] }
+/** A mail on its way takes only what belongs to that. */
+export function mayPress({ mail }: PluginCardData, { id }: Pick<PluginCardItem, 'id'>): boolean {
+  if (!mail || ['draft', 'error', 'unconfirmed'].includes(mail.state)) return true
+  if (mail.pendingSend) return id === `mail:cancel:${mail.key}` || id === `mail:now:${mail.key}`
+  return mail.state === 'sent' && id === `mail:continue:${mail.key}`
+}
+const closed = () => new Error('PLUGIN_PAGE_CLOSED')
+const valuesOf = (card: PluginCardData): WispCardFormValues =>
+  Object.fromEntries((card.form ?? []).map(({ name, value }) => [name, value]))
+
+/** Presses the buttons of a plugin's card and sends its form. A press whose answer was lost is not repeated blindly. */
+export function useCardControls({ card, deviceId, sessionId, callId, reread, settleEdits }: Options) {
+  const { invoke, getConnectionState } = useDeviceLinkOperations()
+  const isShown = useMessageHistoryActive()
+  const latest = useRef({ card, isShown, reread, settleEdits })
+  latest.current = { card, isShown, reread, settleEdits }
+  const life = useRef({ isActive: true, pageId: null as string | null, isBusy: false, isFailed: false, isOut: false })
+  const [busy, setBusy] = useState(false)
+  const [failed, setFailed] = useState(false)
+  const [edits, setEdits] = useState<{ values: WispCardFormValues; base: WispCardFormValues } | null>(null)
+  const changes = useRef<Promise<boolean>>(Promise.resolve(true))
+  const owner = useRef(getMobileAuthOwner()).current
+  const sessionKey = JSON.stringify([deviceId, sessionId])
+  const incoming = valuesOf(card)
+  const values = edits ? mergeWispCardFormValues(edits.values, edits.base, incoming) : incoming
+
+  /** Also what was typed since the last drawing. */
+  const newest = useRef(values)
+  newest.current = values
+
+  useEffect(() => {
+    const state = life.current
+    state.isActive = true
+    return () => {
+      state.isActive = false
+      releaseWispCardFormDelivery(sessionKey, callId)
+    }
+  }, [sessionKey, callId])
+  // What was read after a press says what became of it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each reading gives a new card
+  useEffect(() => {
+    if (life.current.isOut) return
+    Object.assign(life.current, { isBusy: false, isFailed: false })
+    setBusy(false)
+    setFailed(false)
+  }, [card])
+
+  const isCurrent = () => life.current.isActive && isMobileAuthOwnerCurrent(owner)
+  const setState = (state: { isBusy: boolean; isFailed: boolean }) => {
+    Object.assign(life.current, state)
+    setBusy(state.isBusy)
+    setFailed(state.isFailed)
+  }
+
+  const submit = async (item: PluginCardItem, prompt?: string, formValues?: WispCardFormValues): Promise<boolean> => {
+    const isChange = formValues !== undefined
+    const { card: asked } = latest.current
+    const mayStart = isChange || (!life.current.isBusy && !life.current.isFailed)
+    const isOnline = getConnectionState(deviceId).status === 'online'
+    if (!mayPress(asked, item)) return false
+    if (!mayStart || item.disabled || (item.submit && !asked.form) || !latest.current.isShown) return false
+    if (appState.get() !== 'active') return false
+    if (!isChange) {
+      setState({ isBusy: true, isFailed: false })
+      life.current.isOut = true
+    }
+    const guarded: typeof invoke = (device, channel, args, options?: DeviceInvokeOptions) =>
+      invoke(device, channel, args, {
+        ...options,
+        preSend() {
+          const { card: now, isShown: isStillShown } = latest.current
+          const isSame = now.revision === asked.revision || isChange || now.changeAction !== undefined
+          if (!isCurrent() || !isStillShown || appState.get() !== 'active' || !isSame) throw closed()
+        },
+      })
+    try {
+      if (!isOnline) throw new Error('NOT_CONNECTED')
+      if (item.submit && !isChange && (await latest.current.settleEdits?.()) === false) {
+        life.current.isOut = false
+        setState({ isBusy: false, isFailed: false })
+        return false
+      }
+      if (item.submit && !isChange && !(await changes.current)) throw new Error('CARD_FORM_SYNC_FAILED')
+      life.current.pageId ??= await openPage(guarded, asked.pluginId)
+      const input = {
+        ...{ revision: asked.revision, pageId: life.current.pageId },
+        ...(prompt !== undefined && { prompt }),
+        ...(item.submit && { formValues: formValues ?? newest.current }),
+        ...(isChange && { formChange: true }),
+        ...(asked.changeAction && { formKey: asked.changeAction }),
+      }
+      const collectionId = 'plugin-results'
+      const resourceRef = { collectionId, kind: 'card', id: JSON.stringify([sessionId, callId]) }
+      const request = { client: CLIENT, collectionId, resourceRef, actionId: item.id, input }
+      await guarded(deviceId, REMOTE_RESOURCE_INVOKE_CHANNEL, [request])
+      if (!isChange) life.current.isOut = false
+      // A form that was sent keeps the card busy until it has been read again.
+      if (isCurrent() && !isChange && !item.submit) setState({ isBusy: false, isFailed: false })
+      if (isCurrent() && item.submit && !isChange) latest.current.reread()
+      return true
+    } catch {
+      if (!isChange) life.current.isOut = false
+      if (!isCurrent()) return false
+      life.current.pageId = null
+      if (!isChange) setState({ isBusy: false, isFailed: true })
+      latest.current.reread()
+      return false
+    }
+  }
+
+  const openPage = async (call: typeof invoke, pluginId: string): Promise<string> => {
+    const page = asRecord(await invokePlugin(call, deviceId, pluginId, 'open-interaction'))
+    const pageId = readText(page?.pageId)
+    if (!isCurrent() || pageId === null) {
+      if (page && isMobileAuthOwnerCurrent(owner))
+        invokePlugin(invoke, deviceId, pluginId, 'close', page).catch(() => undefined)
+      throw closed()
+    }
+    return pageId
+  }
+
+  const changeField = (name: string, value: string, beside: WispCardFormValues = {}) => {
+    if (card.mail && !mayPress(card, { id: card.changeAction ?? '' })) return
+    const next = { ...newest.current, ...beside, [name]: value }
+    newest.current = next
+    setEdits({ values: next, base: incoming })
+    const { changeAction } = card
+    if (!changeAction) return
+    const item = { id: changeAction, label: '', disabled: false, prompt: false, submit: true, primary: false }
+    changes.current = changes.current.then(() => submit(item, undefined, next))
+    trackWispCardFormDelivery(sessionKey, callId, changes.current)
+  }
+  return { busy, failed, values, submit, changeField }
+}

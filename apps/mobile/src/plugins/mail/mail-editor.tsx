@@ -1,0 +1,108 @@
+import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react'
+import { encodeBase64Url } from 'tamber-shared/base64url'
+import { useTranslation } from '@/i18n/use-translation'
+import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
+import { randomBytes } from '@/platform/device/crypto'
+import { EmbeddedPage } from '@/platform/views/embedded-page'
+import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
+import { Text } from '@/ui/text/text'
+import { usePluginFormStyles } from '../plugin-form-styles'
+import { mailEditorPage } from './mail-editor-page'
+import { applyMailInlineEdits } from './mail-source'
+
+export interface MailEditorHandle {
+  /** Takes over what was typed last; false when it can't be sent as it stands. */
+  flush(): Promise<boolean>
+}
+interface MailEditorProps {
+  html: string
+  disabled: boolean
+  title: string
+  onChange: (html: string, text: string) => void
+  ref?: Ref<MailEditorHandle>
+}
+const FIRST_HEIGHT = 160
+const ANSWER_MS = 2_000
+const MAX_MESSAGE = 100_000
+
+/** The body of a mail, edited where it stands: its source changes in the edited words alone. */
+export default function MailEditor({ html, disabled, title, onChange, ref }: MailEditorProps) {
+  const { t } = useTranslation()
+  const styles = usePluginFormStyles()
+  const page = useRef<EmbeddedPageHandle>(null)
+  const [height, setHeight] = useState(FIRST_HEIGHT)
+  const [isRefused, setRefused] = useState(false)
+  const [source, setSource] = useState(html)
+  const state = useRef({ emitted: html, edits: {} as Record<string, string>, isRefused: false })
+  const answers = useRef(new Map<number, () => void>())
+  const asked = useRef(0)
+  const nonce = useMemo(() => encodeBase64Url(randomBytes(16)), [])
+  const markup = useMemo(() => mailEditorPage(source, nonce), [source, nonce])
+
+  // The user's own edit comes back from the card; anything else is another mail.
+  useEffect(() => {
+    if (html === state.current.emitted) return
+    state.current = { emitted: html, edits: {}, isRefused: false }
+    setRefused(false)
+    setSource(html)
+  }, [html])
+  const setEditable = () => page.current?.post(JSON.stringify({ type: 'editable', on: !disabled }))
+  useEffect(setEditable, [disabled])
+
+  const take = (given: unknown) => {
+    const { current } = state
+    const changes = Object.entries(asRecord(given) ?? {}).filter(([, text]) => typeof text === 'string')
+    if (changes.length === 0 || disabled) return
+    current.edits = { ...current.edits, ...(Object.fromEntries(changes) as Record<string, string>) }
+    const next = applyMailInlineEdits(source, current.edits)
+    current.isRefused = next === null
+    setRefused(next === null)
+    if (!next || next.html === current.emitted) return
+    current.emitted = next.html
+    onChange(next.html, next.text)
+  }
+  const receive = (text: string) => {
+    const message = text.length <= MAX_MESSAGE ? asRecord(parseJson(text)) : null
+    const type = readText(message?.type)
+    if (type === 'mail-ready') setEditable()
+    if (type === 'mail-size') setHeight((known) => readNumber(message?.height, 1, 1_000_000) ?? known)
+    if (type !== 'mail-text') return
+    take(message?.edits)
+    const id = readNumber(message?.asked)
+    if (id !== null) answers.current.get(id)?.()
+  }
+  useImperativeHandle(ref, () => ({
+    flush: () =>
+      new Promise((resolve) => {
+        asked.current += 1
+        const id = asked.current
+        const end = (isTaken: boolean) => {
+          clearTimeout(timer)
+          answers.current.delete(id)
+          resolve(isTaken)
+        }
+        const timer = setTimeout(() => end(false), ANSWER_MS)
+        answers.current.set(id, () => end(!state.current.isRefused))
+        page.current?.post(JSON.stringify({ type: 'flush', id }))
+      }),
+  }))
+  return (
+    <>
+      <EmbeddedPage
+        key={source}
+        ref={page}
+        isolated
+        onMessage={receive}
+        source={{ html: markup }}
+        style={{ height, width: '100%' }}
+        testID="plugins.mail.body"
+        title={title}
+      />
+      {isRefused ? (
+        <Text accessibilityRole="alert" style={styles.error} testID="plugins.mail.refused">
+          {t('plugins.mailTooLong')}
+        </Text>
+      ) : null}
+    </>
+  )
+}

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { applyMailInlineEdits, mailInlineRuns, safeMailDocument } from './mail-source'
+
+const runOf = (source: string, text: string) => String(mailInlineRuns(source).findIndex((run) => run.text === text))
+
+test('one changed word changes nothing else in a mail of nested tables', () => {
+  const source =
+    '<table width=600><tr><td>\n <table><tr><td style="color:red">Dear&nbsp;Fern,</td><td>ten beds</td></tr></table></td></tr></table>'
+  const edited = applyMailInlineEdits(source, { [runOf(source, 'ten beds')]: 'two <b> beds' })
+  expect(edited?.html).toBe(source.replace('ten beds', 'two &lt;b&gt; beds'))
+})
+
+test('text that stands in several places at once is never written over', () => {
+  const source = '<table>A<tr><td>CELL</td></tr>B</table>'
+  const stray = mailInlineRuns(source).findIndex(({ isPlain }) => !isPlain)
+  expect(stray).toBeGreaterThanOrEqual(0)
+  expect(applyMailInlineEdits(source, { [stray]: 'C' })).toBeNull()
+})
+
+test('what is too long to be sent is refused whole', () => {
+  expect(applyMailInlineEdits('<p>Short</p>', { 0: 'x'.repeat(16_001) })).toBeNull()
+  expect(applyMailInlineEdits('<p>Short</p><p>More</p>', { 0: 'x'.repeat(15_999) })).toBeNull()
+})
+
+test('a mail can neither run nor load anything', () => {
+  const shown = safeMailDocument(
+    '<p onclick="x()" style="background:url(https://a.example)">Hi<script>x()</script><img src="https://a.example/p.png"><a href="javascript:x()">go</a></p>',
+  )
+  expect(shown).not.toMatch(/onclick|script|a\.example/)
+  expect(shown).toContain('>Hi</span>')
+})

@@ -1,0 +1,180 @@
+import { type DefaultTreeAdapterTypes, html as htmlNames, parse, serialize } from 'parse5'
+import { MAIL_HTML_MAX_VALUE, WISP_CARD_FORM_MAX_VALUE } from 'tamber-shared/card-forms'
+
+type Node = DefaultTreeAdapterTypes.Node
+type Parent = DefaultTreeAdapterTypes.ParentNode
+type Element = DefaultTreeAdapterTypes.Element
+type Text = DefaultTreeAdapterTypes.TextNode
+
+/** A piece of a mail's text and its place in the source. Its id is its index. */
+export interface MailInlineRun {
+  start: number
+  end: number
+  text: string
+  /** The source at this place is one piece of text and nothing else: only then can it be replaced. */
+  isPlain: boolean
+}
+const words = (text: string) => new Set(text.split(' '))
+const KEPT = words(
+  'html head body style a b strong i em u s strike p div span br hr blockquote pre code ul ol li h1 h2 h3 h4 h5 h6 table thead tbody tfoot tr td th colgroup col img font sub sup section header footer main article center',
+)
+const KEPT_ATTRIBUTES = words(
+  'class id href src alt title width height colspan rowspan align valign dir color bgcolor face size cellpadding cellspacing role hidden aria-hidden style',
+)
+const SKIPPED = words('head script style template noscript svg math iframe object textarea select')
+const BREAKS = words(
+  'p div section article header footer main blockquote pre li ul ol table tr td th h1 h2 h3 h4 h5 h6',
+)
+export const MAIL_RUN = 'data-zephyn-mail-run'
+
+const isElement = (node: Node): node is Element => 'tagName' in node
+const isText = (node: Node): node is Text => node.nodeName === '#text'
+const attribute = (element: Element, name: string) => element.attrs.find((one) => one.name === name)?.value
+const isHidden = (element: Element) =>
+  SKIPPED.has(element.tagName) ||
+  attribute(element, 'hidden') !== undefined ||
+  attribute(element, 'aria-hidden') === 'true'
+
+interface Paragraph {
+  text: string
+  runs: MailInlineRun[]
+}
+
+export function mailTextParagraphs(source: string): Paragraph[] {
+  const paragraphs: Paragraph[] = []
+  let runs: MailInlineRun[] = []
+  let bodyEnd = source.length
+  const close = (keepsBlank: boolean) => {
+    const text = runs.map((run) => run.text).join('')
+    if (text.trim() || (keepsBlank && runs.length > 0)) paragraphs.push({ text, runs })
+    runs = []
+  }
+  const visit = (node: Node): void => {
+    const place = node.sourceCodeLocation
+    if (isText(node)) {
+      const isIndentation = !node.value.trim() && /[\r\n]/.test(node.value)
+      if (!place || isIndentation) return
+      const { startOffset: start, endOffset: end } = place
+      // Stray text of a table is gathered from places with cells between them.
+      const isPlain = !source.slice(start, end).includes('<')
+      runs.push({ start, end, text: node.value, isPlain })
+      return
+    }
+    if (!isElement(node)) {
+      if ('childNodes' in node) for (const child of node.childNodes) visit(child)
+      return
+    }
+    if (node.tagName === 'body' && node.sourceCodeLocation?.endTag) bodyEnd = node.sourceCodeLocation.endTag.startOffset
+    if (isHidden(node)) return
+    if (node.tagName === 'br') {
+      if (place) runs.push({ start: place.startOffset, end: place.endOffset, text: '\n', isPlain: true })
+      return
+    }
+    const breaks = BREAKS.has(node.tagName)
+    if (breaks) close(false)
+    const before = paragraphs.length
+    for (const child of node.childNodes) visit(child)
+    if (!breaks) return
+    const startTag = node.sourceCodeLocation?.startTag
+    if (runs.length === 0 && paragraphs.length === before && startTag) {
+      const at = startTag.endOffset
+      runs.push({ start: at, end: at, text: '', isPlain: true })
+    }
+    close(true)
+  }
+  visit(parse(source, { sourceCodeLocationInfo: true }))
+  close(false)
+  if (paragraphs.length > 0) return paragraphs
+  return [{ text: '', runs: [{ start: bodyEnd, end: bodyEnd, text: '', isPlain: true }] }]
+}
+
+export const mailInlineRuns = (source: string): MailInlineRun[] =>
+  mailTextParagraphs(source).flatMap(({ runs }) => runs)
+
+const escapeText = (text: string) =>
+  text
+    .replace(/&/g, '&amp;')
+    .replace(/</g, '&lt;')
+    .replace(/>/g, '&gt;')
+    .replace(/\r\n|\r|\n/g, '<br>')
+
+/** The source with nothing changed but these runs; null when that makes no mail that can be sent. */
+export function applyMailInlineEdits(
+  source: string,
+  edits: Readonly<Record<string, string>>,
+): { html: string; text: string } | null {
+  const runs = mailInlineRuns(source)
+  const changed: { run: MailInlineRun; text: string }[] = []
+  for (const [id, text] of Object.entries(edits)) {
+    const run = /^(?:0|[1-9]\d*)$/.test(id) ? runs[Number(id)] : undefined
+    if (!run || text.length > WISP_CARD_FORM_MAX_VALUE || text.includes('\0')) return null
+    if (text === run.text) continue
+    if (!run.isPlain) return null
+    changed.push({ run, text })
+  }
+  let html = source
+  for (const { run, text } of changed.sort((a, b) => b.run.start - a.run.start))
+    html = html.slice(0, run.start) + escapeText(text) + html.slice(run.end)
+  const text = mailTextParagraphs(html)
+    .map((paragraph) => paragraph.text)
+    .join('\n\n')
+  return html.length <= MAIL_HTML_MAX_VALUE && text.length <= WISP_CARD_FORM_MAX_VALUE ? { html, text } : null
+}
+
+const cleanCss = (css: string) =>
+  /expression|\\/i.test(css) ? '' : css.replace(/@import[^;]*;?/gi, '').replace(/url\([^)]*\)/gi, 'none')
+
+/** The mail without anything that runs, loads or leads away by itself, and with its text ready to be edited. */
+export function safeMailDocument(source: string): string {
+  const document = parse(source, { sourceCodeLocationInfo: true })
+  const runs = mailInlineRuns(source)
+  const idAt = new Map(runs.flatMap((run, id) => (run.text ? [[run.start, id] as const] : [])))
+  const emptyAt = new Map(runs.flatMap((run, id) => (run.text ? [] : [[run.start, id] as const])))
+  const spanOf = (id: number, parent: Parent): Element => {
+    const run = runs[id]
+    const attrs = [{ name: run?.isPlain ? MAIL_RUN : 'data-fixed', value: String(id) }]
+    const span: Element = {
+      ...{
+        nodeName: 'span',
+        tagName: 'span',
+        attrs,
+        namespaceURI: htmlNames.NS.HTML,
+        childNodes: [],
+        parentNode: parent,
+      },
+    }
+    if (run?.text) span.childNodes.push({ nodeName: '#text', value: run.text, parentNode: span })
+    return span
+  }
+  const rebuild = (parent: Parent): void => {
+    parent.childNodes = parent.childNodes.flatMap((node): DefaultTreeAdapterTypes.ChildNode[] => {
+      const id = idAt.get(node.sourceCodeLocation?.startOffset ?? -1)
+      const isRun = isText(node) || node.nodeName === 'br'
+      if (isRun && id !== undefined) return [spanOf(id, parent)]
+      if (isText(node)) return [node]
+      if (!isElement(node) || !KEPT.has(node.tagName) || node.namespaceURI !== htmlNames.NS.HTML) return []
+      node.attrs = node.attrs.flatMap(({ name, value }) => {
+        if (!KEPT_ATTRIBUTES.has(name)) return []
+        if (name === 'style') return [{ name, value: cleanCss(value) }]
+        if (name === 'href' && !/^(?:https?|mailto):/i.test(value)) return []
+        if (name === 'src' && !/^data:image\/(?:png|jpeg|gif|webp);base64,/i.test(value)) return []
+        return [{ name, value }]
+      })
+      if (node.tagName === 'style') {
+        node.childNodes = node.childNodes.filter(isText)
+        for (const text of node.childNodes) (text as Text).value = cleanCss((text as Text).value)
+        return [node]
+      }
+      rebuild(node)
+      const emptyId = emptyAt.get(node.sourceCodeLocation?.startTag?.endOffset ?? -1)
+      if (emptyId !== undefined && emptyAt.delete(node.sourceCodeLocation?.startTag?.endOffset ?? -1))
+        node.childNodes.push(spanOf(emptyId, node))
+      return [node]
+    })
+  }
+  rebuild(document)
+  const root = document.childNodes.find((node) => node.nodeName === 'html') as Element | undefined
+  const body = root?.childNodes.find((node) => node.nodeName === 'body') as Element | undefined
+  if (body) for (const id of emptyAt.values()) body.childNodes.push(spanOf(id, body))
+  return serialize(document)
+}

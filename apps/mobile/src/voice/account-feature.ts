@@ -1,0 +1,15 @@
+import type { AccountFeature } from '@/auth/account-features'
+import { clearAllMobileVoiceDictionaryCaches, forgetMobileVoiceDictionaries } from './dictionary/dictionary-cache'
+import { clearAllMobileVoiceInputHistories } from './history/voice-history'
+import { discardPendingPrewarm } from './prewarm'
+
+import { clearMobileSpeakerFilterForAccount } from './speaker/speaker-storage'
+
+export const voiceOfAccount: AccountFeature = {
+  forget: [forgetMobileVoiceDictionaries, () => discardPendingPrewarm()],
+  clear: [
+    clearMobileSpeakerFilterForAccount,
+    () => clearAllMobileVoiceInputHistories(),
+    () => clearAllMobileVoiceDictionaryCaches(),
+  ],
+}
