@@ -6,7 +6,7 @@ import { expect, test } from './world'
 
 const SAID = 'please water the tomatoes and then check whether seedlings need more light'
 
-test.use(microphoneHears(recordWords(SAID, { leadMs: 1_000 })))
+test.use(microphoneHears(recordWords(SAID, { leadMs: 2_500 })))
 
 test('what is said before the service listens stands in the composer, and is sent with the rest', async ({
   page,
@@ -19,7 +19,7 @@ test('what is said before the service listens stands in the composer, and is sen
   await expect(page.getByTestId('session.voiceRecordingPill')).toBeVisible()
   await expect(composerInput(page)).toHaveText(/^please/)
   // The last word has been said, and is not written down yet.
-  await expect.poll(async () => (await world.control.voiceReport()).heardMs, { intervals: [50] }).toBeGreaterThan(5_400)
+  await expect.poll(async () => (await world.control.voiceReport()).heardMs, { intervals: [50] }).toBeGreaterThan(7_000)
   await page.getByRole('button', { name: 'Send', exact: true }).click()
   await expect(page.getByTestId('message.userBubble').filter({ hasText: /^please.* light/ })).toBeVisible()
   const { written } = await world.control.voiceReport()

@@ -52,6 +52,7 @@ test('on an empty home, a suggestion is tapped and sent, and the agent answers',
 
 test('a task whose creation was never answered is there once, with its message once', async ({ page, world }) => {
   const { deviceId } = await desk(world)
+  test.slow()
   // Over the relay alone, which loses the answer when it closes.
   await page.addInitScript(() => Reflect.deleteProperty(window, 'RTCPeerConnection'))
   await signInByEmail(page, world)
@@ -60,7 +61,8 @@ test('a task whose creation was never answered is there once, with its message o
   await beginTask(page, 'Fail just once')
   await expect(userMessages(page)).toHaveText(['Fail just once'])
   await world.control.closeConnections({})
-  await expect(shown(page, 'message.pendingSend')).toHaveCount(0)
+  // The phone waits for the answer as long as for any other before it asks whether the task exists.
+  await expect(shown(page, 'message.pendingSend')).toHaveCount(0, { timeout: 90_000 })
   await expect(userMessages(page)).toHaveText(['Fail just once'])
   await page.goto('/')
   await expect(page.getByRole('button', { name: /^Fail just once/ })).toHaveCount(1)

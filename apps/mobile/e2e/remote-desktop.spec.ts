@@ -78,6 +78,8 @@ test('a second phone has to ask before it takes the screen, and the first one sa
   world,
   browser,
 }) => {
+  // Two people sign in.
+  test.slow()
   await openScreen(page, world)
   const context = await browser.newContext({ baseURL: world.origin, viewport: { width: 412, height: 915 } })
   const other = await context.newPage()

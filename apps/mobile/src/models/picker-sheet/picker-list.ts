@@ -20,8 +20,8 @@ export const sourceId = ({ deviceId }: PickerCatalog, providerId: string): strin
   deviceId === null ? providerId : remoteFilterId(deviceId, providerId)
 
 export type PickerItem =
-  | { kind: 'header'; key: string; source: ProviderModels | null }
-  | { kind: 'row'; key: string; row: RowSource; separator: boolean }
+  { kind: 'header'; key: string; source: ProviderModels | null } | { kind: 'row'; row: RowSource; separator: boolean }
+export const itemKey = (item: PickerItem): string => (item.kind === 'row' ? item.row.key : item.key)
 
 /*
  * The sheet is drawn several times while it opens, as quotas and other computers answer. What a computer offers is put
@@ -30,13 +30,26 @@ export type PickerItem =
 const offers = new WeakMap<PickerCatalog, ProviderModels[]>()
 const wholeItems = new WeakMap<ProviderModels, PickerItem[]>()
 
+/** Its key is put together when it is asked for: most rows of a long list never are. */
+class ListedRow implements RowSource {
+  readonly catalog: PickerCatalog
+  readonly entry: UnifiedModelEntry
+
+  constructor(catalog: PickerCatalog, entry: UnifiedModelEntry) {
+    this.catalog = catalog
+    this.entry = entry
+  }
+  get key(): string {
+    return rowKey(this.catalog, this.entry)
+  }
+}
+
 /** What a computer offers, in the order of its providers. Those without a model for anybody here have no place. */
 export function modelsByProvider(catalog: PickerCatalog): ProviderModels[] {
   const known = offers.get(catalog)
   if (known) return known
   const byProvider = new Map<string, RowSource[]>(catalog.providers.map(({ id }) => [id, []]))
-  for (const entry of catalog.entries)
-    byProvider.get(entry.providerId)?.push({ key: rowKey(catalog, entry), catalog, entry })
+  for (const entry of catalog.entries) byProvider.get(entry.providerId)?.push(new ListedRow(catalog, entry))
   const offered = [...byProvider].flatMap(([providerId, rows]) =>
     rows.length > 0 ? [{ id: sourceId(catalog, providerId), catalog, providerId, rows }] : [],
   )
@@ -46,7 +59,7 @@ export function modelsByProvider(catalog: PickerCatalog): ProviderModels[] {
 
 function itemsOf(key: string, source: ProviderModels | null, rows: readonly RowSource[]): PickerItem[] {
   if (rows.length === 0) return []
-  const items = rows.map((row, index): PickerItem => ({ kind: 'row', key: row.key, row, separator: index > 0 }))
+  const items = rows.map((row, index): PickerItem => ({ kind: 'row', row, separator: index > 0 }))
   return [{ kind: 'header', key: `group:${key}`, source }, ...items]
 }
 

@@ -6,7 +6,7 @@ import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
 import { poolQuota } from '../unified/quota-texts'
-import type { PickerItem } from './picker-list'
+import { itemKey, type PickerItem } from './picker-list'
 import { GroupHeader, ModelRow, type ModelRowProps } from './picker-rows'
 import type { ModelPicker } from './use-model-picker'
 
@@ -28,7 +28,9 @@ export const PickerModels = memo(function PickerModels({ items, emptyText, scrol
   const { nameOf, onOpenSources, ...row } = face
   const draw = ({ item }: { item: PickerItem }) => {
     if (item.kind === 'row')
-      return <ModelRow {...row} source={item.row} separator={item.separator} testID={`${testID}.model.${item.key}`} />
+      return (
+        <ModelRow {...row} source={item.row} separator={item.separator} testID={`${testID}.model.${item.row.key}`} />
+      )
     const { source } = item
     return (
       <GroupHeader
@@ -45,7 +47,7 @@ export const PickerModels = memo(function PickerModels({ items, emptyText, scrol
       data={items}
       extraData={face}
       initialNumToRender={12}
-      keyExtractor={({ key }) => key}
+      keyExtractor={itemKey}
       ListEmptyComponent={<Text style={styles.nothing}>{emptyText}</Text>}
       renderItem={draw}
       windowSize={5}

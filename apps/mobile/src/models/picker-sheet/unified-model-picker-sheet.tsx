@@ -14,7 +14,7 @@ import { Text } from '@/ui/text/text'
 import type { KnownProviders } from '../providers/use-device-providers'
 import type { UnifiedPickerRow } from '../unified/picker-types'
 import type { RowSource } from '../unified/rows'
-import { ALL_SOURCES, FAVORITES, pickerItems, prepareSearch } from './picker-list'
+import { ALL_SOURCES, FAVORITES, itemKey, pickerItems, prepareSearch } from './picker-list'
 import { PickerModels } from './picker-models'
 import { PickerOptionsPage } from './picker-options-page'
 import type { ModelPickerProps } from './picker-props'
@@ -80,7 +80,7 @@ export function UnifiedModelPickerSheet({ directory, ...props }: ModelPickerProp
     ? t('models.picker.loadingDefault')
     : (describeRemoteError(directory.error) ?? t(`models.picker.${wanted ? 'noResults' : 'emptyDefault'}`))
   const isList = page.kind === 'models'
-  const isLiveInSight = items.slice(0, IN_SIGHT).some(({ key }) => key === live?.key)
+  const isLiveInSight = items.slice(0, IN_SIGHT).some((item) => itemKey(item) === live?.key)
   return (
     <ContextSheet
       visible={visible}

@@ -44,14 +44,21 @@ export const microphone: Microphone = {
     }
   },
   async open({ sampleRate, onBuffer, onEnded }): Promise<OpenMicrophone> {
-    const stream = takeGranted() ?? (await navigator.mediaDevices.getUserMedia(SOUND))
     const context = new AudioContext({ sampleRate })
+    const refuse = async (error: unknown): Promise<never> => {
+      await context.close()
+      throw error
+    }
+    // At the same time: whoever speaks at once is heard the sooner.
+    const loaded = context.audioWorklet.addModule('/microphone-worklet.js')
+    loaded.catch(() => undefined)
+    const stream = takeGranted() ?? (await navigator.mediaDevices.getUserMedia(SOUND).catch(refuse))
     const close = async () => {
       end(stream)
       await context.close().catch(() => undefined)
     }
     try {
-      await context.audioWorklet.addModule('/microphone-worklet.js')
+      await loaded
       await context.resume()
       const node = new AudioWorkletNode(context, 'microphone', { numberOfOutputs: 0 })
       let onLast = () => {}

@@ -83,6 +83,7 @@ export function ComposerCard(props: ComposerCardProps) {
   const [isFocused, setFocused] = useState(false)
   const isSettled = isFocused || canSend || isEditing || dictation?.isActive === true
   const opening = useComposerDragOpen(isSettled, () => draft.field.current?.focus())
+  const canSpeak = dictation && shouldShowMobileVoiceUi()
   const isOpen = isSettled || opening.composerDragOpen
   const resize = useComposerResize({
     scope,
@@ -109,7 +110,7 @@ export function ComposerCard(props: ComposerCardProps) {
           {t('composer.voice.othersFiltered')}
         </Text>
       ) : null}
-      <View style={isOpen ? styles.open : styles.closed}>
+      <View style={isOpen ? styles.open : [styles.closed, canSpeak && styles.besideVoice]}>
         <Animated.View ref={resize.textFrame} style={resize.frameStyle}>
           <ComposerRichInput
             ref={draft.field}
@@ -143,9 +144,7 @@ export function ComposerCard(props: ComposerCardProps) {
           <View style={styles.settings} pointerEvents="box-none">
             {isOpen ? tools : null}
           </View>
-          {dictation && shouldShowMobileVoiceUi() ? (
-            <ComposerVoiceButton dictation={dictation} disabled={disabled} />
-          ) : null}
+          {canSpeak ? <ComposerVoiceButton dictation={dictation} disabled={disabled} /> : null}
           {canSend || !onStop ? (
             <Touchable
               accessibilityLabel={t('composer.send')}
@@ -215,6 +214,7 @@ const createStyles = (colors: Palette) =>
     },
     open: { paddingHorizontal: spacing.xs, paddingBottom: TOOLS_HEIGHT },
     closed: { paddingHorizontal: BESIDE, minHeight: MOBILE_COMPOSER_CONTROL_SIZE, justifyContent: 'center' },
+    besideVoice: { paddingRight: 2 * BESIDE },
     tools: { ...OVER_BOTTOM, flexDirection: 'row', alignItems: 'center', gap: MOBILE_COMPOSER_TOOL_GAP },
     closedTools: { top: 0 },
     settings: { flex: 1, flexDirection: 'row', gap: MOBILE_COMPOSER_TOOL_GAP, minWidth: 0 },

@@ -1,5 +1,4 @@
 import { useTranslation } from '@/i18n/use-translation'
-import { speakerModels } from '@/platform/device/speaker-models'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { ActionInfoRow } from '@/ui/settings-rows/settings-rows'
@@ -17,13 +16,6 @@ export function VoiceGroup() {
         onPress={() => push('/settings/voice-dictionary')}
         testID="settings.voiceDictionary"
       />
-      {speakerModels.isAvailable() ? (
-        <ActionInfoRow
-          label={t('settings.voiceSpeakerFilter.screenTitle')}
-          onPress={() => push('/settings/voice-speaker-filter')}
-          testID="settings.voiceSpeakerFilter"
-        />
-      ) : null}
     </SettingsGroup>
   )
 }

@@ -1,8 +1,8 @@
 import { asRecord, parseJson, readText } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
 import { secureStore } from '@/platform/storage/secure-store'
-import { voiceHash } from './voice-hash'
 import { compactVoiceInputHistoryIfNeeded, normalizeVoiceHistoryText } from './history-text'
+import { voiceHash } from './voice-hash'
 
 interface HistoryEntry {
   id: string

@@ -38,7 +38,9 @@ test('a reply is shown while it grows, and a token that has run out is renewed o
 test('an error in the middle of a reply fails the request', async () => {
   const broken = REPLY.replace('data: [DONE]', 'data: {"error":{"message":"overloaded"}}')
   const target = async () => ({ url: 'https://voice', authorization: 'old' })
-  await expect(new MobileLiteLlmTextModelClient(target, async () => reply(broken)).requestJson(request)).rejects.toThrow()
+  await expect(
+    new MobileLiteLlmTextModelClient(target, async () => reply(broken)).requestJson(request),
+  ).rejects.toThrow()
 })
 
 test('warming up and asking meet one cache entry', () => {

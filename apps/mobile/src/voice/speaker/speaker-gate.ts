@@ -71,6 +71,9 @@ interface HeldChunk {
   start: number
 }
 
+/** Half a second of sound. */
+const MOST_FRAMES = 16
+
 const samplesIn = (seconds: number) => Math.round(seconds * SPEAKER_GATE_SAMPLE_RATE)
 
 /** Lets its owner's voice through and turns other voices into silence of the same length. In doubt it stands open. */
@@ -176,15 +179,16 @@ export class SpeakerGate implements AudioGate {
   }
 
   private async analyze(isCurrent: () => boolean): Promise<void> {
-    const whole = this.vadCarry.length - (this.vadCarry.length % SPEAKER_GATE_VAD_FRAME)
-    if (whole === 0) return
-    const samples = this.vadCarry.slice(0, whole)
-    this.vadCarry = this.vadCarry.slice(whole)
-    const flags = await this.withTimeout(this.options.engine.detectSpeech(samples))
-    for (let frame = 0; frame < whole / SPEAKER_GATE_VAD_FRAME; frame++) {
-      if (!isCurrent()) return
-      this.vadPos += SPEAKER_GATE_VAD_FRAME
-      await this.step(this.vadPos, flags[frame] === true, isCurrent)
+    // What has gathered while the models were loading comes in pieces: each has the engine's whole patience.
+    while (isCurrent() && this.vadCarry.length >= SPEAKER_GATE_VAD_FRAME) {
+      const frames = Math.min(MOST_FRAMES, Math.floor(this.vadCarry.length / SPEAKER_GATE_VAD_FRAME))
+      const samples = this.vadCarry.slice(0, frames * SPEAKER_GATE_VAD_FRAME)
+      this.vadCarry = this.vadCarry.slice(samples.length)
+      const flags = await this.withTimeout(this.options.engine.detectSpeech(samples))
+      for (let frame = 0; frame < frames && isCurrent(); frame++) {
+        this.vadPos += SPEAKER_GATE_VAD_FRAME
+        await this.step(this.vadPos, flags[frame] === true, isCurrent)
+      }
     }
   }
 

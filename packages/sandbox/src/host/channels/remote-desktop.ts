@@ -27,6 +27,8 @@ export interface SharedScreen {
 function answer(shared: SharedScreen, request: RemoteDesktopRequest, { phoneId }: PhoneLink): unknown {
   const { viewings, settings } = shared
   if (request.op === 'capabilities') return capabilities(shared)
+  // Whoever leaves may always do so, and find the computer locked afterwards.
+  if (request.op === 'stop') return answerViewer(shared, request, viewings.require(phoneId, request.lease))
   if (!settings.enabled) throw new Refusal('DESKTOP_DISABLED', 'Remote desktop is switched off here')
   if (request.op === 'permissions') return settings.permissions
   if (settings.permissions.screenRecording !== 'granted')

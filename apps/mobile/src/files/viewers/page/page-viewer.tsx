@@ -1,6 +1,7 @@
 import { useCallback, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { allowWebsiteNavigation } from '@/lib/website-address'
 import { showAlert } from '@/platform/device/alerts'
 import { openUrl } from '@/platform/device/links'
 import { useTheme } from '@/theme/theme-provider'
@@ -9,8 +10,6 @@ import { useRetryOnceBack } from '../use-retry-once-back'
 import type { ViewerProps } from '../viewer-props'
 import { ViewerLoading, ViewerUnavailable } from '../viewer-state'
 
-const IS_WEB = /^https?:\/\//i
-
 /** A web page of the computer, with the files beside it. */
 export function PageViewer({ file, isActive }: ViewerProps) {
   const { t } = useTranslation()
@@ -18,7 +17,7 @@ export function PageViewer({ file, isActive }: ViewerProps) {
   const [state, setState] = useState<'loading' | 'shown' | 'failed'>('loading')
   const [attempt, setAttempt] = useState(0)
   const openLink = (url: string) => {
-    if (!IS_WEB.test(url)) return
+    if (!allowWebsiteNavigation(url)) return
     showAlert({
       ...{ title: t('files.preview.openLinkTitle'), message: url },
       buttons: [

@@ -2,7 +2,7 @@ import { Image } from 'expo-image'
 import { useCallback, useState } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
-import { parseUrl } from '@/lib/parse-url'
+import { allowWebsiteNavigation } from '@/lib/website-address'
 import { openUrl } from '@/platform/device/links'
 import { EmbeddedPage } from '@/platform/views/embedded-page'
 import type { Palette } from '@/theme/palettes'
@@ -30,7 +30,7 @@ export function VideoSitePreview({ video, title }: { video: YoutubeVideoReferenc
       {isPlaying ? (
         <EmbeddedPage
           source={{ url: video.embed, namesApp: true }}
-          allowNavigation={({ url }) => isWebsite(url)}
+          allowNavigation={({ url }) => allowWebsiteNavigation(url)}
           onMessage={ignore}
           onError={end}
           isolated
@@ -52,11 +52,6 @@ export function VideoSitePreview({ video, title }: { video: YoutubeVideoReferenc
 }
 
 const ignore = () => undefined
-
-function isWebsite(address: string): boolean {
-  const url = /[\s\\]/.test(address) ? null : parseUrl(address)
-  return url !== null && /^https?:$/.test(url.protocol) && !url.username && !url.password
-}
 
 const createStyles = (colors: Palette) =>
   ({

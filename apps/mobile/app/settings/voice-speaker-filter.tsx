@@ -1,1 +1,0 @@
-export { VoiceSpeakerFilterScreen as default } from '@/settings/voice/voice-speaker-filter-screen'
