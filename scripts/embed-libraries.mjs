@@ -84,7 +84,8 @@ function embedModelViewer() {
 
 const { drawio } = parseArgs({ options: { drawio: { type: 'string' } } }).values
 if (drawio) {
-  const licence = 'draw.io viewer 14.6.12, Copyright JGraph Ltd, Apache License 2.0: http://www.apache.org/licenses/LICENSE-2.0'
+  const licence =
+    'draw.io viewer 14.6.12, Copyright JGraph Ltd, Apache License 2.0: http://www.apache.org/licenses/LICENSE-2.0'
   write(VIEWERS, 'drawio', licence, { SCRIPT: readFileSync(drawio, 'utf8') })
 } else {
   embed('katex', 'katex.min.js', 'katex.min.css')
