@@ -61,10 +61,10 @@ test('a right click opens what can be done with a task, with others too', async 
 
 test('folders stay folded, and stand where they were carried', async ({ page, world }) => {
   await signInByEmail(page, world)
-  await expect(folders(page)).toHaveCount(2)
+  await expect(folders(page)).toHaveCount(3)
   // The computer's own name for the project comes a little later.
   await expect(page.getByRole('button', { name: 'Seeds', exact: true })).toBeVisible()
-  const [first, second] = await folderNames(page)
+  const [first, second, ...others] = await folderNames(page)
   await folders(page).first().click()
   await expect(task(page, 'Add a reminder')).toHaveCount(0)
   await page.getByTestId('home.displaySettingsButton').click()
@@ -72,9 +72,9 @@ test('folders stay folded, and stand where they were carried', async ({ page, wo
   await page.getByTestId('menu.projectOrder.custom').click()
   await page.keyboard.press('Escape')
   await drag(page, folders(page).first(), { y: 90 }, 600)
-  await expect.poll(() => folderNames(page)).toEqual([second, first])
+  await expect.poll(() => folderNames(page)).toEqual([second, first, ...others])
   await page.reload()
-  await expect.poll(() => folderNames(page)).toEqual([second, first])
+  await expect.poll(() => folderNames(page)).toEqual([second, first, ...others])
   await expect(task(page, 'Add a reminder')).toHaveCount(0)
 })
 

@@ -7,10 +7,11 @@ import { expect, test, type World } from './world'
 const model = (page: Page, name: string) =>
   page.getByTestId('session.modelSheet').getByRole('button', { name: new RegExp(`^${name}, `) })
 const sheet = (page: Page) => page.getByTestId('session.modelSheet')
+const pill = (page: Page) => page.getByTestId('session.modelPill').filter({ visible: true })
 
 async function openModels(page: Page): Promise<void> {
   await composerInput(page).click()
-  await page.getByTestId('session.modelPill').filter({ visible: true }).click()
+  await pill(page).click()
   await expect(sheet(page)).toBeVisible()
 }
 async function openTask(page: Page, world: World): Promise<void> {
@@ -97,12 +98,13 @@ test('a change that the computer refuses leaves everything as it was, and says w
   await model(page, 'Haiku 5').click()
   await expect(sheet(page)).toHaveCount(0)
   await composerInput(page).click()
-  await expect(page.getByTestId('session.modelPill').filter({ visible: true })).toHaveText('Haiku 5')
+  await expect(pill(page)).toHaveText('Haiku 5')
   await expectAgentSays(page, 'Model: haiku-5')
 })
 
-test('a computer that dies in the middle of a change: a sentence says so, and its models return', async ({
+test('a computer that dies in the middle of a change: a sentence says so, and on its return all say the same', async ({
   page,
+  browser,
   world,
 }) => {
   const { control } = world
@@ -111,12 +113,36 @@ test('a computer that dies in the middle of a change: a sentence says so, and it
   await openTask(page, world)
   await openModels(page)
   await expect(model(page, 'Sonnet 5')).toHaveAttribute('aria-selected', 'true')
+  const expectDeath = async () => {
+    await control.stopComputer(deviceId)
+    await expect(sheet(page).getByText('The computer is offline. Try again once it is connected.')).toBeVisible()
+    await control.startComputer(deviceId)
+  }
+  const expectEverywhere = async (name: string, id: string) => {
+    await expect(model(page, name)).toHaveAttribute('aria-selected', 'true')
+    await close(page)
+    await expectAgentSays(page, `Model: ${id}`)
+    await composerInput(page).click()
+    await expect(pill(page)).toHaveText(name)
+  }
+  // It never heard of the change, and must not hear of it later.
   await control.hangComputer(deviceId, 60_000)
   await model(page, 'Haiku 5').click()
-  await control.stopComputer(deviceId)
-  await expect(sheet(page).getByText('The computer is offline. Try again once it is connected.')).toBeVisible()
-  await control.startComputer(deviceId)
-  await expect(model(page, 'Sonnet 5')).toBeVisible()
+  await expectDeath()
+  await expectEverywhere('Sonnet 5', 'sonnet-5')
+
+  // It made the change, as another phone sees, and could not say so any more.
+  const otherPhone = await browser.newContext({ baseURL: world.origin, viewport: page.viewportSize() })
+  const other = await otherPhone.newPage()
+  await openTask(other, world)
+  await composerInput(other).click()
+  await openModels(page)
+  await control.hangAfterNextCall(deviceId, 'tamber:set-model')
+  await model(page, 'Haiku 5').click()
+  await expect(pill(other)).toHaveText('Haiku 5')
+  await otherPhone.close()
+  await expectDeath()
+  await expectEverywhere('Haiku 5', 'haiku-5')
 })
 
 test('a model of the other computer runs there; switched off its rows go, switched on they return with their star', async ({
