@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { Image, Pressable, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
@@ -15,6 +15,8 @@ export function InputHandoffQrCode({ view, side }: { view: InputHandoffQrView; s
   const { colors } = useTheme()
   const styles = usePluginFormStyles()
   const [size, setSize] = useState({ width: 0, height: 0 })
+  // In the browser the press itself no longer knows where it began.
+  const touched = useRef({ x: Number.NaN, y: Number.NaN })
   const { picture, state } = view
   const square = { width: side, height: side, alignSelf: 'center', borderRadius: radius.control } as const
   if (!picture || (state !== 'shown' && state !== 'sending')) {
@@ -47,8 +49,12 @@ export function InputHandoffQrCode({ view, side }: { view: InputHandoffQrView; s
       accessibilityRole="imagebutton"
       disabled={state !== 'shown'}
       onLayout={({ nativeEvent }) => setSize(nativeEvent.layout)}
-      onPress={({ nativeEvent: { locationX, locationY } }) => {
-        if (size.width > 0 && size.height > 0) view.tap(locationX / size.width, locationY / size.height)
+      onPressIn={({ nativeEvent: { locationX, locationY } }) => {
+        touched.current = { x: locationX / size.width, y: locationY / size.height }
+      }}
+      onPress={() => {
+        const { x, y } = touched.current
+        if (Number.isFinite(x) && Number.isFinite(y)) view.tap(x, y)
       }}
       style={[square, state !== 'shown' && { opacity: 0.5 }]}
       testID="interaction.inputHandoff.qr.code"

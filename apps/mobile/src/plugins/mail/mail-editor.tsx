@@ -52,7 +52,8 @@ export default function MailEditor({ html, disabled, title, onChange, ref }: Mai
   const take = (given: unknown) => {
     const { current } = state
     const changes = Object.entries(asRecord(given) ?? {}).filter(([, text]) => typeof text === 'string')
-    if (changes.length === 0 || disabled) return
+    // Sending locks the card first and then asks for the last words.
+    if (changes.length === 0 || (disabled && answers.current.size === 0)) return
     current.edits = { ...current.edits, ...(Object.fromEntries(changes) as Record<string, string>) }
     const next = applyMailInlineEdits(source, current.edits)
     current.isRefused = next === null
