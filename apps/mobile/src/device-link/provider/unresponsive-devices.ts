@@ -13,7 +13,7 @@ class UnresponsiveDevices extends DeviceIdSet {
 export const unresponsiveDevicesStore = new UnresponsiveDevices()
 
 /** With the time a lost question takes, the return of a computer is noticed within a minute, however long it was silent. */
-const LONGEST_PROBE_PAUSE_MS = 30_000
+const LONGEST_PROBE_PAUSE_MS = 15_000
 
 export const deviceBreaker = createDeviceResponsivenessBreaker({
   probeBackoffMaxMs: LONGEST_PROBE_PAUSE_MS,
