@@ -131,6 +131,8 @@ export interface InvokeOptions {
   background?: boolean
   /** Runs just before the request is handed to the transport; what it throws ends the invoke unsent. */
   preSend?: () => void
+  /** Aborted once nobody waits any more: from then on the request is not written, neither at first nor again. */
+  signal?: AbortSignal
   diagnosticSource?: string
 }
 export type InvokeResult = InvokeResultPayload

@@ -31,6 +31,24 @@ describe('sending', () => {
     await expect(answer).resolves.toEqual({ ok: true, result: 7 })
   })
 
+  it('does not send an unacknowledged invoke again once its asker gave it up, nor one that it never sent', async () => {
+    const { client, clock, openLink, relay, sent } = await startClient()
+    await openLink()
+    const patience = new AbortController()
+    const ask = () => client.invoke(HOST_ID, request(), undefined, { signal: patience.signal })
+    const written = ask()
+    await clock.advance(0)
+    expect(sent('invoke')).toHaveLength(1)
+    relay.socket.drop(1006)
+    patience.abort()
+    await expect(written).rejects.toMatchObject({ code: 'CANCELLED', inFlight: true })
+    await clock.advance(1_500)
+    await expect(ask()).rejects.toMatchObject({ code: 'CANCELLED', inFlight: undefined })
+    await openLink()
+    await clock.advance(5_000)
+    expect(sent('invoke')).toEqual([])
+  })
+
   it('says of a failed request whether any of it may have arrived', async () => {
     const { client, clock, openLink, relay } = await startClient()
     await openLink()

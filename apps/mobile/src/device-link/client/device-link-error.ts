@@ -12,6 +12,7 @@ export type DeviceLinkErrorCode =
   | 'DEVICE_UNRESPONSIVE'
   | 'CHANNEL_NOT_ALLOWED'
   | 'INVOKE_TIMEOUT'
+  | 'CANCELLED'
 
 /** A failure of the road to a computer, or of the computer's answer. */
 export class DeviceLinkError extends Error {

@@ -57,6 +57,8 @@ export interface DeviceInvokeOptions {
   /** Runs right before the call is sent; what it throws cancels the call. */
   preSend?: () => void
   background?: boolean
+  /** Aborted once nobody waits any more: the call is not sent later, and what was not delivered is withdrawn. */
+  signal?: AbortSignal
 }
 
 export type DeviceInvoke = <Result = unknown>(

@@ -133,6 +133,7 @@ export class Invokes {
   ): Promise<InvokeResult> {
     const { bodies, clock, peers, probe, requests, stalls, transfers } = this.parts
     const { channel, args } = request
+    if (options.signal?.aborted) throw new DeviceLinkError('CANCELLED', 'given up before it was sent')
     options.preSend?.()
     if (channel === GITHUB_READ_CHANNEL && !peers.find(peer)?.supportsGithubRead) {
       const message = 'GITHUB_READ_UNSUPPORTED: update the target computer to use GitHub queries'
@@ -147,7 +148,7 @@ export class Invokes {
     const envelope = { v: PROTOCOL_VERSION, kind: 'invoke' as const, id, dst: peer, payload }
     this.report(channel)
     const sentAt = clock.monotonic()
-    const reply = await requests.send(envelope, 'invoke-result', timeoutMs)
+    const reply = await requests.send(envelope, 'invoke-result', timeoutMs, options.signal)
     const answer = reply.payload as InvokeResultPayload
     this.report(channel, answer)
     const answeredAt = clock.monotonic()

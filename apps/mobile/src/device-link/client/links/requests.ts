@@ -50,9 +50,14 @@ export class Requests {
   }
 
   /** Sends the envelope and waits for the answer of the given kind from exactly its receiver. */
-  send(envelope: Addressed, expectKind: AwaitedKind, timeoutMs: number): Promise<DeviceLinkEnvelope> {
+  send(
+    envelope: Addressed,
+    expectKind: AwaitedKind,
+    timeoutMs: number,
+    signal?: AbortSignal,
+  ): Promise<DeviceLinkEnvelope> {
     return new Promise((resolve, reject) => {
-      const request = this.register(envelope, expectKind, timeoutMs, resolve, reject)
+      const request = this.register(envelope, expectKind, timeoutMs, resolve, reject, signal)
       try {
         if (expectKind === 'link-accept') this.parts.relay.sendRoutedEnvelope(envelope, request.linkGeneration)
         else if (this.parts.sends.sendPeerEnvelope(envelope)) request.reliableDst = envelope.dst
@@ -134,6 +139,7 @@ export class Requests {
     timeoutMs: number,
     resolve: (answer: DeviceLinkEnvelope) => void,
     reject: (error: unknown) => void,
+    signal?: AbortSignal,
   ): PendingRequest {
     const { clock, challenges, peers } = this.parts
     const { id, dst } = envelope
@@ -145,16 +151,19 @@ export class Requests {
       if (isSettled) return
       isSettled = true
       clock.clearTimeout(timer)
+      signal?.removeEventListener('abort', cancel)
       if (this.pending.get(id) === request) this.pending.delete(id)
       finish()
     }
-    const expire = () => {
+    const giveUp = (error: DeviceLinkError) => {
       if (isSettled) return
       this.pending.delete(id)
       this.parts.routes.settle(dst, id)
       if (request.reliableDst !== undefined) this.parts.sends.dropReliablePendingForRequest(dst, id)
-      request.reject(new DeviceLinkError(INVOKE_TIMEOUT, `no ${expectKind} within ${timeoutMs}ms`))
+      request.reject(error)
     }
+    const expire = () => giveUp(new DeviceLinkError(INVOKE_TIMEOUT, `no ${expectKind} within ${timeoutMs}ms`))
+    const cancel = () => giveUp(new DeviceLinkError('CANCELLED', 'given up by whoever asked'))
     const request: PendingRequest = {
       id,
       dst,
@@ -173,6 +182,7 @@ export class Requests {
       reject: (error) => settle(() => reject(request.hasWritten ? inFlight(error) : error)),
     }
     timer = clock.setTimeout(expire, timeoutMs)
+    signal?.addEventListener('abort', cancel)
     const session = expectKind === 'link-accept' ? challenges.signingSession : null
     if (session) request.relayLinkRetry = { session, envelope }
     if (isPeerResetRetryableRead(envelope)) request.retryAfterPeerReset = () => this.sendReadAgain(request, envelope)

@@ -19,6 +19,7 @@ export interface SendInvokeOptions {
   allowProbe?: boolean
   preSend?: () => void
   background?: boolean
+  signal?: AbortSignal
 }
 
 export const resolveMobileInvokeTimeoutMs = (channel: string, args: readonly unknown[]): number | undefined =>
@@ -47,7 +48,7 @@ export async function sendInvoke<Result = unknown>(
   args: unknown[],
   options: SendInvokeOptions = {},
 ): Promise<Result> {
-  const { responsivenessCohort, allowProbe, preSend, background } = options
+  const { responsivenessCohort, allowProbe, preSend, background, signal } = options
   recordInvokeSent(channel)
   const ticket = acquireDeviceSendSlot(deviceId, responsivenessCohort, { allowProbe })
   let refusedUnsent = true
@@ -58,6 +59,7 @@ export async function sendInvoke<Result = unknown>(
     refusedUnsent = false
     result = await client.invoke(deviceId, { channel, args }, resolveMobileInvokeTimeoutMs(channel, args), {
       background,
+      signal,
       preSend: () => {
         try {
           preSend?.()

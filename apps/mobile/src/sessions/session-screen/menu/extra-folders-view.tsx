@@ -25,7 +25,7 @@ interface Listing {
 export function ExtraFoldersView() {
   const { t } = useTranslation()
   const { colors } = useTheme()
-  const { place, session, transport, busy } = useSessionScreen()
+  const { place, session, busy } = useSessionScreen()
   const isBusy = useStore(busy)
   const change = useOptimisticSessionChange()
   const ownFolder = readText(session?.workingDir) ?? ''
@@ -33,7 +33,7 @@ export function ExtraFoldersView() {
   const [path, setPath] = useState(ownFolder)
   const { listing, isReading, hasFailed, retry } = useListing(path)
   const set = (dirs: string[]) =>
-    void change(() => transport.setExtraDirs(place.sessionId, dirs), { extraDirs: dirs }, { recover: 'refetch' })
+    void change((host) => host.setExtraDirs(place.sessionId, dirs), { extraDirs: dirs }, { recover: 'refetch' })
   const icon = (Icon: typeof Folder) => (
     <Icon size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
   )

@@ -184,7 +184,7 @@ function OpenGroup() {
 
 function TaskGroup() {
   const { t } = useTranslation()
-  const { place, session, sheet, transport } = useSessionScreen()
+  const { place, session, sheet } = useSessionScreen()
   const patch = useSessionMeta()
   const change = useOptimisticSessionChange()
   const nameOfTag = useTaskTagName()
@@ -258,7 +258,7 @@ function TaskGroup() {
         icon={<MenuIcon icon={Sparkles} />}
         label={t('session.menu.regenerateTitle')}
         dismissBeforePress
-        onPress={() => void change(() => transport.regenerateSessionTitle(place.sessionId))}
+        onPress={() => void change((host) => host.regenerateSessionTitle(place.sessionId))}
         testID="session.regenerateTitle"
       />
       {isArchived ? (

@@ -7,7 +7,7 @@ import { useWhileThere } from './use-while-there'
 
 /** Lets the task go on with another agent: shown at once, and taken back when its computer does not agree. */
 export function useAgentSwitch() {
-  const { place, transport, busy, errorLine } = useSessionScreen()
+  const { place, busy, errorLine } = useSessionScreen()
   const { deviceId, sessionId } = place
   const whileThere = useWhileThere(deviceId)
 
@@ -15,7 +15,8 @@ export function useAgentSwitch() {
     if (!deviceId || busy.get() || isSharedTaskPeer(deviceId)) return false
     const show = (agentSwitchIntent: SessionAgentSwitchIntent | null) =>
       store.applySessionPatch(deviceId, sessionId, { agentSwitchIntent })
-    const held = async () => normalizeSessionAgentSwitchIntent(await transport.getSessionAgentSwitchIntent(sessionId))
+    const held = () =>
+      whileThere(async (host) => normalizeSessionAgentSwitchIntent(await host.getSessionAgentSwitchIntent(sessionId)))
     const before = normalizeSessionAgentSwitchIntent(store.getSession(sessionId)?.agentSwitchIntent)
     busy.set(true)
     errorLine.set(null)
@@ -24,7 +25,7 @@ export function useAgentSwitch() {
       const { targetAgentKind, model, providerId, effort, fastMode, agentDeviceId } = intent
       const target = agentDeviceId === undefined ? undefined : { agentDeviceId }
       const choice = [targetAgentKind, model, providerId, effort, fastMode] as const
-      const answer = await whileThere(transport.switchSessionAgent(sessionId, ...choice, target))
+      const answer = await whileThere((host) => host.switchSessionAgent(sessionId, ...choice, target))
       // The computer keeps it until the next message.
       if (answer?.deferred === true) return true
       show(
@@ -38,7 +39,7 @@ export function useAgentSwitch() {
       // Until the computer says otherwise, what held before holds.
       show(before)
       errorLine.set(humanizeRemoteError(error))
-      show(await whileThere(held()).catch(() => before))
+      show(await held().catch(() => before))
       return false
     } finally {
       busy.set(false)

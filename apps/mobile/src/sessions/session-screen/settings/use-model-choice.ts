@@ -10,6 +10,7 @@ import {
   buildAgentCapabilitiesCacheKey,
   getCachedAgentCapabilities,
 } from '@/device-link/provider/catalogs/agent-capabilities-cache'
+import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { useTranslation } from '@/i18n/use-translation'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { asRecord, readName, readNumber } from '@/lib/read-record'
@@ -154,16 +155,16 @@ export function useModelChoice(): ModelChoice {
       ...(effort && { effort }),
       ...(intent && { agentSwitchIntent: null }),
     }
-    const apply = async () => {
+    const apply = async (host: MobileTamberTransport) => {
       if (modelId !== session.model || providerId !== selection.providerId || intent) {
         if (!fitsConversation(agent, model, isGuarded)) return false
         // A computer that guards the model's window takes all of it in one call.
         const details = isGuarded ? { effort: effort || null, fastMode } : undefined
-        await transport.setModel(sessionId, modelId, providerId, details)
+        await host.setModel(sessionId, modelId, providerId, details)
         if (isGuarded) return true
       }
-      if (effort && effort !== session.effort) await transport.setEffort(sessionId, effort)
-      if (fastMode !== (session.fastMode ?? false)) await transport.setFastMode(sessionId, fastMode)
+      if (effort && effort !== session.effort) await host.setEffort(sessionId, effort)
+      if (fastMode !== (session.fastMode ?? false)) await host.setFastMode(sessionId, fastMode)
       return true
     }
     return change(apply, patch, { recover: 'refetch' })

@@ -1,5 +1,6 @@
 import { useCallback } from 'react'
 import type { SessionPatch } from 'tamber-shared/records'
+import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { useSessionScreen } from '../session-screen-context'
@@ -15,11 +16,15 @@ const fieldsOf = (record: object, patch: SessionPatch): SessionPatch =>
 
 /** Shows a change of the session at once and takes it back when its computer does not agree. One at a time. */
 export function useOptimisticSessionChange() {
-  const { place, session, transport, busy, errorLine } = useSessionScreen()
+  const { place, session, busy, errorLine } = useSessionScreen()
   const { deviceId, sessionId } = place
   const whileThere = useWhileThere(deviceId)
   return useCallback(
-    async (action: () => Promise<unknown>, patch?: SessionPatch, options: ChangeOptions = {}): Promise<boolean> => {
+    async (
+      action: (host: MobileTamberTransport) => Promise<unknown>,
+      patch?: SessionPatch,
+      options: ChangeOptions = {},
+    ): Promise<boolean> => {
       if (busy.get()) return false
       busy.set(true)
       errorLine.set(null)
@@ -27,7 +32,7 @@ export function useOptimisticSessionChange() {
       const show = (fields: SessionPatch) => store.applySessionPatch(deviceId, sessionId, fields)
       try {
         if (before && patch) show(patch)
-        if ((await whileThere(action())) !== false) return true
+        if ((await whileThere(action)) !== false) return true
         if (before) show(before)
         return false
       } catch (error) {
@@ -35,22 +40,22 @@ export function useOptimisticSessionChange() {
         if (before) show(before)
         errorLine.set(humanizeRemoteError(error))
         const isWanted = before && patch && options.recover === 'refetch'
-        const fresh = isWanted ? await whileThere(readFields(patch)).catch(() => null) : null
+        const fresh = isWanted ? await whileThere((host) => readFields(host, patch)).catch(() => null) : null
         if (fresh) show(fresh)
         return false
       } finally {
         busy.set(false)
       }
 
-      async function readFields(changed: SessionPatch): Promise<SessionPatch> {
+      async function readFields(host: MobileTamberTransport, changed: SessionPatch): Promise<SessionPatch> {
         const [record, intent] = await Promise.all([
-          transport.getSession(sessionId),
-          'agentSwitchIntent' in changed ? transport.getSessionAgentSwitchIntent(sessionId) : null,
+          host.getSession(sessionId),
+          'agentSwitchIntent' in changed ? host.getSessionAgentSwitchIntent(sessionId) : null,
         ])
         const fields = fieldsOf(record, changed)
         return 'agentSwitchIntent' in changed ? { ...fields, agentSwitchIntent: intent } : fields
       }
     },
-    [deviceId, sessionId, session, transport, busy, errorLine, whileThere],
+    [deviceId, sessionId, session, busy, errorLine, whileThere],
   )
 }

@@ -17,7 +17,7 @@ export interface PermissionChoice {
 /** How freely the agent acts, and the change of that. */
 export function usePermissionMode(): PermissionChoice {
   const { t } = useTranslation()
-  const { place, session, transport } = useSessionScreen()
+  const { place, session } = useSessionScreen()
   const { capabilities } = useSessionCapabilities()
   const change = useOptimisticSessionChange()
   const active = permissionModeOrAsk(session?.permissionMode)
@@ -29,9 +29,9 @@ export function usePermissionMode(): PermissionChoice {
       const mode = permissionModeOrAsk(wanted)
       if (mode === active) return
       if (requiresFullAccessConfirmation(active, mode) && !(await confirmFullAccess(t))) return
-      await change(() => transport.setPermissionMode(place.sessionId, mode), { permissionMode: mode })
+      await change((host) => host.setPermissionMode(place.sessionId, mode), { permissionMode: mode })
     },
-    [active, change, transport, place.sessionId, t],
+    [active, change, place.sessionId, t],
   )
   return { active, options: permissionOptionsForDisplay(offered, active), select }
 }
