@@ -12,10 +12,11 @@ const GROUND = ['platform', 'lib', 'ui', 'theme', 'i18n']
 /** Who stands on whom: a feature, or a room of one, imports only what is named before it. Tests may look further. */
 const FEATURES = [
   ...['labels', 'auth', 'device-link', 'models', 'resources'],
-  ...['files/transfers', 'files/kinds', 'files/lightbox', 'plugins', 'sharing', 'skein', 'voice'],
+  ...['files/transfers', 'files/kinds', 'files/lightbox', 'plugins', 'sharing', 'skein', 'invitations', 'voice'],
   ...[
     'sessions',
     'files',
+    'plugins/screen',
     'chat',
     'companions',
     'remote-desktop',
@@ -60,6 +61,35 @@ function pathsOutOfTheirFolder() {
   return findings
 }
 
+/** Computers load the catalogue of models: its documents are large, and a fault in them would end the app's start. */
+function catalogueInTheApp() {
+  const shared = join(root, 'packages/model-providers/src')
+  const valueImports = (file) =>
+    [...readFileSync(file, 'utf8').matchAll(/^(?:import|export)\s(?!type\b)[^']*?from '([^']+)'/gm)].map(
+      ([, path]) => path,
+    )
+  const ways = sources
+    .filter((file) => !/\.(test|bench)\.|\/testing\//.test(file))
+    .flatMap((file) =>
+      valueImports(join(src, file))
+        .filter((path) => path.startsWith('model-providers/'))
+        .map((path) => [file, join(shared, `${path.slice('model-providers/'.length)}.ts`)]),
+    )
+  const findings = []
+  const seen = new Set()
+  for (const way of ways) {
+    const module = way.at(-1)
+    if (seen.has(module)) continue
+    seen.add(module)
+    const names = way.map((file) => relative(root, resolve(src, file)))
+    if (/\/src\/(catalog|documents)\//.test(module)) findings.push(`The app must not load ${names.join(' → ')}`)
+    else
+      for (const path of valueImports(module))
+        if (path.startsWith('.')) ways.push([...way, resolve(dirname(module), path)])
+  }
+  return findings
+}
+
 /** A twin that lacks a function or gives it another form fails in the browser alone, where no type check looks. */
 async function twinsThatDiffer() {
   const pairs = sources.flatMap((file) => {
@@ -91,7 +121,12 @@ async function twinsThatDiffer() {
 }
 
 await main(async () => {
-  const findings = [...featuresOutOfOrder(), ...pathsOutOfTheirFolder(), ...(await twinsThatDiffer())]
+  const findings = [
+    ...featuresOutOfOrder(),
+    ...pathsOutOfTheirFolder(),
+    ...catalogueInTheApp(),
+    ...(await twinsThatDiffer()),
+  ]
   for (const finding of findings) console.log(finding)
   if (findings.length > 0) process.exitCode = 1
 })

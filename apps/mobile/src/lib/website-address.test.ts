@@ -1,12 +1,28 @@
-import { expect, test } from 'vitest'
-import { allowWebsiteNavigation } from './website-address'
+import { expect, it } from 'vitest'
+import { allowWebsiteNavigation, normalizeBrowserAddress } from './website-address'
 
-test.each([
-  ['https://example.com/seeds?bed=1', true],
-  ['HTTP://localhost:8080', true],
-  ['https://example.com@thief.example/', false],
-  ['https://example.com\\@thief.example/', false],
-  ['https:example.com', false],
+it.each([
+  [' zephyn.example ', 'https://zephyn.example/'],
+  ['localhost:3000/a?b', 'https://localhost:3000/a?b'],
+  ['wiki.example:8080', 'https://wiki.example:8080/'],
+  ['HTTP://wiki', 'http://wiki/'],
+  ['wiki', null],
+  ['[::1]:80', null],
+  ['http://[::1]:81', 'http://[::1]:81/'],
+  ['two words.example', null],
+  ['https://example.com\\@thief.example/', null],
+  ['https://bank.example@evil.example', null],
+  ['mailto:ada@example.com', null],
+  ['javascript:alert(1)', null],
+])('reads %j as the address %j', (text, address) => {
+  expect(normalizeBrowserAddress(text)).toBe(address)
+})
+
+it.each([
+  ['HTTPS://a.example', true],
+  ['a.example', false],
   ['about:blank', false],
-  ['mailto:ada@example.com', false],
-])('%s may be opened: %s', (address, isAllowed) => expect(allowWebsiteNavigation(address)).toBe(isAllowed))
+  ['https:a.example', false],
+])('lets a page lead to %j: %j', (url, isAllowed) => {
+  expect(allowWebsiteNavigation(url)).toBe(isAllowed)
+})

@@ -4,6 +4,7 @@ import { AppearanceGroup } from './appearance/appearance-group'
 import { HandheldGroup } from './handheld/handheld-group'
 import { NotificationsGroup } from './notifications/notifications-group'
 import { PrivacyGroup } from './privacy/privacy-group'
+import { SharedTasksGroup } from './sharing/shared-tasks-group'
 import { SupportGroup } from './support-group'
 import { VersionGroup } from './updates/manual/version-group'
 import { VoiceGroup } from './voice/voice-group'
@@ -16,6 +17,7 @@ export const SETTINGS_GROUPS: readonly ComponentType[] = [
   AppearanceGroup,
   NotificationsGroup,
   VoiceGroup,
+  SharedTasksGroup,
   HandheldGroup,
   PrivacyGroup,
   AboutGroup,

@@ -1,10 +1,12 @@
 import { connectAccountFeatures } from '@/auth/account-features'
+import { chatOfAccount } from '@/chat/account-feature'
 import { deviceLinkOfAccount } from '@/device-link/account-feature'
 import { connectLinkFeatures } from '@/device-link/link-features'
 import { filesOfAccount } from '@/files/account-feature'
 import { homeOfAccount } from '@/home/account-feature'
 import { modelsOfAccount } from '@/models/account-feature'
 import { modelsOfComputers } from '@/models/link-feature'
+import { pluginsOfAccount } from '@/plugins/account-feature'
 import { resourcesOfAccount } from '@/resources/account-feature'
 import { resourcesOfComputers } from '@/resources/link-feature'
 import { sessionsOfAccount } from '@/sessions/account-feature'
@@ -23,9 +25,11 @@ connectAccountFeatures([
   deviceLinkOfAccount,
   filesOfAccount,
   resourcesOfAccount,
+  pluginsOfAccount,
   modelsOfAccount,
   voiceOfAccount,
   sessionsOfAccount,
+  chatOfAccount,
   homeOfAccount,
 ])
 

@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { type DeviceLinkEnvelope, ROUTED_KINDS, type ScopeRole } from 'tamber-shared/envelope'
 import { parseSharedTaskScope } from 'tamber-shared/routing-scopes'
+import { SHARED_TASK_MAX_GUESTS } from 'tamber-shared/sharing/shared-task-snapshot'
 import type { Member } from '../relay/relay-link.ts'
 import { invalidParams, notFound, Refusal } from '../server/reply.ts'
 import { type Routes, textField } from '../server/router.ts'
@@ -8,7 +9,6 @@ import type { State } from '../state.ts'
 import type { Devices } from './devices.ts'
 import type { Identity } from './identity.ts'
 
-const GUEST_LIMIT = 3
 const INVITATION_LIFETIME_MS = 7 * 86_400_000
 const MAX_GUEST_DEVICES = 64
 const GUEST_KINDS = new Set(['link-open', 'link-close', 'invoke', 'push'])
@@ -40,6 +40,7 @@ export interface SharedTasks {
   close(accountId: string, sharedTaskId: string): void
   /** The open task of a session, as the people in it see it. */
   ofSession(host: Address, sessionId: string): object | null
+  nameOf(accountId: string): string
   takesPart(accountId: string, sharedTaskId: string): boolean
   route(sender: Member, envelope: DeviceLinkEnvelope): { to: Address; envelope: DeviceLinkEnvelope } | string
   /** Told each frame that ends a link because its right has ended. */
@@ -133,6 +134,7 @@ export function createSharedTasks(state: State, identity: Identity, devices: Dev
 
   const sharedTasks: SharedTasks = {
     takesPart,
+    nameOf: (accountId) => identity.accounts.membership(accountId)?.displayName ?? accountId,
     onRevoked: (listener) => void revokedListeners.push(listener),
 
     create({ accountId, deviceId }, sessionId, title) {
@@ -212,7 +214,8 @@ export function createSharedTasks(state: State, identity: Identity, devices: Dev
         const existing = guests.find((guest) => guest.account_id === account.id)
         const answer = { sharedTaskId: task.id, status: 'joined', created: !existing }
         if (existing) return { ...answer, memberId: existing.id }
-        if (guests.length >= GUEST_LIMIT) throw new Refusal(409, 'SHARED_TASK_GUEST_LIMIT', 'The task is full')
+        if (guests.length >= SHARED_TASK_MAX_GUESTS)
+          throw new Refusal(409, 'SHARED_TASK_GUEST_LIMIT', 'The task is full')
         const memberId = randomUUID()
         state.run(
           'INSERT INTO shared_task_guests VALUES (?, ?, ?, ?, ?)',

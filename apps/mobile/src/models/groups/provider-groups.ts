@@ -1,4 +1,4 @@
-import { readProviderShareGroupSize } from '@/device-link/provider/catalogs/shared-provider-scrubbing'
+import { readProviderShareGroupSize } from 'tamber-shared/sharing/shared-provider-scrubbing'
 import { asRecord, matches, readFitting, readName, readTrimmed } from '@/lib/read-record'
 import { isProviderShareAgentDeviceId } from '../agents/agent-switch-intent'
 

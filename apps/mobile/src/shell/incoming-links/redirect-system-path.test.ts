@@ -1,10 +1,13 @@
 import { beforeEach, expect, test } from 'vitest'
 import { invalidateMobileAuthOwnerForSwitch, setMobileAuthOwner } from '@/auth/auth-owner'
-import { closeChatInvite, getChatInviteIntent } from './chat-invite'
-import { takeProviderShareLinkIntent } from './provider-share-link'
+import { closeChatInvite, getChatInviteIntent } from '@/invitations/chat-invite'
+import { takeProviderShareLinkIntent } from '@/invitations/provider-share-link'
+import { clearRelayJoinIntent, getPendingRelayJoinIntent } from '@/invitations/relay-join'
+import {
+  clearSharedTaskInvitationIntent,
+  getPendingSharedTaskInvitationIntent,
+} from '@/invitations/shared-task-invitation'
 import { redirectSystemPath } from './redirect-system-path'
-import { clearRelayJoinIntent, getPendingRelayJoinIntent } from './relay-join'
-import { clearSharedTaskInvitationIntent, getPendingSharedTaskInvitationIntent } from './shared-task-invitation'
 import { isWechatSdkCallback } from './wechat-callback'
 
 const TOKEN = `${'a'.repeat(42)}A`

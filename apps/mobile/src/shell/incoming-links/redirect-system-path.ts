@@ -1,15 +1,18 @@
 import { SHARE_INTAKE_PATH } from 'tamber-shared/links'
 import { WECHAT_APP_ID, WECHAT_UNIVERSAL_LINK } from '@/auth/build-config'
-import { parseSessionDeepLinkUrl, type SessionDeepLink } from '@/sessions/rich-text/links/session-links'
-import { isChatInviteLinkPath, receiveChatInviteLink } from './chat-invite'
-import { routePathOf } from './link-paths'
+import { isChatInviteLinkPath, receiveChatInviteLink } from '@/invitations/chat-invite'
+import { routePathOf } from '@/invitations/link-paths'
 import {
   isProviderShareLinkPath,
   PROVIDER_SHARE_LINK_ROUTE,
   receiveProviderShareLinkIntent,
-} from './provider-share-link'
-import { isRelayJoinPath, RELAY_JOIN_ROUTE, receiveRelayJoinIntent } from './relay-join'
-import { clearSharedTaskInvitationIntent, receiveSharedTaskInvitationIntent } from './shared-task-invitation'
+} from '@/invitations/provider-share-link'
+import { isRelayJoinPath, RELAY_JOIN_ROUTE, receiveRelayJoinIntent } from '@/invitations/relay-join'
+import {
+  clearSharedTaskInvitationIntent,
+  receiveSharedTaskInvitationIntent,
+} from '@/invitations/shared-task-invitation'
+import { parseSessionDeepLinkUrl, type SessionDeepLink } from '@/sessions/rich-text/links/session-links'
 import { isWechatSdkCallback } from './wechat-callback'
 
 const SHARED_SESSION_ROUTE = '/shared-session'

@@ -1,5 +1,5 @@
+import { withoutScheme } from '@/invitations/link-paths'
 import { parseUrl } from '@/lib/parse-url'
-import { withoutScheme } from './link-paths'
 
 const isCallbackPath = (path: string) => /^(?:oauth|refreshToken)\/?$/.test(path)
 

@@ -10,10 +10,13 @@ import { useEffect, useMemo, useRef } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from '@/auth/login/first-launch-gate'
 import { loginText } from '@/auth/login-texts'
+import { ChatInviteHost } from '@/chat/invitation/chat-invite-host'
 import { ShownFileHost } from '@/files/preview/shown-file-host'
 import { HomeRosterStoreProvider } from '@/home/data/roster/home-roster'
 import { HomeSync } from '@/home/data/sync/home-sync'
 import { MobileHome } from '@/home/screens/mobile-home'
+import { usePendingRelayJoinIntent } from '@/invitations/relay-join'
+import { usePendingSharedTaskInvitationIntent } from '@/invitations/shared-task-invitation'
 import { showAlert } from '@/platform/device/alerts'
 import { subscribeWayOut } from '@/platform/device/back-button'
 import { StatusBar } from '@/platform/screen/status-bar'
@@ -22,8 +25,6 @@ import { useTheme } from '@/theme/theme-provider'
 import { TaskArchiveUndoHost } from '@/ui/archive-undo/archive-undo-toast'
 import { showFirstScreen } from '@/ui/navigation/first-screen'
 import { TaskListContext } from '@/ui/panes/task-list-place'
-import { usePendingRelayJoinIntent } from '../incoming-links/relay-join'
-import { usePendingSharedTaskInvitationIntent } from '../incoming-links/shared-task-invitation'
 import { useHomeStartupSplashRelease, useStartupSplash } from '../startup/startup-splash'
 import { AdaptiveNavigationStack } from './adaptive-navigation-stack'
 import { RecentMessageHistoriesProvider } from './recent-message-histories-provider'
@@ -67,6 +68,7 @@ export function NavigationGate() {
         </RecentMessageHistoriesProvider>
       </TaskListContext.Provider>
       <TaskArchiveUndoHost />
+      <ChatInviteHost />
       <ShownFileHost />
     </NavigationThemeProvider>
   )

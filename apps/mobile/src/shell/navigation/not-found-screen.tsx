@@ -2,11 +2,11 @@ import { useRouter } from 'expo-router'
 import { View } from 'react-native'
 import { SafeAreaView } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { clearSharedTaskInvitationIntent } from '@/invitations/shared-task-invitation'
 import { useTheme } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { MainWindowEmptyState } from '@/ui/notices/empty-state'
-import { clearSharedTaskInvitationIntent } from '../incoming-links/shared-task-invitation'
 
 /** Where a link ends that leads nowhere in this version of the app. */
 export function NotFoundScreen() {

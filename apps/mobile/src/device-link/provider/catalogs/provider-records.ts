@@ -1,7 +1,7 @@
 import type { AgentRouting, CatalogModel, PerAgent } from 'model-providers/catalog-record'
 import type { RegistryProvider } from 'model-providers/provider-registry'
+import { scrubSharedProvider } from 'tamber-shared/sharing/shared-provider-scrubbing'
 import { asRecord, readFlag, readList, readName, readNumber, readText, type UnknownRecord } from '@/lib/read-record'
-import { scrubSharedProvider } from './shared-provider-scrubbing'
 
 const WIRE_PROTOCOLS = ['anthropic-messages', 'openai-responses', 'openai-chat', 'google-generative-ai']
 const MODEL_TEXTS = ['description', 'icon', 'group', 'mode', 'api', 'piApi', 'recommendedAgent', 'selectionAliasKey']

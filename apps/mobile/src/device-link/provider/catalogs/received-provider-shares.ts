@@ -1,8 +1,8 @@
 import { providerShareIdentifier, sharedTaskDeviceId } from 'tamber-shared/identifiers'
 import { type ProviderShareFavoriteSource, providerShareFavoriteSource } from 'tamber-shared/model-favorites'
+import { scrubProviderShareLabel, scrubSharedProviderCatalog } from 'tamber-shared/sharing/shared-provider-scrubbing'
 import { parseUrl } from '@/lib/parse-url'
 import { asRecord, readFitting, readOneOf, type UnknownRecord } from '@/lib/read-record'
-import { scrubProviderShareLabel, scrubSharedProviderCatalog } from './shared-provider-scrubbing'
 
 export const PROVIDER_SHARE_RECEIVED_CATALOGS_CHANNEL = 'tamber:provider-share:received-catalogs'
 const MAX_SHARES = 64

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { scrubProviderShareLabel, scrubSharedProvider } from './shared-provider-scrubbing'
+import { scrubProviderShareLabel, scrubSharedProvider } from './shared-provider-scrubbing.ts'
 
 test.each<[string, string[], string]>([
   ['OpenAI · bob@example.com (2)', [], 'OpenAI (2)'],

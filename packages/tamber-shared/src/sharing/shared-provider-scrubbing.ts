@@ -1,5 +1,4 @@
-import { parseUrl } from '@/lib/parse-url'
-import { asRecord, readInteger, readOneOf, type UnknownRecord } from '@/lib/read-record'
+import { asRecord, readInteger, readOneOf, type UnknownRecord } from '../read-record.ts'
 
 export const PROVIDER_SHARE_GROUP_SIZE_FIELD = 'groupSize'
 export const PROVIDER_SHARE_GROUP_STATUS_FIELD = 'groupStatus'
@@ -123,7 +122,7 @@ function withoutUrlSecrets(value: unknown, level: number): unknown {
 
 /** The address without user, password, query and fragment, where keys like to hide. */
 function stripUrlSecrets(text: string): string {
-  const url = /^https?:\/\//i.test(text) ? parseUrl(text) : null
+  const url = /^https?:\/\//i.test(text) && URL.canParse(text) ? new URL(text) : null
   if (!url || !(url.username || url.password || url.search || url.hash)) return text
   url.username = ''
   url.password = ''

@@ -1,0 +1,1 @@
+export { ProviderShareLinkScreen as default } from '@/invitations/provider-share-link-screen'

@@ -1,0 +1,1 @@
+export { ProviderShareInvitationPage as default } from '@/shell/incoming-links/invitation-page'

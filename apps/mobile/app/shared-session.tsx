@@ -1,0 +1,1 @@
+export { SharedSessionScreen as default } from '@/sessions/shared-tasks/screen/shared-session-screen'

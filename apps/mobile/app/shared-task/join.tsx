@@ -1,0 +1,1 @@
+export { SharedTaskInvitationPage as default } from '@/shell/incoming-links/invitation-page'

@@ -1,0 +1,33 @@
+import { useTranslation } from '@/i18n/use-translation'
+import type { SharedTaskDetail } from '@/sharing/shared-task-api'
+import { SettingsGroup } from '@/ui/settings-rows/settings-group'
+import { InfoRow } from '@/ui/settings-rows/settings-rows'
+
+interface PeopleProps {
+  detail: SharedTaskDetail
+  accountId: string
+  /** The computer on which the task runs. */
+  host?: string
+}
+
+/** Who takes part in the task. */
+export function People({ detail, accountId, host }: PeopleProps) {
+  const { t } = useTranslation()
+  const isOwner = detail.ownerAccountId === accountId
+  const accountOf = (memberId: string) => detail.guests.find((guest) => guest.memberId === memberId)?.accountId
+  return (
+    <SettingsGroup title={t('sharedTask.people')} testID="sharedTask.people">
+      <InfoRow
+        label={isOwner ? t('sharedTask.you') : (host ?? t('sharedTask.roleHost'))}
+        value={t('sharedTask.roleHost')}
+      />
+      {detail.memberLabels.map(({ memberId, displayName }) => (
+        <InfoRow
+          key={memberId}
+          label={accountOf(memberId) === accountId ? t('sharedTask.you') : displayName}
+          value={t('sharedTask.roleGuest')}
+        />
+      ))}
+    </SettingsGroup>
+  )
+}

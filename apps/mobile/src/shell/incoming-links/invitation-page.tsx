@@ -1,0 +1,50 @@
+import { type Href, useRouter } from 'expo-router'
+import { useEffect, useState } from 'react'
+import { View } from 'react-native'
+import { SafeAreaView } from 'react-native-safe-area-context'
+import { useTranslation } from '@/i18n/use-translation'
+import { mayHaveInstalledApp, openInstalledApp, takePageAddress } from '@/platform/device/page-address'
+import { appLinkOfInvitationPage } from '@/sharing/invitation-links'
+import { useTheme } from '@/theme/theme-provider'
+import { spacing } from '@/theme/tokens'
+import { MainWindowActionButton } from '@/ui/buttons/action-button'
+import { MainWindowEmptyState } from '@/ui/notices/empty-state'
+import { redirectSystemPath } from './redirect-system-path'
+
+/**
+ * In the browser an invitation is a page of the app. The token stands in the address only until it has been read here;
+ * on a phone, the installed app may take it up instead.
+ */
+export function InvitationPage({ path }: { path: string }) {
+  const { t } = useTranslation()
+  const { colors } = useTheme()
+  const router = useRouter()
+  const [link] = useState(() => appLinkOfInvitationPage(takePageAddress() ?? ''))
+  const [isHere, setHere] = useState(!link || !mayHaveInstalledApp())
+  useEffect(() => {
+    if (isHere) router.replace((redirectSystemPath({ path: link ?? path, initial: true }) ?? '/') as Href)
+  }, [isHere, link, path, router])
+  return (
+    <SafeAreaView style={{ flex: 1, justifyContent: 'center', backgroundColor: colors.surface }}>
+      {isHere || !link ? null : (
+        <MainWindowEmptyState centered title={t('sharedTask.invited')} testID="invitation.choice">
+          <View style={{ marginTop: spacing.md, gap: spacing.sm }}>
+            <MainWindowActionButton
+              action={{ label: t('sharedTask.openInApp'), tone: 'primary', onPress: () => openInstalledApp(link) }}
+            />
+            <MainWindowActionButton
+              action={{
+                label: t('sharedTask.continueInBrowser'),
+                onPress: () => setHere(true),
+                testID: 'invitation.continue',
+              }}
+            />
+          </View>
+        </MainWindowEmptyState>
+      )}
+    </SafeAreaView>
+  )
+}
+
+export const SharedTaskInvitationPage = () => <InvitationPage path="/shared-session" />
+export const ProviderShareInvitationPage = () => <InvitationPage path="/provider-share" />
