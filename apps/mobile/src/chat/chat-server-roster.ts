@@ -1,7 +1,14 @@
-import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
+import { useCallback, useEffect, useMemo } from 'react'
+import { useStore } from '@/lib/use-store'
+import { appState } from '@/platform/device/app-state'
+import { openSocket } from '@/platform/network/sockets'
+import type { ChatRosterRow } from '@/resources/snapshot-record'
+import { useChatClient } from './client/use-chat-client'
+import { forgetChatRoom } from './forget-room'
+import { ChatRoster } from './roster/chat-roster'
 
 export interface ChatServerRoster {
-  readonly items: readonly RemoteCollectionRow[]
+  readonly items: readonly ChatRosterRow[]
   /** The ids of all rooms known from the service, listed or not. */
   readonly serverIds: ReadonlySet<string>
   readonly loading: boolean
@@ -10,14 +17,35 @@ export interface ChatServerRoster {
   refresh(): Promise<void>
 }
 
-const NO_GROUPS: ChatServerRoster = {
-  items: [],
-  serverIds: new Set(),
-  loading: false,
-  refreshing: false,
-  error: null,
-  refresh: async () => {},
+/** The user's groups at the chat service, followed while a list of them is before the user. */
+export function useChatServerRoster(enabled: boolean): ChatServerRoster {
+  const account = useChatClient()
+  const roster = useMemo(
+    () =>
+      new ChatRoster({
+        ...{ account, socket: openSocket, isForeground: () => appState.get() === 'active' },
+        forget: (roomId) => forgetChatRoom(account, roomId, true),
+      }),
+    [account],
+  )
+  useEffect(() => () => roster.end(), [roster])
+  const isFollowed = enabled && account.enabled
+  useEffect(() => {
+    if (!isFollowed) return
+    let stop = roster.follow()
+    const unsubscribe = appState.subscribe(() => {
+      stop()
+      stop = appState.get() === 'active' ? roster.follow() : () => {}
+    })
+    return () => {
+      unsubscribe()
+      stop()
+    }
+  }, [roster, isFollowed])
+  const { rooms, serverIds, loading, refreshing, error } = useStore(roster.state)
+  const refresh = useCallback(() => roster.request('visible'), [roster])
+  return useMemo(
+    () => ({ items: rooms, serverIds, loading: account.enabled && loading, refreshing, error, refresh }),
+    [rooms, serverIds, loading, refreshing, error, refresh, account],
+  )
 }
-
-/** The groups of the cloud's chat service. The app does not talk to that service yet, so there are none. */
-export const useChatServerRoster = (_enabled: boolean): ChatServerRoster => NO_GROUPS

@@ -32,8 +32,11 @@ export interface ObjectRouteOptions {
   sharesTask: SharesTask
 }
 
-/** Object storage as clients see it: the cloud signs an address, and whoever has the address may use it for a while. */
-export function addObjectRoutes(router: Router, { identity, objects, sign, sharesTask }: ObjectRouteOptions): void {
+/**
+ * Object storage as clients see it: the cloud signs an address, and whoever has the address may use it for a while. Gives
+ * the signing, for services that keep their files there.
+ */
+export function addObjectRoutes(router: Router, { identity, objects, sign, sharesTask }: ObjectRouteOptions) {
   const { clock } = identity
 
   function presign({ origin }: RequestContext, method: 'GET' | 'PUT', key: string, size = 0) {
@@ -147,6 +150,7 @@ export function addObjectRoutes(router: Router, { identity, objects, sign, share
     },
     { raw: true },
   )
+  return presign
 }
 
 const refused = (status: number, code: string) =>

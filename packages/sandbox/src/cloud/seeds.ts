@@ -18,8 +18,8 @@ export interface SeedPerson {
   /** Organisations beside the personal account. */
   organisations?: string[]
   behaviour?: Behaviour
-  /** Computers of the personal account. */
-  computers?: { deviceId: string; name: string; running?: boolean; isNew?: boolean }[]
+  /** Of the personal account, unless another one is named. */
+  computers?: { deviceId: string; name: string; accountId?: string; running?: boolean; isNew?: boolean }[]
   about: string
 }
 
@@ -76,7 +76,13 @@ export const SEED_PEOPLE: SeedPerson[] = [
     email: 'vera@aurora.example',
     organisations: ['org-aurora'],
     behaviour: 'second-check',
-    about: 'signs in through the organisation "aurora", with a second check',
+    computers: [
+      {
+        ...{ deviceId: '3b9d6c1e-58f4-4a27-b0c9-6e2d7f8a9c15', name: 'Dome Console' },
+        ...{ accountId: 'vera-org-aurora', isNew: true },
+      },
+    ],
+    about: 'signs in through the organisation "aurora", with a second check; its models are on her computer',
   },
   { id: 'captcha', name: 'Alan Turing', email: 'captcha@example.com', behaviour: 'captcha', about: 'captcha first' },
   { id: 'busy', name: 'Busy Line', email: 'busy@example.com', behaviour: 'rate-limited', about: 'too many requests' },

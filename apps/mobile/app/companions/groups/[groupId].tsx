@@ -1,0 +1,1 @@
+export { BotGroupChatRoute as default } from '@/chat/group-screen/group-screen'

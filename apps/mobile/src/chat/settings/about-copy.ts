@@ -1,0 +1,29 @@
+import type { BotGroupChatData } from 'tamber-shared/bot-groups/chat-data'
+
+export interface AboutFields {
+  name: string
+  topic: string
+  description: string
+}
+/** What the user edits, with what stood there when they began. */
+export interface AboutCopy extends AboutFields {
+  from: AboutFields
+  revision: number | undefined
+  /** Its last save was refused: the next one is made against the group as it is then. */
+  failed: boolean
+}
+
+const FIELDS = ['name', 'topic', 'description'] as const
+
+export function beginAboutCopy({ name, topic = '', description = '', revision }: BotGroupChatData): AboutCopy {
+  const from = { name, topic, description }
+  return { ...from, from, revision, failed: false }
+}
+
+/** Only what the user changed: what somebody else changed meanwhile stays. Null when there is nothing to save. */
+export function aboutUpdate(copy: AboutCopy, group: Pick<BotGroupChatData, 'revision'>) {
+  const changed = FIELDS.filter((field) => copy[field].trim() !== copy.from[field].trim())
+  const fields = Object.fromEntries(changed.map((field) => [field, copy[field].trim()]))
+  if (changed.length === 0 || fields.name === '') return null
+  return { ...fields, expectedRevision: copy.failed ? group.revision : copy.revision }
+}

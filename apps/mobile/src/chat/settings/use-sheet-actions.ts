@@ -1,0 +1,53 @@
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from '@/i18n/use-translation'
+import { showConfirm } from '@/ui/sheets/confirm'
+import { botGroupActionErrorText } from '../records/group-errors'
+
+interface Question {
+  title: string
+  message: string
+  confirmLabel: string
+}
+
+/** One change at a time, with a sentence when it fails. What ends after the sheet has gone says nothing. */
+export function useSheetActions() {
+  const { t } = useTranslation()
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const [notice, setNotice] = useState<string | null>(null)
+  const inFlight = useRef(false)
+  const isGone = useRef(false)
+  useEffect(() => {
+    isGone.current = false
+    return () => {
+      isGone.current = true
+    }
+  }, [])
+  const run = async (
+    task: () => Promise<unknown>,
+    failureKey = 'groupChat.groupSettings.saveFailed',
+  ): Promise<boolean> => {
+    if (inFlight.current) return false
+    inFlight.current = true
+    setBusy(true)
+    setError(null)
+    setNotice(null)
+    const isDone = await task().then(
+      () => true,
+      (failure) => {
+        if (!isGone.current) setError(botGroupActionErrorText(t, failure, failureKey))
+        return false
+      },
+    )
+    inFlight.current = false
+    if (isGone.current) return false
+    setBusy(false)
+    return isDone
+  }
+  const confirmed = async (question: Question, task: () => Promise<unknown>): Promise<boolean> => {
+    if (inFlight.current) return false
+    const isSure = await showConfirm({ ...question, cancelLabel: t('devices.common.cancel'), destructive: true })
+    return isSure && !isGone.current ? run(task, 'groupChat.lifecycle.failed') : false
+  }
+  return { busy, error, setError, notice, setNotice, run, confirmed }
+}
