@@ -99,14 +99,17 @@ export function markedSelectionAliasGroups(
       if (list) list.push(model)
       else members[agent] = [model]
     }
-  return [...byKey].flatMap(([keyModelId, members]) =>
-    holds(provider, keyModelId, members, preferencesOf) ? [{ providerId: provider.id, keyModelId, members }] : [],
-  )
+  return [...byKey].flatMap(([keyModelId, members]) => {
+    const hasKey = Object.values(members).some((models) => models.some(({ id }) => id === keyModelId))
+    return hasKey && areOneModel(provider, members, preferencesOf)
+      ? [{ providerId: provider.id, keyModelId, members }]
+      : []
+  })
 }
 
-function holds(
+/** Whether these are several names of one model, for which nobody prefers different things. */
+export function areOneModel(
   provider: CatalogProvider,
-  keyModelId: string,
   members: SelectionAliasGroup['members'],
   preferencesOf: PreferencesOf,
 ): boolean {
@@ -126,7 +129,7 @@ function holds(
   }
   const hasMember = (engine: string | undefined) =>
     engine === undefined || Object.hasOwn(members, engine === 'cc' ? 'claude-code' : engine)
-  return ids.has(keyModelId) && ids.size > 1 && !differ(engines) && engines.every(hasMember)
+  return ids.size > 1 && !differ(engines) && engines.every(hasMember)
 }
 
 export function selectionAliasMember(

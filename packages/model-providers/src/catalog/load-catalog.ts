@@ -18,7 +18,8 @@ const CATALOG_PATH = '/api/model-catalog/catalog'
 export const CATALOG_API_PATH = `${CATALOG_PATH}?${new URLSearchParams(REGISTRY_QUERY)}`
 export const CATALOG_CFG_PATH = '/cfg/providers.json'
 export const DEFAULT_REMOTE_CATALOG_BUDGET_MS = 15_000
-const LARGEST_CATALOG_BYTES = 32 * 1_048_576
+/** Checking so much takes half a second, in which the computer answers nobody. */
+const LARGEST_CATALOG_BYTES = 16 * 1_048_576
 
 export interface CatalogLoadOptions {
   url?: string

@@ -1,3 +1,4 @@
+import { byteLength } from 'tamber-shared/reliable-frames'
 import type { AgentRouting, CatalogModel, CatalogProvider } from '../catalog-record.ts'
 
 const MODEL_FIELDS = [
@@ -79,4 +80,31 @@ export function providerForPhones<T extends CatalogProvider>(provider: T): T {
       Object.entries(provider.models).map(([agent, models]) => [agent, models?.map(modelForPhones)]),
     ),
   }
+}
+
+/** The longest list of models loses its second half: who has so many searches them on the computer. */
+function withoutHalfOfTheLongest<T extends CatalogProvider>(providers: readonly T[]): T[] {
+  const lists = providers.flatMap((provider) =>
+    Object.entries(provider.models).map(([agent, models]) => ({ provider, agent, length: models?.length ?? 0 })),
+  )
+  const longest = lists.reduce((a, b) => (b.length > a.length ? b : a))
+  return providers.map((provider) =>
+    provider === longest.provider
+      ? {
+          ...provider,
+          models: {
+            ...provider.models,
+            [longest.agent]: provider.models[longest.agent]?.slice(0, Math.floor(longest.length / 2)),
+          },
+        }
+      : provider,
+  )
+}
+
+/** What phones may know of the providers, and never more than their link carries. */
+export function providersWithinLink<T extends CatalogProvider>(providers: readonly T[], largestBytes: number): T[] {
+  let kept = providers.map(providerForPhones)
+  const hasModels = () => kept.some(({ models }) => Object.values(models).some((list) => list?.length))
+  while (hasModels() && byteLength(JSON.stringify(kept)) > largestBytes) kept = withoutHalfOfTheLongest(kept)
+  return kept
 }

@@ -1,9 +1,30 @@
 import type { CatalogModel, CatalogProvider } from '../catalog-record.ts'
 import { applyModelMetadata } from '../registry/catalog-model-metadata.ts'
 import type { ModelRegistry } from '../registry/registry-record.ts'
-import { resolveModelMetadata, routesOfProvider } from '../registry/resolve-metadata.ts'
+import { type ResolvedMetadata, resolveModelMetadata, routesOfProvider } from '../registry/resolve-metadata.ts'
 
 const UNKNOWN_WINDOW = 200_000
+
+type ListedFacts = Pick<CatalogModel, 'id' | 'name'> &
+  Partial<Pick<CatalogModel, 'status' | 'sortOrder' | 'newSessionDefault' | 'defaultEnabled'>>
+
+/** A model that some list names, with all that is known of it. The list's own name for it holds. */
+export function listedModel(listed: ListedFacts, metadata: ResolvedMetadata): CatalogModel {
+  const { id, name, status, sortOrder, newSessionDefault, defaultEnabled } = listed
+  const own: CatalogModel = {
+    id,
+    name,
+    contextWindow: UNKNOWN_WINDOW,
+    contextWindowVerified: false,
+    efforts: [],
+    defaultEffort: null,
+    ...(status === undefined ? {} : { status }),
+    ...(sortOrder === undefined ? {} : { sortOrder }),
+    ...(newSessionDefault === undefined ? {} : { newSessionDefault }),
+    ...(defaultEnabled === undefined ? {} : { defaultEnabled }),
+  }
+  return { ...applyModelMetadata(own, metadata), name }
+}
 
 /** A provider that lists nothing for an agent serves that agent what the registry routes to it. */
 export function withRegistryModels(provider: CatalogProvider, registry: ModelRegistry | undefined): CatalogProvider {
@@ -12,22 +33,12 @@ export function withRegistryModels(provider: CatalogProvider, registry: ModelReg
   const modelsFor = (agent: string): CatalogModel[] =>
     routesOfProvider(registry, provider.id)
       .all.filter(({ entry, route }) => entry.status !== 'retired' && route.agents.includes(agent))
-      .map(({ entry, route }) => {
-        const metadata = resolveModelMetadata(registry, provider.id, route.modelId, { agent })
-        const own: CatalogModel = {
-          id: route.modelId,
-          name: entry.name,
-          contextWindow: UNKNOWN_WINDOW,
-          contextWindowVerified: false,
-          efforts: [],
-          defaultEffort: null,
-          ...(entry.status === undefined ? {} : { status: entry.status }),
-          ...(entry.sortOrder === undefined ? {} : { sortOrder: entry.sortOrder }),
-          ...(entry.newSessionDefault === undefined ? {} : { newSessionDefault: entry.newSessionDefault }),
-          ...(entry.defaultEnabled === undefined ? {} : { defaultEnabled: entry.defaultEnabled }),
-        }
-        return { ...applyModelMetadata(own, metadata), name: entry.name }
-      })
+      .map(({ entry, route }) =>
+        listedModel(
+          { ...entry, id: route.modelId },
+          resolveModelMetadata(registry, provider.id, route.modelId, { agent }),
+        ),
+      )
   return {
     ...provider,
     models: { ...provider.models, ...Object.fromEntries(missing.map((agent) => [agent, modelsFor(agent)])) },

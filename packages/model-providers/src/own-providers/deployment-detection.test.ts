@@ -50,9 +50,7 @@ test.each([
 })
 
 test('an address finds its preset and moves the preset to where the server is', () => {
-  expect(matchOfficialProviders('https://api.deepseek.com/v1/', presets).map((preset) => preset.id)).toContain(
-    'deepseek',
-  )
+  expect(matchOfficialProviders('https://api.deepseek.com/', presets).map((preset) => preset.id)).toContain('deepseek')
   expect(matchOfficialProviders('http://localhost:1/v1', presets)).toEqual([])
   const bound = bindDetectedProvider(presetOf('vllm'), 'codex', 'http://10.0.0.2:8000/v1')
   expect(bound?.runtimes.codex).toMatchObject({

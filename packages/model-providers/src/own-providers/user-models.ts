@@ -10,7 +10,7 @@ import { findBaseModel } from '../registry/base-models.ts'
 import { BUILT_IN_REGISTRY } from '../registry/built-in-registry.ts'
 import { applyModelMetadata, type RuntimeModel, runtimeUserModelMetadata } from '../registry/catalog-model-metadata.ts'
 import { expandedRegistryEntries } from '../registry/expand-entries.ts'
-import { generationCapabilities, previousModelGenerations } from '../registry/model-generations.ts'
+import { generationCapabilities, inheritCapabilities } from '../registry/model-generations.ts'
 import { type ModelMetadata, mergeModelMetadata, pickModelMetadata } from '../registry/model-metadata.ts'
 import { resolveCatalogModelNativeApi } from '../registry/registry-lookup.ts'
 import type { ModelRegistry, RegistryEntry } from '../registry/registry-record.ts'
@@ -195,19 +195,21 @@ export function userModelsFor({
     base: baseMetadata(model),
     place: `${endpointOf(model)}\n${apiOf(model) ?? ''}`,
   }))
-  return described.map(({ model, base, place }) => {
-    const neighbours = described.filter((other) => other.place === place && other.model !== model)
-    const older = previousModelGenerations(model.id, neighbours, (other) => other.model.id)
+  const inherited = [...new Set(described.map(({ place }) => place))].map((place) =>
+    inheritCapabilities(
+      described.filter((item) => item.place === place),
+      ({ model }) => model.id,
+      ({ base, model }) => mergeModelMetadata(base, model.discoveredMetadata, runtimeUserModelMetadata(model)),
+    ),
+  )
+  return described.map((item) => {
+    const { model, base } = item
     const derived = has(base)
       ? undefined
       : providerModelGenerationRecord(model.id, endpointOf(model), runtime.wireProtocol, runtime.catalogPresetId)
     const generation = mergeModelMetadata(
       derived && generationCapabilities(providerModelMetadata(derived)),
-      ...older.map((other) =>
-        generationCapabilities(
-          mergeModelMetadata(other.base, other.model.discoveredMetadata, runtimeUserModelMetadata(other.model)),
-        ),
-      ),
+      ...inherited.map((ofPlace) => ofPlace.get(item)),
     )
     const nativeApi = resolveCatalogModelNativeApi(registry ?? BUILT_IN_REGISTRY, model.id)
     const known = pickModelMetadata({ ...base, ...(nativeApi === undefined ? {} : { nativeApi }) })

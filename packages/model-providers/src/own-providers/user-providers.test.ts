@@ -31,7 +31,7 @@ test.each([
 test('the key goes to the address that the user typed, not to the vendor whose preset it began with', () => {
   const modelsUrlAt = (baseUrl: string) =>
     build({ codex: { baseUrl, catalogPresetId: 'deepseek', wireProtocol: 'openai-chat' } }).routing.codex?.modelsUrl
-  expect(modelsUrlAt('https://api.deepseek.com/v1')).toBe('https://api.deepseek.com/v1/models')
+  expect(modelsUrlAt('https://api.deepseek.com')).toBe('https://api.deepseek.com/models')
   expect(modelsUrlAt('https://gateway.example.com/v1')).toBeUndefined()
 })
 

@@ -1,6 +1,6 @@
 import { MODEL_ACCESS_EFFORTS } from '../vocabulary.ts'
 import { agentOverride, findBaseModel, registryEntryDefaults } from './base-models.ts'
-import { generationCapabilities, previousModelGenerations } from './model-generations.ts'
+import { generationCapabilities, indexGenerations } from './model-generations.ts'
 import { type ModelMetadata, mergeModelMetadata, pickModelMetadata } from './model-metadata.ts'
 import type { ModelRegistry, RegistryEntry, RegistryRoute } from './registry-record.ts'
 
@@ -42,6 +42,8 @@ function candidateIds(providerId: string, modelId: string): string[] {
 interface ProviderRoutes {
   all: RouteMatch[]
   byModel: Map<string, RouteMatch[]>
+  /** Routes to older generations of a model. */
+  olderThan?: (modelId: string) => RouteMatch[]
 }
 
 const routeIndexes = new WeakMap<ModelRegistry, Map<string, ProviderRoutes>>()
@@ -69,6 +71,27 @@ export function routesOfProvider(registry: ModelRegistry, providerId: string): P
 const serves = (agent: string | undefined) => (match: RouteMatch) =>
   agent === undefined || agent === 'pi' || match.route.agents.includes(agent)
 
+const baseGenerations = new WeakMap<ModelRegistry, (modelId: string) => { defaults: ModelMetadata }[]>()
+
+/** Thousands of models ask the same registry for their older generations: its names are read once. */
+function olderBaseModels(registry: ModelRegistry, modelId: string): { defaults: ModelMetadata }[] {
+  let olderThan = baseGenerations.get(registry)
+  if (!olderThan) {
+    const named = (registry.baseModels ?? []).flatMap((model) =>
+      [model.id, ...model.aliases].map((name) => ({ name, defaults: model.defaults })),
+    )
+    olderThan = indexGenerations(named, ({ name }) => name)
+    baseGenerations.set(registry, olderThan)
+  }
+  return olderThan(modelId)
+}
+
+function olderRoutes(registry: ModelRegistry, providerId: string, modelId: string): RouteMatch[] {
+  const routes = routesOfProvider(registry, providerId)
+  routes.olderThan ??= indexGenerations(routes.all, ({ route }) => route.modelId)
+  return routes.olderThan(modelId)
+}
+
 function olderGenerations(
   registry: ModelRegistry,
   providerId: string,
@@ -76,17 +99,11 @@ function olderGenerations(
   lastCandidate: string,
   agent: string | undefined,
 ): ModelMetadata {
-  const named = (registry.baseModels ?? []).flatMap((model) =>
-    [model.id, ...model.aliases].map((name) => ({ name, defaults: model.defaults })),
-  )
-  const routes = routesOfProvider(registry, providerId).all.filter(serves(agent))
   return mergeModelMetadata(
-    ...previousModelGenerations(lastCandidate, named, ({ name }) => name).map(({ defaults }) =>
-      generationCapabilities(defaults),
-    ),
-    ...previousModelGenerations(modelId, routes, ({ route }) => route.modelId).map(({ entry, route }) =>
-      generationCapabilities(registryEntryDefaults(registry, entry, route, agent)),
-    ),
+    ...olderBaseModels(registry, lastCandidate).map(({ defaults }) => generationCapabilities(defaults)),
+    ...olderRoutes(registry, providerId, modelId)
+      .filter(serves(agent))
+      .map(({ entry, route }) => generationCapabilities(registryEntryDefaults(registry, entry, route, agent))),
   )
 }
 

@@ -12,8 +12,8 @@ export const isPlainHttpsUrl = (value: unknown) => parseHttpUrl(value)?.protocol
 /** A day that exists: the thirtieth of February doesn't. */
 export function isCalendarDay(value: unknown): value is string {
   if (typeof value !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(value)) return false
-  const day = new Date(value)
-  return !Number.isNaN(day.getTime()) && day.toISOString().slice(0, 10) === value
+  // Large catalogues have tens of thousands of days: a day that isn't there is known by what it becomes.
+  return new Date(value).getUTCDate() === Number(value.slice(8))
 }
 
 const TIMESTAMP = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(:\d{2}(\.\d+)?)?(Z|[+-]\d{2}:?\d{2})$/
