@@ -4,6 +4,8 @@ import { REMOTE_DESKTOP_MAX_FRAME_BYTES } from 'tamber-shared/remote-desktop/pro
 import type { HostScreen, ScreenSize, VideoOffer } from '../host/remote-desktop/host-screen.ts'
 import { Desktop, type Display } from './desktop/desktop.ts'
 import { drawPointer, pointerPicture } from './desktop/pointer-picture.ts'
+import { GardenPhone } from './device/garden-phone.ts'
+import { displaySurface, findSurface, type Surface } from './surfaces.ts'
 import { VideoSender } from './video-sender.ts'
 
 const SIZES: Record<string, ScreenSize[]> = {
@@ -21,64 +23,82 @@ const SIZES: Record<string, ScreenSize[]> = {
 /** The screen of a computer that has none: its desktop is drawn in memory, and only when it has changed. */
 export function createDrawnScreen(folder: string, password: string): HostScreen {
   const desktop = new Desktop(folder, password)
+  const phone = new GardenPhone()
   const ownSize = (id: string) => SIZES[id]?.[0] as ScreenSize
   const displays: Display[] = [
     { id: 'main', name: 'Built-in display', ...ownSize('main') },
     { id: 'second', name: 'Second display', ...ownSize('second') },
   ]
-  const find = (id: string): Display => displays.find((display) => display.id === id) ?? (displays[0] as Display)
+  const findDisplay = (id: string): Display => displays.find((display) => display.id === id) ?? (displays[0] as Display)
   const describe = ({ ...display }: Display) => ({ ...display, primary: display.id === 'main' })
+  const find = (id: string): Surface =>
+    findSurface(id, desktop, displays, phone) ?? displaySurface(desktop, findDisplay(id))
 
   const drawn = new Map<string, { of: string; canvas: Canvas }>()
-  function draw(display: Display, withPointer: boolean): Canvas {
-    const { pointer } = desktop
-    const showsPointer = withPointer && pointer.displayId === display.id
-    const of = [desktop.revision, display.width, display.height, showsPointer].join()
-    const last = drawn.get(display.id)
+  function draw(surface: Surface, withPointer: boolean): Canvas {
+    const { id, width, height, revision } = surface
+    const pointer = withPointer ? surface.pointer : null
+    const of = [revision, width, height, pointer !== null].join()
+    const last = drawn.get(id)
     if (last?.of === of) return last.canvas
-    const fits = last?.canvas.width === display.width && last.canvas.height === display.height
-    const canvas = last && fits ? last.canvas : createCanvas(display.width, display.height)
+    const fits = last?.canvas.width === width && last.canvas.height === height
+    const canvas = last && fits ? last.canvas : createCanvas(width, height)
     const context = canvas.getContext('2d')
-    desktop.draw(context, display)
-    if (showsPointer) drawPointer(context, pointer.x * display.width, pointer.y * display.height)
-    drawn.set(display.id, { of, canvas })
+    surface.draw(context)
+    if (pointer) drawPointer(context, pointer.x * width, pointer.y * height)
+    drawn.set(id, { of, canvas })
     return canvas
   }
 
   const pictures = new Map<string, { of: string; jpeg: string }>()
-  async function jpegOf(display: Display, withPointer: boolean): Promise<string> {
-    const canvas = draw(display, withPointer)
-    const of = drawn.get(display.id)?.of ?? ''
-    const last = pictures.get(display.id)
+  function jpegOf(surface: Surface, withPointer: boolean): string {
+    const canvas = draw(surface, withPointer)
+    const of = drawn.get(surface.id)?.of ?? ''
+    const last = pictures.get(surface.id)
     if (last?.of === of) return last.jpeg
     let bytes = canvas.toBuffer('image/jpeg', 80)
     for (const quality of [60, 40, 20, 5])
       if (bytes.length > REMOTE_DESKTOP_MAX_FRAME_BYTES) bytes = canvas.toBuffer('image/jpeg', quality)
     const jpeg = bytes.toString('base64')
-    pictures.set(display.id, { of, jpeg })
+    pictures.set(surface.id, { of, jpeg })
     return jpeg
   }
 
   const pointerLook = pointerPicture()
-  const video = new VideoSender(
-    (displayId) => draw(find(displayId), true),
-    () => desktop.revision,
-  )
+  const video = new VideoSender({
+    draw: (surfaceId) => draw(find(surfaceId), true),
+    revision: (surfaceId) => find(surfaceId).revision,
+    speaker: desktop.speaker,
+  })
 
   return {
     displays: async () => displays.map(describe),
-    async picture(displayId, withPointer) {
-      const { x, y } = desktop.pointer
-      const visible = desktop.pointer.displayId === displayId
-      const cursor = withPointer ? null : { visible, x, y, ...pointerLook }
-      return { jpeg: await jpegOf(find(displayId), withPointer), cursor }
+    devices: async () => [phone.description],
+    async surface(surfaceId) {
+      const surface = findSurface(surfaceId, desktop, displays, phone)
+      const display = displays.find(({ id }) => id === surfaceId)
+      if (display) return describe(display)
+      return surface && { id: surface.id, width: surface.width, height: surface.height }
     },
-    async input(displayId: string, events: DesktopInput[]) {
-      for (const event of events) desktop.input(find(displayId), event)
+    async picture(surfaceId, withPointer) {
+      const surface = find(surfaceId)
+      const { x, y } = surface.pointer ?? { x: 0, y: 0 }
+      const cursor = withPointer ? null : { visible: surface.pointer !== null, x, y, ...pointerLook }
+      return { jpeg: jpegOf(surface, withPointer), cursor }
     },
-    held: async () => desktop.held(),
+    async input(surfaceId: string, events: DesktopInput[]) {
+      for (const event of events) find(surfaceId).input(event)
+    },
+    desk: async () => ({
+      held: desktop.held(),
+      isLocked: desktop.lockScreen.isLocked,
+      isMuted: desktop.speaker.isMuted,
+      isCovered: desktop.isCovered,
+      device: phone.shown,
+      deviceNote: phone.note,
+    }),
     async modes(displayId) {
-      const { width, height } = find(displayId)
+      const { width, height } = findDisplay(displayId)
       return (SIZES[displayId] ?? []).map((size) => ({
         id: `${size.width}x${size.height}`,
         ...size,
@@ -86,11 +106,10 @@ export function createDrawnScreen(folder: string, password: string): HostScreen 
       }))
     },
     async resize(displayId, size) {
-      const display = find(displayId)
+      const display = findDisplay(displayId)
       const { width, height } = size ?? ownSize(display.id)
       Object.assign(display, { width, height })
       desktop.gather(display)
-      return describe(display)
     },
     windows: async () => desktop.windows.all().map(({ id, app }) => ({ id, title: app.title, app: app.name })),
     async activate(windowId) {
@@ -103,6 +122,11 @@ export function createDrawnScreen(folder: string, password: string): HostScreen 
       desktop.windows.hideAll()
       desktop.revision += 1
     },
+    async changeWorkspace(by) {
+      desktop.windows.changeWorkspace(by)
+      desktop.revision += 1
+    },
+    openMenu: async (displayId) => desktop.openMenu(findDisplay(displayId)),
     async readClipboard() {
       const { content, version } = desktop.clipboard
       return { content, version }
@@ -114,7 +138,12 @@ export function createDrawnScreen(folder: string, password: string): HostScreen 
       return clipboard.version
     },
     lock: async () => desktop.lock(),
-    isLocked: async () => desktop.lockScreen.isLocked,
+    async mute(isMuted) {
+      desktop.speaker.isMuted = isMuted
+    },
+    async cover(isCovered) {
+      desktop.isCovered = isCovered
+    },
     sendVideo: (offer: VideoOffer) => video.answer(offer),
     exchangeIce: async (attemptId, after, candidates) => video.exchange(attemptId, after, candidates),
     stopVideo: async () => video.stop(),

@@ -4,31 +4,41 @@ import type * as Wrtc from '@roamhq/wrtc'
 import type { DesktopIceCandidate } from 'tamber-shared/remote-desktop/video-path'
 import { ICE_BATCH_SIZE } from 'tamber-shared/remote-desktop/video-path'
 import type { VideoOffer } from '../host/remote-desktop/host-screen.ts'
+import { SAMPLE_RATE, type Speaker } from './desktop/speaker.ts'
 
 /** A viewer of a still desktop needs a picture now and then, to begin with and to know that the screen lives. */
 const STILL_MS = 500
 
+/** How long one piece of sound is, as the encoder wants it. */
+const SOUND_MS = 10
+const MAX_LATE_PIECES = 20
+
 interface Sending {
   attemptId: string
   connection: RTCPeerConnection
-  timer: NodeJS.Timeout
+  timers: NodeJS.Timeout[]
   candidates: DesktopIceCandidate[]
   gathered: boolean
 }
 
-/** Sends one display as video, to one viewer at a time. */
+interface Sent {
+  draw: (surfaceId: string) => Canvas
+  revision: (surfaceId: string) => number
+  speaker: Speaker
+}
+
+/** Sends one surface as video, with the computer's sound, to one viewer at a time. */
 export class VideoSender {
-  private readonly draw: (displayId: string) => Canvas
-  private readonly revision: () => number
+  private readonly sent: Sent
   private sending: Sending | null = null
 
-  constructor(draw: (displayId: string) => Canvas, revision: () => number) {
-    this.draw = draw
-    this.revision = revision
+  constructor(sent: Sent) {
+    this.sent = sent
   }
 
-  async answer({ displayId, sdp, attemptId, fps, bitrate }: VideoOffer): Promise<string> {
+  async answer({ surfaceId, sdp, attemptId, fps, bitrate, audio }: VideoOffer): Promise<string> {
     this.stop()
+    const { draw, revision, speaker } = this.sent
     const wrtc = loadWrtc()
     const connection: RTCPeerConnection = new wrtc.RTCPeerConnection()
     const source = new wrtc.nonstandard.RTCVideoSource({ isScreencast: true })
@@ -37,11 +47,12 @@ export class VideoSender {
     const timer = setInterval(() => {
       if (connection.connectionState !== 'connected') return
       const now = performance.now()
-      if (this.revision() === sentRevision && now - sentAt < STILL_MS) return
-      ;[sentRevision, sentAt] = [this.revision(), now]
-      source.onFrame(toI420(wrtc, this.draw(displayId)))
+      if (revision(surfaceId) === sentRevision && now - sentAt < STILL_MS) return
+      ;[sentRevision, sentAt] = [revision(surfaceId), now]
+      source.onFrame(toI420(wrtc, draw(surfaceId)))
     }, 1000 / fps)
-    const sending: Sending = { attemptId, connection, timer, candidates: [], gathered: false }
+    const timers = audio ? [timer, sendSound(wrtc, connection, speaker)] : [timer]
+    const sending: Sending = { attemptId, connection, timers, candidates: [], gathered: false }
     this.sending = sending
     connection.onicecandidate = ({ candidate }) => {
       if (!candidate?.candidate) sending.gathered = true
@@ -67,10 +78,27 @@ export class VideoSender {
   }
 
   stop(): void {
-    clearInterval(this.sending?.timer)
+    for (const timer of this.sending?.timers ?? []) clearInterval(timer)
     this.sending?.connection.close()
     this.sending = null
   }
+}
+
+function sendSound(wrtc: typeof Wrtc, connection: RTCPeerConnection, speaker: Speaker): NodeJS.Timeout {
+  const source = new wrtc.nonstandard.RTCAudioSource()
+  connection.addTrack(source.createTrack())
+  const numberOfFrames = (SAMPLE_RATE * SOUND_MS) / 1000
+  const form = { sampleRate: SAMPLE_RATE, bitsPerSample: 16, channelCount: 1, numberOfFrames }
+  let sentUntil = performance.now()
+  return setInterval(() => {
+    const now = performance.now()
+    // Timers come late; what is missing is made up for, unless it is a gap that everybody has heard.
+    sentUntil = Math.max(sentUntil, now - MAX_LATE_PIECES * SOUND_MS)
+    for (; sentUntil <= now; sentUntil += SOUND_MS) {
+      const samples = speaker.next(numberOfFrames)
+      if (connection.connectionState === 'connected') source.onData({ ...form, samples } as never)
+    }
+  }, SOUND_MS)
 }
 
 function loadWrtc(): typeof Wrtc {

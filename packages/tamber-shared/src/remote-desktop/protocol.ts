@@ -1,4 +1,5 @@
 import { isRecord } from '../is-record.ts'
+import type { LiveScreenButton, LiveScreenPlatform, LiveScreenReference } from './live-screens.ts'
 
 /** Everything that phones do with a computer's screen: one request record in, its answer out. */
 export const REMOTE_DESKTOP_CHANNEL = 'device-link:remote-desktop:v1'
@@ -11,8 +12,6 @@ export const REMOTE_DESKTOP_MAX_FRAME_BYTES = 180_000
 export const MAX_FRAME_CHARS = Math.ceil(REMOTE_DESKTOP_MAX_FRAME_BYTES / 3) * 4
 export const REMOTE_DESKTOP_MAX_CLIPBOARD_CHARS = 16_384
 export const DESKTOP_INPUT_MAX_EVENTS = 64
-export const LIVE_SCREEN_ID = /^[A-Za-z0-9._:-]{1,128}$/
-export const LIVE_SCREEN_PLUGIN_ID = /^[A-Za-z0-9._-]{1,160}$/
 export const REMOTE_DESKTOP_VIDEO_QUALITIES = ['auto', 'saver', 'hd'] as const
 
 export const isRemoteDesktopIdleMinutes = (value: unknown): value is number =>
@@ -40,6 +39,8 @@ export interface DesktopPermissions {
   screenRecording?: string
   accessibility?: string
 }
+/** Nothing is missing; a system without such a permission does not need it. */
+export const desktopPermissionReady = (state: unknown): boolean => state === 'granted' || state === 'notRequired'
 
 const FLAGS = [
   'automaticReconnect',
@@ -82,13 +83,22 @@ export interface RemoteDesktopCapabilities extends Partial<Record<DesktopCapabil
   permissions?: DesktopPermissions
 }
 
+/** The device whose screen is shown. */
+export interface LiveScreenLease extends LiveScreenReference {
+  name: string
+  platform?: LiveScreenPlatform
+  /** It takes typed text. */
+  keyboard?: boolean
+  buttons?: LiveScreenButton[]
+}
+
 export interface RemoteDesktopLease {
   /** Named in every later request, and given back as it came. */
   lease: string
   display: DesktopDisplay
   controlling: boolean
   window?: { app: string }
-  screen?: { plugin: string; id: string; name: string }
+  screen?: LiveScreenLease
 }
 
 /** The pointer, when the computer leaves it out of its still pictures. */

@@ -1,11 +1,11 @@
 import { isRecord } from '../is-record.ts'
 import { type ClipboardContentRequest, parseClipboardContentRequest } from './clipboard-content.ts'
+import { parseRemoteCredentialRequest, type RemoteCredentialRequest } from './credential-requests.ts'
 import { type DesktopInput, isDesktopInput } from './input.ts'
+import { isLiveScreenReference, type LiveScreenReference } from './live-screens.ts'
 import {
   DESKTOP_INPUT_MAX_EVENTS,
   isRemoteDesktopIdleMinutes,
-  LIVE_SCREEN_ID,
-  LIVE_SCREEN_PLUGIN_ID,
   REMOTE_DESKTOP_MAX_CLIPBOARD_CHARS,
   REMOTE_DESKTOP_VIDEO_QUALITIES,
 } from './protocol.ts'
@@ -26,6 +26,7 @@ interface DisplayChange {
 /** All that a phone may ask about a computer's screen. */
 export type RemoteDesktopRequest =
   | { op: 'capabilities' }
+  | { op: 'screens' }
   | { op: 'permissions'; action: 'check' | 'guide' }
   | {
       op: 'start'
@@ -34,7 +35,7 @@ export type RemoteDesktopRequest =
       resume?: true
       control?: true
       handoff?: string
-      screen?: { plugin: string; id: string }
+      screen?: LiveScreenReference
     }
   | { op: 'stop'; lease: string; lockScreen?: true }
   | { op: 'heartbeat'; lease: string; idleMinutes?: number; lockOnExit?: boolean }
@@ -65,6 +66,10 @@ export type RemoteDesktopRequest =
   | ClipboardContentRequest
   | { op: 'clipboard'; lease: string; action: 'copy' }
   | { op: 'clipboard'; lease: string; action: 'paste'; text: string }
+  | { op: 'presentation'; lease: string; enabled: boolean }
+  | { op: 'privacyScreen'; lease: string; enabled: boolean; lockOnExit: boolean }
+  | { op: 'hostMute'; lease: string; enabled: boolean }
+  | RemoteCredentialRequest
 
 type Fields = Record<string, unknown>
 /** Gives the member with its type, or refuses the request. */
@@ -101,8 +106,6 @@ const oneOf =
   (...known: readonly string[]) =>
   (value: unknown) =>
     known.includes(value as string)
-const isLiveScreen = (value: unknown) =>
-  isRecord(value) && LIVE_SCREEN_PLUGIN_ID.test(String(value.plugin)) && LIVE_SCREEN_ID.test(String(value.id))
 const areEvents = (value: unknown) =>
   Array.isArray(value) && value.length > 0 && value.length <= DESKTOP_INPUT_MAX_EVENTS && value.every(isDesktopInput)
 const isVideoSettings = (value: unknown) =>
@@ -126,12 +129,13 @@ const displayChange = [lease, flags('keepVideo', 'control')]
 
 const READERS: Record<RemoteDesktopRequest['op'], readonly Read[]> = {
   capabilities: [],
+  screens: [],
   permissions: [member('action', oneOf('check', 'guide'))],
   start: [
     member('displayId', isText(128)),
     flags('takeover', 'resume', 'control'),
     optional('handoff', isText(128)),
-    optional('screen', isLiveScreen),
+    optional('screen', isLiveScreenReference),
   ],
   stop: [lease, flags('lockScreen')],
   heartbeat: [lease, optional('idleMinutes', isRemoteDesktopIdleMinutes), optional('lockOnExit', isBoolean)],
@@ -161,6 +165,10 @@ const READERS: Record<RemoteDesktopRequest['op'], readonly Read[]> = {
         ? member('id', (id) => typeof id === 'string' && DESKTOP_WINDOW_ID.test(id))(fields)
         : {},
   ],
+  presentation: [lease, member('enabled', isBoolean)],
+  privacyScreen: [lease, member('enabled', isBoolean), member('lockOnExit', isBoolean)],
+  hostMute: [lease, member('enabled', isBoolean)],
+  credential: [(fields) => ({ ...parseRemoteCredentialRequest(fields) })],
   clipboard: [
     lease,
     member('action', oneOf('copy', 'paste')),

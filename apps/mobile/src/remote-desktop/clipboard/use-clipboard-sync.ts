@@ -2,26 +2,29 @@ import { useEffect, useState } from 'react'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import { remotePresentation } from '@/platform/device/remote-presentation'
-import type { DesktopState } from '../connection/desktop-connection'
+import type { DesktopState } from '../connection/desktop-state'
 import { computerChoices } from '../preferences/stored-choices'
 import type { DesktopRequester } from '../viewing/viewer-session'
 import { clipboardSyncFailure, type SyncFailure } from './clipboard-failures'
-import { type ClipboardBaseline, ClipboardSync, newBaseline } from './clipboard-sync'
+import { type ClipboardBaseline, ClipboardSync, newBaseline, type SyncStage } from './clipboard-sync'
 
 const TICK_MS = 1_500
 
 /** In step since when, by computer: what is copied during a pause is carried over after it. */
 const baselines = new Map<string, ClipboardBaseline>()
 
-/** Keeps the clipboards in step while the phone works the computer. Gives the sentence for what stands in the way. */
+type SyncNotice = SyncFailure['notice'] | 'clipboardSyncSkipped'
+
+/** Keeps the clipboards in step while the phone works the computer. The notice names what stands in the way. */
 export function useClipboardSync(
   deviceId: string,
   { lease, capabilities }: DesktopState,
   request: DesktopRequester,
-): SyncFailure['notice'] | null {
+): { notice: SyncNotice | null; retry: () => void } {
   const isWanted = useStore(computerChoices(deviceId).clipboardSync)
   const isActive = useStore(appState) === 'active'
-  const [notice, setNotice] = useState<SyncFailure['notice'] | null>(null)
+  const [notice, setNotice] = useState<SyncNotice | null>(null)
+  const [retries, setRetries] = useState(0)
   const leaseId = lease?.lease
   const isSupported = capabilities?.clipboardSync === true && remotePresentation !== null
   const runs = isWanted && isSupported && isActive && lease?.controlling === true
@@ -32,6 +35,7 @@ export function useClipboardSync(
     setNotice(null)
   }, [deviceId, isWanted])
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another try is a new run
   useEffect(() => {
     if (!runs || !leaseId || !remotePresentation) return
     const { clipboardVersion, readClipboard, syncClipboard } = remotePresentation
@@ -45,6 +49,9 @@ export function useClipboardSync(
       {
         ...{ lease: leaseId, inline, request, current: () => isCurrent },
         ...{ localVersion: clipboardVersion, readLocal: readClipboard, writeLocal: syncClipboard },
+        // What was skipped or copied on both sides stays said until something has been carried again.
+        trace: (stage: SyncStage) =>
+          isCurrent && setNotice(stage === 'content-skipped' ? 'clipboardSyncSkipped' : null),
       },
       baseline,
     )
@@ -55,7 +62,9 @@ export function useClipboardSync(
         isTold = true
         await sync.tick()
         failures = 0
-        if (isCurrent) setNotice(null)
+        const hasPassed = (shown: SyncNotice | null) =>
+          shown === 'clipboardSyncFailed' || shown === 'clipboardSyncPermission'
+        if (isCurrent) setNotice((shown) => (hasPassed(shown) ? null : shown))
       } catch (error) {
         if (!isCurrent) return
         const failure = clipboardSyncFailure(error, failures)
@@ -71,11 +80,18 @@ export function useClipboardSync(
       isCurrent = false
       clearTimeout(timer)
     }
-  }, [runs, leaseId, inline, deviceId, request])
+  }, [runs, leaseId, inline, deviceId, request, retries])
 
   useEffect(() => {
     if (leaseId && isSupported && !isWanted)
       request({ op: 'clipboardSync', lease: leaseId, enabled: false }).catch(() => undefined)
   }, [leaseId, isSupported, isWanted, request])
-  return notice
+  return {
+    notice,
+    retry() {
+      baselines.delete(deviceId)
+      setNotice(null)
+      setRetries((count) => count + 1)
+    },
+  }
 }

@@ -41,7 +41,7 @@ function connectTo(odd: Answer = () => undefined) {
     },
     ...{ openLink: async () => undefined, mayConnect: () => true, reloadViewer: () => undefined, clock },
     post: (command) => posted.push(command),
-    preferences: () => ({ inputMode: 'touch', lockOnExit: true, idleMinutes: 5 }),
+    preferences: () => ({ inputMode: 'touch', lockOnExit: true, idleMinutes: 5, audio: true }),
     loadIce: async () => [],
     resolutions: {
       read: async () => null,

@@ -1,89 +1,42 @@
 import type { DesktopInput } from 'tamber-shared/remote-desktop/input'
-import {
-  type DesktopDisplayMode,
-  isRemoteDesktopCursor,
-  MAX_FRAME_CHARS,
-  type RemoteDesktopCapabilities,
-  type RemoteDesktopLease,
-} from 'tamber-shared/remote-desktop/protocol'
-import type { RemoteDesktopVideoSettings } from 'tamber-shared/remote-desktop/video-path'
+import type { RemoteDesktopLease } from 'tamber-shared/remote-desktop/protocol'
 import { type Clock, every, systemClock } from '@/lib/clock'
-import { CodedError } from '@/lib/coded-error'
 import { createStore, type ReadableStore } from '@/lib/store'
-import type { RememberedResolution } from '../preferences/remembered-resolution'
-import type { InputMode, ViewerCommand, ViewerNews } from '../viewer/viewer-messages'
-import { findRememberedMode, fittedDisplayModes, viewerDisplaySize } from '../viewing/display-fit'
+import { type ConnectionStage, connectionDiagnostics } from '../diagnostics/connection-diagnostics'
+import { logRtcDiagnostic } from '../diagnostics/rtc-diagnostics'
+import type { InputMode, ViewerNews } from '../viewer/viewer-messages'
 import { controlFailureAction, remoteDesktopErrorCode, screenFailureKey } from '../viewing/failures'
-import type { DesktopIceServer } from '../viewing/ice-servers'
-import { RemoteDesktopViewerMedia } from '../viewing/viewer-media'
-import { type DesktopRequester, type DisplayWish, RemoteDesktopViewerSession } from '../viewing/viewer-session'
+import { RemoteDesktopViewerSession } from '../viewing/viewer-session'
+import { BackgroundViewing } from './background-viewing'
+import {
+  type ConnectionParts,
+  type DesktopConnectionDeps,
+  type DesktopState,
+  initialDesktopState,
+} from './desktop-state'
+import { DisplaySize } from './display-size'
 import { InputQueue } from './input-queue'
-
-export type DesktopStatus = 'connecting' | 'reconnecting' | 'compatibility' | 'live' | 'disconnected'
-
-export type VideoQuality = RemoteDesktopVideoSettings['quality']
-
-export interface DesktopState {
-  status: DesktopStatus
-  /** Names the sentence of a failure that waits for the user. */
-  failure: string | null
-  capabilities: RemoteDesktopCapabilities | null
-  lease: RemoteDesktopLease | null
-  isConnecting: boolean
-  /** Something of the computer can be seen, maybe from before. */
-  hasPicture: boolean
-  viewOnly: boolean
-  /** The display has the shape of this phone. */
-  isFitted: boolean
-  quality: VideoQuality
-}
-
-export interface DesktopPreferences {
-  inputMode: InputMode
-  lockOnExit: boolean
-  idleMinutes: number
-}
-
-export interface DesktopConnectionDeps {
-  request: DesktopRequester
-  openLink: () => Promise<unknown>
-  /** The link stands, and the user has the screen before them. */
-  mayConnect: () => boolean
-  post: (command: ViewerCommand) => void
-  reloadViewer: () => void
-  preferences: () => DesktopPreferences
-  loadIce: () => Promise<DesktopIceServer[]>
-  /** Another phone has the screen. */
-  askTakeover: (answer: (takesOver: boolean) => void) => void
-  onLockFailed: () => void
-  resolutions: {
-    read: (displayId: string) => Promise<RememberedResolution | null>
-    remember: (displayId: string, record: RememberedResolution | null) => void
-    /** The window that the display was fitted to: in another one it would not fit. */
-    window: () => { width: number; height: number }
-  }
-  clock?: Clock
-}
+import { PictureSource } from './picture-source'
 
 const TICK_MS = 3_000
 const FRAME_MS = 350
+const MEASURE_MS = 1_000
 const FIRST_DELAY_MS = 1_000
 const MAX_DELAY_MS = 15_000
 
 /**
- * Keeps one computer's screen on the phone: connects, says every few seconds that somebody looks, asks for still
- * pictures while there is no video, and begins again after what passes by itself.
+ * Keeps one computer's screen on the phone: connects, says every few seconds that somebody looks, and begins again after
+ * what passes by itself.
  */
 export class DesktopConnection {
   readonly state: ReadableStore<DesktopState>
-  private readonly store = createStore<DesktopState>({
-    ...{ status: 'connecting', failure: null, capabilities: null, lease: null },
-    ...{ isConnecting: false, hasPicture: false, viewOnly: false, isFitted: false, quality: 'auto' },
-  })
+  readonly picture: PictureSource
+  readonly displaySize: DisplaySize
+  private readonly store = createStore<DesktopState>(initialDesktopState)
   private readonly deps: DesktopConnectionDeps
   private readonly clock: Clock
   private readonly session: RemoteDesktopViewerSession
-  private readonly media: RemoteDesktopViewerMedia
+  private readonly background: BackgroundViewing
   private readonly input: InputQueue
   private readonly plan = {
     enabled: true,
@@ -94,28 +47,25 @@ export class DesktopConnection {
   }
   private attempt = 0
   private isViewerReady = false
-  private isVideoLive = false
-  private viewport: { width: number; height: number } | null = null
   private isAsking = false
   private beatingFor: string | null = null
-  private framingFor: string | null = null
   private endTimers: (() => void)[] = []
+  private note: (stage: ConnectionStage) => void = () => undefined
 
   constructor(deps: DesktopConnectionDeps) {
     this.deps = deps
     this.clock = deps.clock ?? systemClock
     this.state = this.store
     this.session = new RemoteDesktopViewerSession(deps.request)
-    this.media = new RemoteDesktopViewerMedia({
-      current: () => {
-        const { lease } = this.session
-        const { capabilities, quality } = this.store.get()
-        return lease && capabilities ? { lease, capabilities, settings: { fps: 30, quality, audio: false } } : null
-      },
-      send: deps.post,
-      request: deps.request,
-      loadIce: deps.loadIce,
-    })
+    const { clock, session, store: state } = this
+    const parts: ConnectionParts = { deps, clock, session, state, publishLease: () => this.publishLease() }
+    const onFailure = (error: unknown) => this.handleFailure(error)
+    const onPicture = () => {
+      this.plan.delay = FIRST_DELAY_MS
+    }
+    this.picture = new PictureSource(parts, { onFailure, onPicture })
+    this.displaySize = new DisplaySize(parts, this.picture)
+    this.background = new BackgroundViewing(parts, { onFailure, takeControl: () => this.takeControl() })
     this.input = new InputQueue(
       (events) => {
         const lease = this.session.lease?.lease ?? ''
@@ -128,7 +78,8 @@ export class DesktopConnection {
   open(): void {
     this.endTimers = [
       every(TICK_MS, () => this.tick(), this.clock),
-      every(FRAME_MS, () => void this.pollFrame(), this.clock),
+      every(FRAME_MS, () => this.isViewerReady && void this.picture.pollFrame(), this.clock),
+      every(MEASURE_MS, () => this.picture.measure(), this.clock),
     ]
   }
   /** The user leaves. Resolves when the computer knows. */
@@ -153,10 +104,16 @@ export class DesktopConnection {
     void this.connect(displayId)
   }
 
+  /** Something else lies over the screen: the user has left the computer until they come back. */
+  leave(): void {
+    if (!this.session.lease || this.background.goesOn) return
+    void this.stop({ keepsPicture: true, byUser: true })
+    this.plan.resuming = false
+  }
   /** The app went to the background. A computer with an idle lock is not left open behind the user's back. */
   suspend(): void {
     const { capabilities, lease } = this.store.get()
-    if (!lease) return
+    if (!lease || this.background.goesOn) return
     if (this.deps.preferences().idleMinutes > 0 && capabilities?.idleLock) {
       this.plan.enabled = false
       void this.stop({ keepsPicture: true, forcesLock: true })
@@ -184,18 +141,8 @@ export class DesktopConnection {
     else if (lease.controlling) this.deps.post({ type: 'control', enabled: true })
     else void this.takeControl()
   }
-
   setInputMode(mode: InputMode): void {
     this.deps.post({ type: 'mode', mode })
-  }
-
-  /** In force at once: the video begins anew with it. */
-  setQuality(quality: VideoQuality): void {
-    this.update({ quality })
-    if (!this.session.lease) return
-    this.media.reset()
-    this.setVideoLive(false)
-    this.deps.post({ type: 'videoSettings', audio: false })
   }
 
   /** Tells the computer what was just chosen for its end. */
@@ -203,94 +150,35 @@ export class DesktopConnection {
     if (this.session.lease) void this.session.heartbeat(this.wishes()).catch(() => undefined)
   }
 
-  async displayModes(): Promise<DesktopDisplayMode[]> {
-    const { lease } = this.session
-    const { capabilities, isFitted } = this.store.get()
-    if (!lease || !capabilities?.displayModes) return []
-    if (isFitted && this.viewport) return fittedDisplayModes(this.viewport, lease.display)
-    const modes = (await this.deps.request({ op: 'displayModes', lease: lease.lease })) as DesktopDisplayMode[]
-    return Array.isArray(modes) ? modes : []
-  }
-  async chooseMode({ id, width, height }: DesktopDisplayMode): Promise<void> {
-    const size = { width, height }
-    const { isFitted } = this.store.get()
-    await this.fitDisplay(isFitted ? { size } : { size, modeId: id })
-    this.remember(isFitted ? this.fitRecord(size) : { kind: 'mode', modeId: id, ...size })
-  }
-  /** The shape of the place that the picture has on this phone, or the display's own again. */
-  async fitToPhone(isFitted: boolean): Promise<void> {
-    const size = this.viewport && viewerDisplaySize(this.viewport.width, this.viewport.height)
-    if (isFitted && !size) throw new CodedError('DESKTOP_VIEWPORT_TOO_SMALL')
-    await this.fitDisplay(isFitted && size ? { size } : { restore: true })
-    this.update({ isFitted })
-    this.remember(isFitted && size ? this.fitRecord(size) : null)
-  }
-
-  /** As the user left this display the last time. */
-  private async restoreResolution(lease: RemoteDesktopLease): Promise<void> {
-    const record = await this.deps.resolutions.read(lease.display.id)
-    if (!record || this.session.lease !== lease || !lease.controlling) return
-    const { width, height } = record
-    if (record.kind === 'mode') {
-      const mode = findRememberedMode(await this.displayModes(), record)
-      if (mode && !mode.current) await this.fitDisplay({ size: { width, height }, modeId: mode.id })
-      return
-    }
-    const window = this.deps.resolutions.window()
-    if (record.window?.width !== window.width || record.window.height !== window.height) return
-    await this.fitDisplay({ size: { width, height } })
-    this.update({ isFitted: true })
-  }
-  private fitRecord(size: { width: number; height: number }): RememberedResolution {
-    const { width, height } = this.viewport ?? size
-    const viewport = { width: Math.round(width), height: Math.round(height) }
-    return { kind: 'fit', ...size, viewport, window: this.deps.resolutions.window() }
-  }
-  private remember(record: RememberedResolution | null): void {
-    const { lease } = this.session
-    if (lease) this.deps.resolutions.remember(lease.display.id, record)
-  }
-
-  /** The display takes another size, for as long as the phone looks at it. */
-  private async fitDisplay(wish: Pick<DisplayWish, 'size' | 'modeId' | 'restore'>): Promise<void> {
-    const { capabilities } = this.store.get()
-    const keepVideo = capabilities?.liveDisplaySwitch === true
-    const lease = await this.session.fitDisplay({ ...wish, keepVideo, control: capabilities?.autoControl === true })
-    const { width, height } = lease.display
-    const restore = wish.restore === true
-    if (lease.videoKept) this.deps.post({ type: 'displayGeometry', width, height, restore })
-    else {
-      this.media.reset()
-      this.setVideoLive(false)
-      this.deps.post({ type: 'videoSettings', audio: false, width, height, restore })
-    }
-    this.publishLease()
-  }
-
   handleNews(news: ViewerNews): void {
-    const isCurrent = 'epoch' in news && news.epoch === this.session.lease?.lease
     if (news.type === 'ready') {
       this.isViewerReady = true
+      this.update({ viewerLoads: this.store.get().viewerLoads + 1 })
       const { lease } = this.session
       // The page began anew under a viewing that still lives.
       if (lease) this.showLease(lease)
       else this.begin()
-    } else if (news.type === 'input') {
-      if (isCurrent && this.inputAllowed) this.input.add(news.events)
-    } else if (news.type === 'viewport') {
-      this.viewport = { width: news.width, height: news.height }
-    } else if (news.type === 'picture') {
-      if (isCurrent) this.update({ hasPicture: true })
-    } else if (news.type === 'networkStats') {
-      if (isCurrent) this.showSpeed(news.bytesPerSecond, news.latencyMs)
-    } else if (news.type === 'liveVideo') {
-      if (isCurrent) this.setVideoLive(news.playing)
-    } else void this.media.handle({ ...news }).catch((error) => this.handleFailure(error))
+      return
+    }
+    if (news.type === 'viewport') {
+      this.displaySize.viewport = { width: news.width, height: news.height }
+      return
+    }
+    // What it says of an earlier viewing is no news.
+    if (news.epoch !== this.session.lease?.lease) return
+    if (news.type === 'input') {
+      if (this.inputAllowed) this.input.add(news.events)
+    } else if (news.type === 'picture') this.update({ hasPicture: true })
+    else if (news.type === 'networkStats') this.picture.noteVideo(news)
+    else if (news.type === 'liveVideo') this.picture.setVideoLive(news.playing)
+    else if (news.type === 'pip') this.background.handle(news)
+    else if (news.type === 'rtcDiagnostics') logRtcDiagnostic(news.report)
+    else this.picture.handleMedia(news)
   }
 
   viewerLost(): void {
     this.isViewerReady = false
-    this.setVideoLive(false)
+    this.picture.setVideoLive(false)
   }
 
   private async connect(displayId?: string, takeover = false): Promise<void> {
@@ -301,28 +189,38 @@ export class DesktopConnection {
     if (displayId !== undefined) plan.resuming = false
     const { attempt } = this
     const isCurrent = () => attempt === this.attempt
+    const note = connectionDiagnostics(attempt, () => this.clock.now())
+    this.note = note
+    note('connect')
     const { capabilities: known } = this.store.get()
     this.update({ isConnecting: true, failure: null, status: plan.at > 0 ? 'reconnecting' : 'connecting' })
     try {
       await deps.openLink()
+      note('link-ready')
       const { capabilities, lease } = await this.session.connect({
         displayId: displayId ?? plan.displayId,
         resume: displayId === undefined && !takeover && plan.resuming && known?.automaticReconnect === true,
         takeover,
         control: true,
+        ...deps.subject,
         isCurrent,
-        onCapabilities: (offered) => this.update({ capabilities: offered }),
+        onCapabilities: (offered) => {
+          note('capabilities')
+          this.update({ capabilities: offered })
+        },
         onStart: () => {
           plan.resuming = true
         },
       })
+      note('capture-started')
       plan.displayId = lease.display.id
-      this.update({ status: 'compatibility' })
+      this.update({ status: 'compatibility', notice: null })
       this.showLease(lease)
       if (!lease.controlling && capabilities.canControl) await this.takeControl()
+      note('control-ready')
       this.reportPreferences()
       // A display that takes no other size is still worth seeing.
-      await this.restoreResolution(lease).catch(() => undefined)
+      await this.displaySize.restore(lease).catch(() => undefined)
     } catch (error) {
       if (isCurrent()) this.handleFailure(error)
     }
@@ -330,11 +228,9 @@ export class DesktopConnection {
   }
 
   private showLease(lease: RemoteDesktopLease): void {
-    const { post, preferences } = this.deps
-    const { width, height } = lease.display
-    const trickleIce = this.store.get().capabilities?.trickleIce === true
-    post({ type: 'init', epoch: lease.lease, width, height, trickleIce, fillHeight: false, audio: false })
-    post({ type: 'mode', mode: preferences().inputMode })
+    const { post, preferences, subject } = this.deps
+    this.picture.begin(lease)
+    post({ type: 'mode', mode: subject?.screen ? 'device' : preferences().inputMode })
     this.publishLease()
   }
 
@@ -362,10 +258,11 @@ export class DesktopConnection {
     const { capabilities } = this.store.get()
     const wantsLock = forcesLock || (byUser && this.deps.preferences().lockOnExit)
     const locks = wantsLock && capabilities?.lockOnExit === true
+    this.note('stopped')
     this.attempt += 1
     this.input.clear()
-    this.media.reset()
-    this.isVideoLive = false
+    this.picture.reset()
+    this.background.reset()
     this.deps.post({ type: 'stop', preserveFrame: keepsPicture, ...(lease && { epoch: lease.lease }) })
     this.update({
       ...{ lease: null, isConnecting: false, viewOnly: false, isFitted: false, status: 'disconnected' },
@@ -429,38 +326,14 @@ export class DesktopConnection {
     if (this.beatingFor === lease.lease) this.beatingFor = null
   }
 
-  private async pollFrame(): Promise<void> {
-    const { lease } = this.session
-    if (!lease || this.isVideoLive || !this.isViewerReady || this.framingFor === lease.lease) return
-    this.framingFor = lease.lease
-    const cursorOverlay = this.store.get().capabilities?.cursorOverlay === true
-    try {
-      const reply = await this.deps.request({ op: 'frame', lease: lease.lease, cursorOverlay })
-      const { jpeg, cursor } = (reply ?? {}) as { jpeg?: unknown; cursor?: unknown }
-      const isPicture = typeof jpeg === 'string' && jpeg.length <= MAX_FRAME_CHARS
-      if (this.session.lease === lease && !this.isVideoLive && isPicture) {
-        this.plan.delay = FIRST_DELAY_MS
-        const known = cursor === null || isRemoteDesktopCursor(cursor)
-        this.deps.post({ type: 'frame', jpeg, ...(known && { cursor }) })
-      }
-    } catch (error) {
-      if (this.session.lease === lease) this.handleFailure(error)
-    }
-    if (this.framingFor === lease.lease) this.framingFor = null
-  }
-
-  private showSpeed(bytesPerSecond: number, latencyMs: number | null): void {
-    const parts = [latencyMs !== null && `${Math.round(latencyMs)} ms`, `${Math.round(bytesPerSecond / 1000)} kB/s`]
-    this.deps.post({ type: 'networkStatus', text: parts.filter(Boolean).join(' · ') })
-  }
+  /** A single window or device has neither a lock nor a time-out to choose. */
   private wishes(): { idleMinutes: number; lockOnExit: boolean } {
     const { idleMinutes, lockOnExit } = this.deps.preferences()
-    return { idleMinutes, lockOnExit }
-  }
-  private setVideoLive(isLive: boolean): void {
-    this.isVideoLive = isLive
-    if (!isLive) this.deps.post({ type: 'networkStatus', text: '' })
-    if (this.session.lease) this.update({ status: isLive ? 'live' : 'compatibility' })
+    const { capabilities } = this.store.get()
+    return {
+      idleMinutes: capabilities?.idleLock ? idleMinutes : 0,
+      lockOnExit: capabilities?.lockOnExit === true && lockOnExit,
+    }
   }
   private publishLease(): void {
     const { lease } = this.session

@@ -1,9 +1,34 @@
-import type { DesktopInput } from 'tamber-shared/remote-desktop/input'
+import { type DesktopInput, isDesktopInput } from 'tamber-shared/remote-desktop/input'
 import { DESKTOP_INPUT_MAX_EVENTS } from 'tamber-shared/remote-desktop/protocol'
+
+const isGliding = (event: DesktopInput) =>
+  event.kind === 'touch' && event.touches.every(({ phase }) => phase === 'moved' || phase === 'stationary')
+const fingersOf = (event: DesktopInput) =>
+  event.kind === 'touch'
+    ? event.touches
+        .map(({ id }) => id)
+        .sort()
+        .join()
+    : ''
+
+/** Both in one, where what lies between them says nothing; else null. */
+function meltTogether(before: DesktopInput | undefined, event: DesktopInput): DesktopInput | null {
+  if (before?.kind === 'move' && event.kind === 'move') return event
+  if (before?.kind === 'scroll' && event.kind === 'scroll') {
+    const sum = { kind: 'scroll' as const, dx: before.dx + event.dx, dy: before.dy + event.dy }
+    return isDesktopInput(sum) ? sum : null
+  }
+  const isSameStroke = before && isGliding(before) && isGliding(event) && fingersOf(before) === fingersOf(event)
+  if (!isSameStroke || before.kind !== 'touch' || event.kind !== 'touch') return null
+  // A finger that rests now may have moved just before.
+  const hasMoved = new Set(before.touches.filter(({ phase }) => phase === 'moved').map(({ id }) => id))
+  const touches = event.touches.map((touch) => (hasMoved.has(touch.id) ? { ...touch, phase: 'moved' as const } : touch))
+  return { ...event, touches }
+}
 
 /**
  * What the user does, on its way to the computer: one request at a time, so that all of it arrives once and in order
- * however long the way is. Only moves of the pointer melt together.
+ * however long the way is. Only what glides melts together.
  */
 export class InputQueue {
   private readonly send: (events: DesktopInput[]) => Promise<unknown>
@@ -19,8 +44,9 @@ export class InputQueue {
 
   add(events: readonly DesktopInput[]): void {
     for (const event of events) {
-      if (event.kind === 'move' && this.waiting.at(-1)?.kind === 'move') this.waiting.pop()
-      this.waiting.push(event)
+      const melted = meltTogether(this.waiting.at(-1), event)
+      if (melted) this.waiting.pop()
+      this.waiting.push(melted ?? event)
     }
     void this.flush()
   }

@@ -22,6 +22,7 @@ import type { ViewRef } from '@/ui/view-ref'
 import type { ViewerCommand } from '../viewer/viewer-messages'
 import { fnLayerCode, KEY_CAPS, KEY_FN, type KeyEvent, RemoteKeyInput } from './key-input'
 import {
+  classicKeyboardRows,
   ESCAPE_CELL,
   FN_CELL,
   KEY_PAGE,
@@ -40,20 +41,30 @@ export interface SystemAction {
   Icon: LucideIcon
   press: () => void
 }
-interface KeySurfaceProps {
-  /** Of the computer. */
+/** What a keyboard needs to know of the computer, however it looks. */
+export interface KeyWiring {
   platform: string
-  /** "bar": only the strip. */
-  mode: 'keyboard' | 'bar'
-  compact: boolean
-  strip?: KeyStrip
   systemActions?: SystemAction[]
   send: (command: ViewerCommand) => void
   enabled: boolean
   allowInput: () => boolean
   onInputMethod?: () => void
+}
+interface KeySurfaceProps extends KeyWiring {
+  /** "bar": only the strip; "classic": the keys of an older computer, without one. */
+  mode: 'keyboard' | 'bar' | 'classic'
+  compact?: boolean
+  strip?: KeyStrip
+  /** Controls of the owner's, at the end of the strip. */
+  stripEnd?: ReactNode[]
+  /** Drawn inside each key. */
+  renderKeycap?: (rect: KeyRect) => ReactNode
+  /** Drawn over the keys. */
+  renderOverlay?: (rects: KeyRect[]) => ReactNode
   testID?: string
 }
+
+const STRIP_END = 'stripEnd.'
 
 const GLYPHS: Record<string, LucideIcon> = {
   ...{ inputMethod: Keyboard, undo: Undo2, redo: Redo2 },
@@ -77,7 +88,7 @@ const barCells = (): KeyCell[] => [
   })),
 ]
 
-function stripCells({ compact, systemActions = [], onInputMethod, strip }: KeySurfaceProps): KeyCell[] {
+function stripCells({ compact, systemActions = [], onInputMethod, strip, stripEnd = [] }: KeySurfaceProps): KeyCell[] {
   const groupGap = compact ? 0.3 : 0.6
   const action = (id: string, gap = false): KeyCell => ({ id, weight: 1, bare: true, ...(gap && { groupGap }) })
   return [
@@ -88,12 +99,14 @@ function stripCells({ compact, systemActions = [], onInputMethod, strip }: KeySu
     action('redo'),
     { ...FN_CELL, groupGap },
     ...(onInputMethod ? [action('inputMethod')] : []),
+    ...stripEnd.map((_, at) => action(STRIP_END + at, at === 0)),
   ]
 }
 
 /** The computer's keyboard on the phone's screen. Several fingers may type, or hold a key for another. */
 export function RemoteKeySurface(props: KeySurfaceProps) {
-  const { platform, mode, compact, strip, systemActions = [], send, enabled, allowInput, onInputMethod } = props
+  const { platform, mode, compact = false, strip, systemActions = [], stripEnd = [] } = props
+  const { send, enabled, allowInput, onInputMethod } = props
   const { t } = useTranslation()
   const [size, setSize] = useState({ width: 0, height: 0 })
   const [isSymbols, setSymbols] = useState(false)
@@ -103,10 +116,12 @@ export function RemoteKeySurface(props: KeySurfaceProps) {
   const actionIds = systemActions.map(({ id }) => id).join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the cells depend on these alone
   const rects = useMemo(() => {
+    if (mode === 'classic') return keyRects(classicKeyboardRows(platform), size.width, size.height, false)
     const rows = mode === 'bar' ? [barCells()] : keyboardRows(platform, stripCells(props), compact, isSymbols)
     return keyRects(rows, size.width, size.height, strip ?? {})
-  }, [size, mode, platform, compact, strip, actionIds, onInputMethod === undefined, isSymbols])
+  }, [size, mode, platform, compact, strip, actionIds, onInputMethod === undefined, stripEnd.length, isSymbols])
 
+  const keys = rects.filter(({ id }) => !id.startsWith(STRIP_END))
   const sendKeys = (events: KeyEvent[]) => events.length > 0 && send({ type: 'events', events })
   const chord = (codes: string[]) =>
     sendKeys([
@@ -149,7 +164,7 @@ export function RemoteKeySurface(props: KeySurfaceProps) {
       const pointer = Number(identifier)
       if (isEnd) finish(pointer, cancelled)
       else {
-        const rect = keyAt(rects, pageX - origin.current.x, pageY - origin.current.y)
+        const rect = keyAt(keys, pageX - origin.current.x, pageY - origin.current.y)
         if (rect) begin(pointer, rect)
       }
     }
@@ -165,7 +180,7 @@ export function RemoteKeySurface(props: KeySurfaceProps) {
     const mapped = code && isFn ? fnLayerCode(code) : code
     if (mapped && mapped !== code) return { legend: SHORT_NAMES[mapped] ?? mapped }
     if (legend) {
-      const isSmall = id.startsWith('Key') && !input.uppercase()
+      const isSmall = id.startsWith('Key') && mode !== 'classic' && !input.uppercase()
       return { legend: isSmall ? legend.toLowerCase() : legend, ...(shifted && { shifted }) }
     }
     const Icon =
@@ -189,7 +204,7 @@ export function RemoteKeySurface(props: KeySurfaceProps) {
     return action?.label ?? SPOKEN[code ?? id] ?? (code ?? id).replace(/^(Key|Digit)/, '')
   }
   const pressed = new Set([...fingers.values()].map(({ id }) => id))
-  const keys: ReactNode = rects.map((rect) => (
+  const keycaps: ReactNode = keys.map((rect) => (
     <Keycap
       key={rect.id}
       rect={rect}
@@ -198,6 +213,7 @@ export function RemoteKeySurface(props: KeySurfaceProps) {
       pressed={pressed.has(rect.id)}
       latch={rect.code ? input.latch(rect.code) : null}
       disabled={!enabled}
+      artwork={rect.bare ? undefined : props.renderKeycap?.(rect)}
       onActivate={() => {
         begin(-1, rect)
         finish(-1, false)
@@ -219,7 +235,18 @@ export function RemoteKeySurface(props: KeySurfaceProps) {
       style={{ flex: 1 }}
       testID={props.testID}
     >
-      {keys}
+      {keycaps}
+      {stripEnd.map((control, at) => {
+        const rect = rects.find(({ id }) => id === STRIP_END + at)
+        if (!rect) return null
+        const { id, x: left, y: top, width, height } = rect
+        return (
+          <View key={id} style={{ position: 'absolute', left, top, width, height, alignItems: 'center' }}>
+            {control}
+          </View>
+        )
+      })}
+      {props.renderOverlay?.(rects)}
     </View>
   )
 }

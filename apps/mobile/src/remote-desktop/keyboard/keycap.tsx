@@ -1,5 +1,5 @@
 import { Lock, type LucideIcon } from 'lucide-react-native'
-import { memo } from 'react'
+import { memo, type ReactNode } from 'react'
 import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -17,20 +17,28 @@ interface KeycapProps {
   pressed: boolean
   latch: Latch
   disabled: boolean
+  /** The drawn face of a key that has one; the same as long as the key is. */
+  artwork?: ReactNode
   /** For those who do not touch keys but name them. */
   onActivate: () => void
 }
 
 const isSameKey = (a: KeycapProps, b: KeycapProps) =>
-  (Object.keys(a) as (keyof KeycapProps)[]).every((name) => name === 'onActivate' || a[name] === b[name])
+  (Object.keys(a) as (keyof KeycapProps)[]).every(
+    (name) => name === 'onActivate' || name === 'artwork' || a[name] === b[name],
+  )
 
 export const Keycap = memo(function Keycap(props: KeycapProps) {
-  const { rect, legend, shifted, Icon, label, pressed, latch, disabled } = props
+  const { rect, legend, shifted, Icon, label, pressed, latch, disabled, artwork } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const isSelected = latch !== null
   const isSubdued = rect.bare || rect.control || (!rect.legend && rect.code !== 'Space')
-  const color = isSelected ? colors.ctaText : isSubdued ? colors.textSecondary : colors.textPrimary
+  const color = isSelected
+    ? colors.ctaText
+    : isSubdued && artwork === undefined
+      ? colors.textSecondary
+      : colors.textPrimary
   const isSmall = shifted !== undefined || (legend?.length ?? 0) > 1
   const { x: left, y: top, width, height } = rect
   return (
@@ -47,12 +55,13 @@ export const Keycap = memo(function Keycap(props: KeycapProps) {
         styles.key,
         { left, top, width, height },
         isSubdued && styles.subdued,
-        rect.bare && styles.bare,
-        pressed && styles.pressed,
+        (rect.bare || artwork !== undefined) && styles.bare,
+        pressed && (artwork === undefined ? styles.pressed : styles.sunken),
         isSelected && styles.selected,
       ]}
       testID={`remoteDesktop.key.${rect.id}`}
     >
+      {isSelected ? null : artwork}
       {shifted ? <Text style={[styles.small, { color }]}>{shifted}</Text> : null}
       {Icon ? (
         <Icon size={rect.half ? iconSize.sm : iconSize.lg} strokeWidth={iconStroke.regular} color={color} />
@@ -82,6 +91,7 @@ const createStyles = (colors: Palette) =>
     subdued: { backgroundColor: colors.surfaceListExpanded },
     bare: { backgroundColor: 'transparent' },
     pressed: { backgroundColor: colors.borderStrong },
+    sunken: { opacity: 0.72, transform: [{ translateY: 1 }] },
     selected: { backgroundColor: colors.cta },
     legend: { ...textStyles.bodyLarge },
     small: { fontSize: 12, lineHeight: 15 },

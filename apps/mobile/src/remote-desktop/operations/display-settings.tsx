@@ -3,18 +3,14 @@ import { type DesktopDisplayMode, REMOTE_DESKTOP_VIDEO_QUALITIES } from 'tamber-
 import { useTranslation } from '@/i18n/use-translation'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { ActionInfoRow, SettingsSwitchRow } from '@/ui/settings-rows/settings-rows'
-import type { DesktopConnection, DesktopState } from '../connection/desktop-connection'
+import { useDesktopSession } from '../session/session-context'
 import { Choice } from './choice'
-
-interface DisplaySettingsProps {
-  connection: DesktopConnection
-  state: DesktopState
-}
 
 const sizeOf = ({ width, height }: { width: number; height: number }) => `${width} × ${height}`
 
 /** The size in which the computer shows its display to this phone; it has its own again afterwards. */
-export function DisplaySettings({ connection, state }: DisplaySettingsProps) {
+export function DisplaySettings() {
+  const { connection, state } = useDesktopSession()
   const { t } = useTranslation()
   const { lease, capabilities, isFitted } = state
   const [modes, setModes] = useState<DesktopDisplayMode[]>([])
@@ -24,7 +20,7 @@ export function DisplaySettings({ connection, state }: DisplaySettingsProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another size makes another mode the current one
   useEffect(() => {
     let isCurrent = true
-    connection.displayModes().then(
+    connection.displaySize.modes().then(
       (read) => isCurrent && setModes(read),
       () => isCurrent && setFailed(true),
     )
@@ -48,7 +44,7 @@ export function DisplaySettings({ connection, state }: DisplaySettingsProps) {
             label={t('remoteDesktop.fitDisplay')}
             value={isFitted}
             disabled={disabled}
-            onValueChange={(isOn) => change(() => connection.fitToPhone(isOn))}
+            onValueChange={(isOn) => change(() => connection.displaySize.fitToPhone(isOn))}
             switchTestID="remoteDesktop.fitDisplaySwitch"
           />
         </SettingsGroup>
@@ -59,7 +55,7 @@ export function DisplaySettings({ connection, state }: DisplaySettingsProps) {
             label={t('remoteDesktop.quality')}
             value={state.quality}
             options={REMOTE_DESKTOP_VIDEO_QUALITIES.map((id) => ({ id, label: t(`remoteDesktop.quality_${id}`) }))}
-            onChange={(quality) => connection.setQuality(quality)}
+            onChange={(quality) => connection.picture.setQuality(quality)}
             testID="remoteDesktop.quality"
           />
         </SettingsGroup>
@@ -73,7 +69,7 @@ export function DisplaySettings({ connection, state }: DisplaySettingsProps) {
               disabled={disabled || mode.current}
               label={sizeOf(mode)}
               value={mode.current ? '✓' : undefined}
-              onPress={() => change(() => connection.chooseMode(mode))}
+              onPress={() => change(() => connection.displaySize.choose(mode))}
               testID={`remoteDesktop.mode.${mode.width}x${mode.height}`}
             />
           ))}

@@ -1,4 +1,4 @@
-import { Monitor } from 'lucide-react-native'
+import { Monitor, Smartphone } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
@@ -8,22 +8,15 @@ import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
-import type { DesktopState } from '../connection/desktop-connection'
 import { failureTextKey } from '../viewing/failures'
-import type { DesktopRequester } from '../viewing/viewer-session'
 import { PermissionGuide } from './permission-guide'
+import { useDesktopSession } from './session-context'
 
 const LONG_MS = 10_000
 
-interface ConnectionViewProps {
-  state: DesktopState
-  deviceName: string
-  request: DesktopRequester
-  onRetry: (takeover: boolean) => void
-}
-
 /** How far the connection is, and what to do when it stands still. Gone once the present picture is there. */
-export function ConnectionView({ state, deviceName, request, onRetry }: ConnectionViewProps) {
+export function ConnectionView() {
+  const { state, deviceName, subject, request, connection } = useDesktopSession()
   const { status, failure, hasPicture, capabilities } = state
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
@@ -37,6 +30,7 @@ export function ConnectionView({ state, deviceName, request, onRetry }: Connecti
     return () => clearTimeout(timer)
   }, [isWaiting])
   if (!isWaiting && failure === null) return null
+  const Icon = subject.screen ? Smartphone : Monitor
   const mayTakeOver = failure === 'connectionBusy' && capabilities?.connectionTakeover === true
   const buttonKeys: Record<string, string> = {
     connectionBusy: mayTakeOver ? 'takeoverConnection' : 'connect',
@@ -48,10 +42,11 @@ export function ConnectionView({ state, deviceName, request, onRetry }: Connecti
       <View style={[styles.card, hasPicture && styles.floating]} testID="remoteDesktop.connection">
         {hasPicture ? null : (
           <>
-            <Monitor size={iconSize.hero} strokeWidth={iconStroke.thin} color={colors.textSecondary} />
+            <Icon size={iconSize.hero} strokeWidth={iconStroke.thin} color={colors.textSecondary} />
             <Text numberOfLines={2} style={styles.name}>
-              {deviceName}
+              {subject.screen ? t('remoteDesktop.liveScreenTitle') : deviceName}
             </Text>
+            {subject.screen ? <Text style={styles.text}>{deviceName}</Text> : null}
           </>
         )}
         {failure === null ? (
@@ -68,13 +63,17 @@ export function ConnectionView({ state, deviceName, request, onRetry }: Connecti
             </Text>
             {failure === 'permissionHint' ? (
               <View style={styles.guide}>
-                <PermissionGuide initial={capabilities?.permissions} request={request} onReady={() => onRetry(false)} />
+                <PermissionGuide
+                  initial={capabilities?.permissions}
+                  request={request}
+                  onReady={() => connection.retry()}
+                />
               </View>
             ) : null}
             <MainWindowActionButton
               action={{
                 ...{ label: t(`remoteDesktop.${buttonKeys[failure] ?? 'connect'}`), tone: 'primary' },
-                ...{ onPress: () => onRetry(mayTakeOver), testID: 'remoteDesktop.retry' },
+                ...{ onPress: () => connection.retry(mayTakeOver), testID: 'remoteDesktop.retry' },
               }}
             />
           </>

@@ -6,29 +6,25 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing } from '@/theme/tokens'
 import { HomeHeaderGlassButton } from '@/ui/buttons/header-glass-button'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
-import { RemoteKeySurface, type SystemAction } from '../keyboard/key-surface'
-import type { ViewerCommand } from '../viewer/viewer-messages'
+import { type KeyWiring, RemoteKeySurface } from '../keyboard/key-surface'
 
 const BAR = 44
 const BAR_STRIP = { height: BAR }
 const KEYBOARD_HEIGHT = 280
 
-interface KeyboardPanelProps {
-  platform: string
+interface KeyboardPanelProps extends KeyWiring {
   landscape: boolean
+  /** It has all of its place for itself. */
+  fills: boolean
   /** The phone's own keyboard types; only a row of keys that it lacks stays. */
   isInputMethod: boolean
-  enabled: boolean
-  systemActions: SystemAction[]
-  allowInput: () => boolean
-  send: (command: ViewerCommand) => void
   onMode: () => void
   onClipboard: (action: 'copy' | 'paste') => void
   onClose: () => void
 }
 
 export function KeyboardPanel(props: KeyboardPanelProps) {
-  const { isInputMethod, landscape } = props
+  const { isInputMethod, landscape, fills } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
@@ -36,7 +32,7 @@ export function KeyboardPanel(props: KeyboardPanelProps) {
   const icon = { size: iconSize.lg, strokeWidth: iconStroke.regular, color: colors.textPrimary }
   const ModeIcon = isInputMethod ? Keyboard : Type
   return (
-    <View style={styles.panel} testID="remoteDesktop.keyboardPanel">
+    <View style={[styles.panel, fills && !isInputMethod && styles.filling]} testID="remoteDesktop.keyboardPanel">
       <View style={styles.bar}>
         <HomeHeaderGlassButton
           accessibilityLabel={t(isInputMethod ? 'remoteDesktop.computerKeyboard' : 'remoteDesktop.inputMethod')}
@@ -72,7 +68,7 @@ export function KeyboardPanel(props: KeyboardPanelProps) {
       </View>
       {isInputMethod ? null : (
         <View
-          style={[styles.keyboard, { height: Math.min(KEYBOARD_HEIGHT, height / 2) }]}
+          style={[styles.keyboard, fills ? styles.filling : { height: Math.min(KEYBOARD_HEIGHT, height / 2) }]}
           testID="remoteDesktop.keyboardSurface"
         >
           <RemoteKeySurface key="keyboard" {...props} mode="keyboard" compact={!landscape} />
@@ -85,6 +81,7 @@ export function KeyboardPanel(props: KeyboardPanelProps) {
 const createStyles = (colors: Palette) =>
   ({
     panel: { backgroundColor: colors.surfaceChip },
+    filling: { flex: 1, minHeight: 0 },
     bar: { flexDirection: 'row', height: BAR },
     keys: { flex: 1, minWidth: 0 },
     keyboard: { padding: spacing.xs },

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { DesktopPermissions } from 'tamber-shared/remote-desktop/protocol'
+import { type DesktopPermissions, desktopPermissionReady } from 'tamber-shared/remote-desktop/protocol'
 import { useTranslation } from '@/i18n/use-translation'
 import { every } from '@/lib/clock'
 import { asRecord } from '@/lib/read-record'
@@ -8,7 +8,6 @@ import { ActionInfoRow, InfoRow } from '@/ui/settings-rows/settings-rows'
 import type { DesktopRequester } from '../viewing/viewer-session'
 
 const CHECK_MS = 2_000
-const isReady = (state: unknown) => state === 'granted' || state === 'notRequired'
 
 interface PermissionGuideProps {
   initial: DesktopPermissions | undefined
@@ -31,12 +30,13 @@ export function PermissionGuide({ initial, request, onReady }: PermissionGuidePr
       isAsking = false
       if (!answer) return
       setPermissions(answer)
-      if (isReady(answer.screenRecording) && isReady(answer.accessibility)) ready.current()
+      if (desktopPermissionReady(answer.screenRecording) && desktopPermissionReady(answer.accessibility))
+        ready.current()
     }
     return every(CHECK_MS, () => void check())
   }, [request])
   const text = (state: string | undefined) => {
-    if (isReady(state)) return t('remoteDesktop.permissionGranted')
+    if (desktopPermissionReady(state)) return t('remoteDesktop.permissionGranted')
     return state === undefined || state === 'unknown' ? '…' : t('remoteDesktop.permissionMissing')
   }
   return (

@@ -1,7 +1,8 @@
-import { AppWindow, Layers, Search } from 'lucide-react-native'
+import { Layers, type LucideIcon, Search } from 'lucide-react-native'
 import type { DesktopInput } from 'tamber-shared/remote-desktop/input'
 import type { RemoteDesktopCapabilities } from 'tamber-shared/remote-desktop/protocol'
 import type { Translate } from '@/i18n/translator'
+import { AllWindowsIcon, OmarchyMenuIcon, WorkspaceLeftIcon, WorkspaceRightIcon } from '../keyboard/glyphs'
 import type { SystemAction } from '../keyboard/key-surface'
 
 /** Down in this order, up the other way round. */
@@ -21,12 +22,23 @@ interface Options {
   t: Translate
   send: (events: DesktopInput[]) => void
   openWindows: () => void
+  act: (action: 'workspaceLeft' | 'workspaceRight' | 'omarchyMenu') => void
 }
 
 /** What this system does by a key of its own. */
-export function systemActions({ capabilities, t, send, openWindows }: Options): SystemAction[] {
+export function systemActions({ capabilities, t, send, openWindows, act }: Options): SystemAction[] {
   const { platform, windowActions } = capabilities
   const isMac = platform === 'darwin'
+  if (capabilities.workspaceNavigation) {
+    const own = (id: Parameters<typeof act>[0], Icon: LucideIcon): SystemAction => ({
+      ...{ id, Icon, label: t(`remoteDesktop.${id}`) },
+      press: () => act(id),
+    })
+    return [
+      ...(capabilities.omarchyMenu ? [own('omarchyMenu', OmarchyMenuIcon)] : []),
+      ...[own('workspaceLeft', WorkspaceLeftIcon), own('workspaceRight', WorkspaceRightIcon)],
+    ]
+  }
   const actions: SystemAction[] = [
     {
       ...{ id: 'search', label: isMac ? 'Spotlight' : t('remoteDesktop.keySearch'), Icon: Search },
@@ -38,10 +50,10 @@ export function systemActions({ capabilities, t, send, openWindows }: Options): 
     },
   ]
   if (windowActions)
-    actions.push({ id: 'windows', label: t('remoteDesktop.allWindows'), Icon: AppWindow, press: openWindows })
+    actions.push({ id: 'windows', label: t('remoteDesktop.allWindows'), Icon: AllWindowsIcon, press: openWindows })
   else if (isMac)
     actions.push({
-      ...{ id: 'windows', label: t('remoteDesktop.keyAppWindows'), Icon: AppWindow },
+      ...{ id: 'windows', label: t('remoteDesktop.keyAppWindows'), Icon: AllWindowsIcon },
       press: () => send(keyChord(['ControlLeft', 'ArrowDown'])),
     })
   return actions

@@ -12,8 +12,9 @@ import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import { showConfirm } from '@/ui/sheets/confirm'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
 import { DesktopConnection } from '../connection/desktop-connection'
+import type { DesktopSubject } from '../connection/desktop-state'
 import { readRememberedResolution, rememberResolution } from '../preferences/remembered-resolution'
-import { computerChoices, inputModeChoice } from '../preferences/stored-choices'
+import { audioChoice, computerChoices, inputModeChoice, readChoices } from '../preferences/stored-choices'
 import {
   REMOTE_DESKTOP_ICE_CONFIG_PATH,
   REMOTE_DESKTOP_ICE_CONFIG_TIMEOUT_MS,
@@ -22,7 +23,11 @@ import {
 import type { DesktopRequester } from '../viewing/viewer-session'
 
 /** The computer's screen, for as long as this screen stands. */
-export function useDesktopConnection(deviceId: string, page: RefObject<EmbeddedPageHandle | null>) {
+export function useDesktopConnection(
+  deviceId: string,
+  subject: DesktopSubject,
+  page: RefObject<EmbeddedPageHandle | null>,
+) {
   const { t } = useTranslation()
   const { apiFetch } = useAuth()
   const getLink = useLatestDeviceLink()
@@ -37,6 +42,7 @@ export function useDesktopConnection(deviceId: string, page: RefObject<EmbeddedP
     const ask: DesktopRequester = (desktopRequest, preSend) =>
       getLink().invoke(deviceId, REMOTE_DESKTOP_CHANNEL, [desktopRequest], { preSend })
     const created = new DesktopConnection({
+      subject,
       request: ask,
       openLink: () => getLink().openLink(deviceId),
       mayConnect: () =>
@@ -50,6 +56,7 @@ export function useDesktopConnection(deviceId: string, page: RefObject<EmbeddedP
         inputMode: inputModeChoice.get(),
         lockOnExit: choices.lockOnExit.get(),
         idleMinutes: choices.idleMinutes.get(),
+        audio: audioChoice.get(),
       }),
       loadIce: () =>
         resolveDesktopIceServers(() =>
@@ -83,13 +90,10 @@ export function useDesktopConnection(deviceId: string, page: RefObject<EmbeddedP
   })
 
   useEffect(() => {
-    const { lockOnExit, idleMinutes, clipboardSync } = computerChoices(deviceId)
-    void Promise.all([lockOnExit, idleMinutes, clipboardSync, inputModeChoice].map((choice) => choice.hydrate())).then(
-      () => {
-        latest.current.isHydrated = true
-        connection.begin()
-      },
-    )
+    void readChoices(deviceId).then(() => {
+      latest.current.isHydrated = true
+      connection.begin()
+    })
     connection.open()
     const unsubscribe = appState.subscribe(() => {
       if (appState.get() === 'active') connection.resume()
@@ -104,7 +108,8 @@ export function useDesktopConnection(deviceId: string, page: RefObject<EmbeddedP
   // Whatever was missing to begin may just have come.
   const isOnline = useDeviceConnection(deviceId).status === 'online'
   useEffect(() => {
-    if (isOnline && isFocused) connection.begin()
+    if (!isFocused) connection.leave()
+    else if (isOnline) connection.begin()
   }, [connection, isOnline, isFocused])
 
   return { connection, request, state: useStore(connection.state) }

@@ -1,4 +1,4 @@
-import { AppWindow, Keyboard, type LucideIcon, MonitorDown, SlidersHorizontal } from 'lucide-react-native'
+import { Keyboard, type LucideIcon, SlidersHorizontal } from 'lucide-react-native'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
@@ -6,21 +6,34 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
+import {
+  AllWindowsIcon,
+  OmarchyMenuIcon,
+  ShowDesktopIcon,
+  WorkspaceLeftIcon,
+  WorkspaceRightIcon,
+} from '../keyboard/glyphs'
 
 interface ToolbarProps {
   /** A rail at the right edge instead of a bar below. */
   landscape: boolean
+  /** A single window: what concerns the whole desktop is left out. */
+  windowOnly: boolean
   canControl: boolean
   /** What is open. */
   keyboard: boolean
   operations: boolean
   onWindows: () => void
   onDesktop: () => void
+  /** On desktops with several work spaces these take the place of the two before. */
+  onWorkspaceLeft?: () => void
+  onWorkspaceRight?: () => void
+  onOmarchyMenu?: () => void
   onKeyboard: () => void
   onOperations: () => void
 }
 interface Entry {
-  key: 'allWindows' | 'showDesktop' | 'keyboard' | 'operations'
+  key: string
   Icon: LucideIcon
   press: () => void
   selected?: boolean
@@ -30,14 +43,22 @@ interface Entry {
 const RAIL_WIDTH = 64
 
 export function RemoteDesktopToolbar(props: ToolbarProps) {
-  const { landscape, canControl } = props
+  const { landscape, canControl, windowOnly, onWorkspaceLeft, onWorkspaceRight, onOmarchyMenu } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const disabled = !canControl
+  const desktop: Entry[] = [
+    onWorkspaceLeft
+      ? { key: 'workspaceLeft', Icon: WorkspaceLeftIcon, press: onWorkspaceLeft, disabled }
+      : { key: 'allWindows', Icon: AllWindowsIcon, press: props.onWindows, disabled },
+    onWorkspaceRight
+      ? { key: 'workspaceRight', Icon: WorkspaceRightIcon, press: onWorkspaceRight, disabled }
+      : { key: 'showDesktop', Icon: ShowDesktopIcon, press: props.onDesktop, disabled },
+    ...(onOmarchyMenu ? [{ key: 'omarchyMenu', Icon: OmarchyMenuIcon, press: onOmarchyMenu, disabled }] : []),
+  ]
   const entries: Entry[] = [
-    { key: 'allWindows', Icon: AppWindow, press: props.onWindows, disabled },
-    { key: 'showDesktop', Icon: MonitorDown, press: props.onDesktop, disabled },
+    ...(windowOnly ? [] : desktop),
     { key: 'keyboard', Icon: Keyboard, press: props.onKeyboard, selected: props.keyboard, disabled },
     {
       ...{ key: 'operations', Icon: SlidersHorizontal, press: props.onOperations },

@@ -13,13 +13,14 @@ export type ViewerCommand =
       width: number
       height: number
       trickleIce: boolean
-      fillHeight: boolean
+      /** It may take another shape by itself: a window, or a device that is turned. */
+      reshapes: boolean
       audio: boolean
     }
   | { type: 'stop'; preserveFrame: boolean; epoch?: string }
   | { type: 'frame'; jpeg: string; cursor?: RemoteDesktopCursor | null }
   | { type: 'control'; enabled: boolean; release?: true }
-  | { type: 'mode'; mode: InputMode | 'pan' }
+  | { type: 'mode'; mode: InputMode | 'pan' | 'device' }
   | { type: 'events'; events: DesktopInput[] }
   | { type: 'releaseInput' }
   | { type: 'resume' }
@@ -27,6 +28,13 @@ export type ViewerCommand =
   | { type: 'videoSettings'; audio: boolean; width?: number; height?: number; restore?: boolean }
   | { type: 'displayGeometry'; width: number; height: number; restore: boolean }
   | { type: 'networkStatus'; text: string }
+  | { type: 'mouseButtons'; enabled: boolean; labels: { left: string; right: string; wheel: string } }
+  | { type: 'nativeTouchpad'; phase: 'start' | 'end' }
+  | { type: 'nativeTouchpad'; dx: number; dy: number }
+  | { type: 'nativeTouchpad'; tap: true }
+  | { type: 'fit' | 'fill' }
+  | { type: 'pipPolicy'; enabled: boolean; label: string }
+  | { type: 'presentation'; enabled: false }
   | { type: 'iceConfig'; iceServers: DesktopIceServer[] }
   | { type: 'answer'; sdp: string }
   | { type: 'fallback'; retry: boolean; capturePending: boolean }
@@ -53,6 +61,8 @@ export type ViewerNews =
       bytesPerSecond: number
       latencyMs: number | null
     }
+  | { type: 'pip'; epoch: string; ready: boolean; active: boolean }
+  | { type: 'rtcDiagnostics'; epoch: string; report: object }
   | { type: 'iceConfig'; epoch: string; attemptId: string }
   | { type: 'offer'; epoch: string; attemptId: string; sdp: string }
   | {

@@ -27,7 +27,7 @@ export interface ViewerMediaDeps {
   onOfferStart?: (lease: RemoteDesktopLease) => void
   onOfferSettled?: (lease: RemoteDesktopLease) => void
   /** Not called when the computer merely was not ready yet. */
-  onOfferFailure?: () => void
+  onOfferFailure?: (error: unknown) => void
 }
 
 interface Attempt extends CurrentViewing {
@@ -120,7 +120,7 @@ export class RemoteDesktopViewerMedia {
       const text = `${errorCode(error)} ${errorMessage(error)}`
       const capturePending = text.includes('DESKTOP_CAPTURE_PENDING')
       this.reply(attempt, { type: 'fallback', retry: !FINAL.some((code) => text.includes(code)), capturePending })
-      if (attempt.isLive() && !capturePending) deps.onOfferFailure?.()
+      if (attempt.isLive() && !capturePending) deps.onOfferFailure?.(error)
     } finally {
       deps.onOfferSettled?.(lease)
     }

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Clock } from 'tamber-shared/clock'
+import type { LiveScreen } from 'tamber-shared/remote-desktop/live-screens'
 import { REMOTE_DESKTOP_CHANNEL, type RemoteDesktopLease } from 'tamber-shared/remote-desktop/protocol'
 import type { RemoteDesktopRequest } from 'tamber-shared/remote-desktop/requests'
 import { afterEach, expect, test } from 'vitest'
@@ -49,13 +50,17 @@ test('what is typed stands in the file, and what is pressed goes up when the pho
   expect(readFileSync(note, 'utf8')).toBe('Grüße, 世界 👋🏽')
   const button = { kind: 'button', x: 0.9, y: 0.9, button: 0, down: true } as const
   await ask({ op: 'input', lease, events: [key('ShiftLeft', true), button] })
-  expect(await screen.held()).toContain('ShiftLeft')
+  expect((await screen.desk()).held).toContain('ShiftLeft')
+  await ask({ op: 'hostMute', lease, enabled: true })
+  await ask({ op: 'privacyScreen', lease, enabled: true, lockOnExit: true })
   await ask({ op: 'viewerDisplay', lease, width: 888, height: 1920, control: true })
   speed = 60
   await ask({ op: 'heartbeat', lease, idleMinutes: 1, lockOnExit: true })
-  await expect.poll(() => screen.held()).toEqual([])
-  // Its size waits a little longer for the phone's return.
-  await expect.poll(() => screen.isLocked(), { timeout: 5_000 }).toBe(true)
+  await expect.poll(async () => (await screen.desk()).held).toEqual([])
+  // The rest waits a little longer for the phone's return.
+  expect(await screen.desk()).toMatchObject({ isMuted: true, isCovered: true, isLocked: false })
+  const inOrder = { isMuted: false, isCovered: false, isLocked: true }
+  await expect.poll(() => screen.desk(), { timeout: 5_000 }).toMatchObject(inOrder)
   expect(await screen.displays()).toMatchObject([{ width: 1280, height: 800 }, { id: 'second' }])
 })
 
@@ -79,10 +84,43 @@ test('a second phone has to take over, and the first hears why it ended', async 
   const folder = mkdtempSync(join(tmpdir(), 'zephyn-screen-'))
   const clock = { now: () => 0, monotonic: () => 0, setTimeout: () => ({ id: 0 }), clearTimeout: () => undefined }
   const viewings = new Viewings(createDrawnScreen(folder, 'sesame'), clock as never)
-  const wish = { displayId: 'main', takeover: false, resume: false, control: true }
+  const wish = { surfaceId: 'main', takeover: false, resume: false, control: true }
   const first = await viewings.start({ ...wish, phoneId: 'first' })
   await expect(viewings.start({ ...wish, phoneId: 'second' })).rejects.toThrow('DESKTOP_BUSY')
   await viewings.start({ ...wish, phoneId: 'second', takeover: true })
   expect(() => viewings.require('first', first.lease)).toThrow('DESKTOP_BUSY')
   await expect(viewings.start({ ...wish, phoneId: 'first', resume: true })).rejects.toThrow('DESKTOP_LEASE_EXPIRED')
+})
+
+test('a single window and a device are worked on by themselves, until they are gone', async () => {
+  const { ask, note, screen } = await openScreen()
+  const window = (await screen.windows()).find(({ title }) => title === 'Notes.txt')
+  const start = (more: object) =>
+    ask<RemoteDesktopLease>({ op: 'start', displayId: 'main', control: true, ...more } as RemoteDesktopRequest)
+  const handed = await start({ handoff: window?.id })
+  expect(handed).toMatchObject({ window: { app: 'Text Editor' }, display: { width: 600, height: 460 } })
+  await ask({ op: 'input', lease: handed.lease, events: [{ kind: 'text', text: 'alone' }] })
+  expect(readFileSync(note, 'utf8')).toBe('alone')
+  // Its cross, in the top right corner.
+  const cross = { kind: 'button', x: 0.98, y: 0.03, button: 0, down: true } as const
+  await ask({ op: 'input', lease: handed.lease, events: [cross] })
+  await expect(ask({ op: 'heartbeat', lease: handed.lease })).rejects.toThrow('DESKTOP_HANDOFF_ENDED')
+
+  const { screens } = await ask<{ screens: LiveScreen[] }>({ op: 'screens' })
+  const { plugin = '', id = '' } = screens[0] ?? {}
+  const { lease, screen: device } = await start({ screen: { plugin, id } })
+  expect(device?.buttons?.map((button) => button.id)).toContain('home')
+  const tap = ['began', 'ended'].map((phase) => ({ kind: 'touch', touches: [{ id: 0, x: 0.5, y: 0.11, phase }] }))
+  await ask({ op: 'input', lease, events: tap as never })
+  expect((await screen.desk()).device).toBe('Watering')
+  await ask({
+    op: 'input',
+    lease,
+    events: [
+      { kind: 'press', button: 'home' },
+      { kind: 'press', button: 'rotate-left' },
+    ],
+  })
+  expect((await screen.desk()).device).toBe('Home')
+  expect(await ask({ op: 'heartbeat', lease })).toMatchObject({ shape: { width: 1170, height: 540 } })
 })

@@ -12,6 +12,6 @@ export function shareScreen({ openScreen, workFolder, clock }: HostOptions): Sha
     screen,
     clipboard,
     viewings: new Viewings(screen, clock),
-    settings: { enabled: true, permissions, video: true },
+    settings: { enabled: true, permissions, video: true, sound: true, workspaces: false },
   }
 }

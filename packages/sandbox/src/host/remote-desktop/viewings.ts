@@ -1,22 +1,26 @@
 import { randomUUID } from 'node:crypto'
 import type { Clock, Timer } from 'tamber-shared/clock'
-import type { DesktopInput } from 'tamber-shared/remote-desktop/input'
+import { type DesktopInput, isLiveScreenOnlyInput } from 'tamber-shared/remote-desktop/input'
 import {
   REMOTE_DESKTOP_DEFAULT_IDLE_MINUTES,
   REMOTE_DESKTOP_LEASE_MS,
   type RemoteDesktopLease,
 } from 'tamber-shared/remote-desktop/protocol'
 import { Refusal } from '../refusal.ts'
-import type { HostScreen, ScreenSize } from './host-screen.ts'
+import { DEVICE_SURFACE, type HostScreen, type ScreenSize, WINDOW_SURFACE } from './host-screen.ts'
 
 const MINUTE_MS = 60_000
 const REMEMBERED_ENDS = 50
+
+/** What a single window or device is called; a display needs no name. */
+export type Subject = Pick<RemoteDesktopLease, 'window' | 'screen'>
 
 /** One phone that looks at the screen, and what has to be put back after it. */
 export interface Viewing {
   lease: string
   phoneId: string
-  displayId: string
+  surfaceId: string
+  subject: Subject
   controlling: boolean
   idleMinutes: number
   lockOnExit: boolean
@@ -26,11 +30,18 @@ export interface Viewing {
 }
 export interface ViewingWish {
   phoneId: string
-  displayId: string
+  surfaceId: string
+  subject?: Subject
   takeover: boolean
   resume: boolean
   control: boolean
 }
+
+const goneCode = (surfaceId: string) => {
+  if (surfaceId.startsWith(WINDOW_SURFACE)) return 'DESKTOP_HANDOFF_ENDED'
+  return surfaceId.startsWith(DEVICE_SURFACE) ? 'DESKTOP_SCREEN_NOT_RUNNING' : 'DESKTOP_DISPLAY_MISSING'
+}
+const isPartOf = (surfaceId: string) => surfaceId.startsWith(WINDOW_SURFACE) || surfaceId.startsWith(DEVICE_SURFACE)
 
 /** Who looks at the screen: one phone at a time. Whatever becomes of it, the computer is put in order afterwards. */
 export class Viewings {
@@ -54,22 +65,26 @@ export class Viewings {
     const isOwn = before?.phoneId === phoneId
     if (resume && !isOwn) throw new Refusal('DESKTOP_LEASE_EXPIRED', 'There is nothing to go on with')
     if (this.current && !isOwn && !wish.takeover) throw new Refusal('DESKTOP_BUSY', 'Another phone has the screen')
+    const wasSilent = before === this.silent
     if (before) this.forget(before, isOwn ? 'DESKTOP_LEASE_EXPIRED' : 'DESKTOP_BUSY')
+    // A phone that comes back finds the desktop as it left it; any other viewing begins with one in order.
+    const goesOn = isOwn && isPartOf(wish.surfaceId) === isPartOf(before.surfaceId) ? before : null
     const viewing: Viewing = {
       lease: randomUUID(),
       phoneId,
-      displayId: wish.displayId,
+      surfaceId: wish.surfaceId,
+      subject: wish.subject ?? {},
       controlling: wish.control,
-      idleMinutes: before?.idleMinutes ?? REMOTE_DESKTOP_DEFAULT_IDLE_MINUTES,
-      lockOnExit: before?.lockOnExit ?? false,
-      resized: before?.resized ?? new Set(),
+      idleMinutes: goesOn?.idleMinutes ?? REMOTE_DESKTOP_DEFAULT_IDLE_MINUTES,
+      lockOnExit: goesOn?.lockOnExit ?? false,
+      resized: goesOn?.resized ?? new Set(),
       syncsClipboard: false,
       lastInputAt: this.clock.now(),
     }
     this.current = viewing
     this.renew(viewing)
-    await this.screen.input(viewing.displayId, [{ kind: 'release' }])
-    if (before && !isOwn) await this.restoreSizes(viewing)
+    await this.screen.input(viewing.surfaceId, [{ kind: 'release' }])
+    if (before && !goesOn) await this.putInOrder(before, isOwn && wasSilent && before.lockOnExit)
     return this.describe(viewing)
   }
 
@@ -79,41 +94,55 @@ export class Viewings {
     throw new Refusal(this.ends.get(lease) ?? 'DESKTOP_LEASE_EXPIRED', 'This viewing has ended')
   }
 
-  async heartbeat(viewing: Viewing, wishes: { idleMinutes?: number; lockOnExit?: boolean }): Promise<void> {
+  /** Gives the size of what is shown now. */
+  async heartbeat(
+    viewing: Viewing,
+    wishes: { idleMinutes?: number; lockOnExit?: boolean },
+  ): Promise<ScreenSize | undefined> {
     Object.assign(viewing, wishes)
     this.renew(viewing)
+    const { surfaceId } = viewing
+    const surface = await this.screen.surface(surfaceId)
+    if (!surface) {
+      await this.end(viewing, { code: goneCode(surfaceId) })
+      throw new Refusal(goneCode(surfaceId), 'It was closed on the computer')
+    }
+    const { width, height } = surface
     const idleMs = this.clock.now() - viewing.lastInputAt
-    if (viewing.idleMinutes === 0 || idleMs < viewing.idleMinutes * MINUTE_MS) return
+    if (viewing.idleMinutes === 0 || idleMs < viewing.idleMinutes * MINUTE_MS) return { width, height }
     await this.end(viewing, { code: 'DESKTOP_IDLE_TIMEOUT', lock: viewing.lockOnExit })
     throw new Refusal('DESKTOP_IDLE_TIMEOUT', 'Nobody has touched the screen for too long')
   }
 
   async control(viewing: Viewing, enabled: boolean): Promise<void> {
     viewing.controlling = enabled
-    if (!enabled) await this.screen.input(viewing.displayId, [{ kind: 'release' }])
+    if (!enabled) await this.screen.input(viewing.surfaceId, [{ kind: 'release' }])
   }
 
   async input(viewing: Viewing, events: DesktopInput[]): Promise<void> {
     if (!viewing.controlling) throw new Refusal('DESKTOP_VIEW_ONLY', 'This phone may only look')
+    const isDevice = viewing.surfaceId.startsWith(DEVICE_SURFACE)
+    if (!isDevice && events.some(isLiveScreenOnlyInput))
+      throw new Refusal('DESKTOP_INPUT_UNSUPPORTED', 'Only devices are touched')
     viewing.lastInputAt = this.clock.now()
-    await this.screen.input(viewing.displayId, events)
+    await this.screen.input(viewing.surfaceId, events)
   }
 
   async resize(viewing: Viewing, size: ScreenSize | null): Promise<RemoteDesktopLease> {
     if (!viewing.controlling) throw new Refusal('DESKTOP_VIEW_ONLY', 'This phone may only look')
-    if (size) viewing.resized.add(viewing.displayId)
-    else viewing.resized.delete(viewing.displayId)
-    await this.screen.resize(viewing.displayId, size)
+    if (isPartOf(viewing.surfaceId)) throw new Refusal('DESKTOP_HANDOFF_WINDOW_ONLY', 'Only displays change their size')
+    if (size) viewing.resized.add(viewing.surfaceId)
+    else viewing.resized.delete(viewing.surfaceId)
+    await this.screen.resize(viewing.surfaceId, size)
     return this.describe(viewing)
   }
 
   /** Puts everything back. */
   async end(viewing: Viewing, { code = 'DESKTOP_LEASE_EXPIRED', lock = false } = {}): Promise<void> {
     this.forget(viewing, code)
-    await this.screen.input(viewing.displayId, [{ kind: 'release' }])
+    await this.screen.input(viewing.surfaceId, [{ kind: 'release' }])
     await this.screen.stopVideo()
-    await this.restoreSizes(viewing)
-    if (lock) await this.screen.lock()
+    await this.putInOrder(viewing, lock)
   }
 
   /** The person at the desk has had enough. */
@@ -126,11 +155,10 @@ export class Viewings {
     this.screen.close()
   }
 
-  private async describe({ lease, displayId, controlling }: Viewing): Promise<RemoteDesktopLease> {
-    const displays = await this.screen.displays()
-    const display = displays.find(({ id }) => id === displayId)
-    if (!display) throw new Refusal('DESKTOP_DISPLAY_MISSING', 'This display is gone')
-    return { lease, display, controlling }
+  private async describe({ lease, surfaceId, subject, controlling }: Viewing): Promise<RemoteDesktopLease> {
+    const display = await this.screen.surface(surfaceId)
+    if (!display) throw new Refusal(goneCode(surfaceId), 'There is nothing to show')
+    return { lease, display, controlling, ...subject }
   }
 
   private renew(viewing: Viewing): void {
@@ -144,7 +172,7 @@ export class Viewings {
     this.silent = viewing
     const patience = (viewing.idleMinutes || 1) * MINUTE_MS
     this.timer = this.clock.setTimeout(() => void this.end(viewing, { lock: viewing.lockOnExit }), patience)
-    await this.screen.input(viewing.displayId, [{ kind: 'release' }])
+    await this.screen.input(viewing.surfaceId, [{ kind: 'release' }])
     await this.screen.stopVideo()
   }
 
@@ -157,8 +185,12 @@ export class Viewings {
     if (this.ends.size > REMEMBERED_ENDS && oldest !== undefined) this.ends.delete(oldest)
   }
 
-  private async restoreSizes(viewing: Viewing): Promise<void> {
+  /** As somebody at the desk has it: sizes, sound, and a display that can be seen. */
+  private async putInOrder(viewing: Viewing, lock: boolean): Promise<void> {
     for (const displayId of viewing.resized) await this.screen.resize(displayId, null)
     viewing.resized.clear()
+    await this.screen.mute(false)
+    if (lock) await this.screen.lock()
+    await this.screen.cover(false)
   }
 }

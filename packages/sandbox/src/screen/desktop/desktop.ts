@@ -5,8 +5,10 @@ import { Almanac } from './almanac.ts'
 import { type Point, SANS } from './app.ts'
 import { DesktopClipboard } from './clipboard.ts'
 import { LockScreen } from './lock-screen.ts'
+import { Speaker } from './speaker.ts'
 import { TextEditor } from './text-editor.ts'
 import { typedLetter } from './typed-letter.ts'
+import { WindChimes } from './wind-chimes.ts'
 import { type AppWindow, drawWindow, inContent, partOf, Windows } from './windows.ts'
 
 export interface Display {
@@ -30,6 +32,9 @@ interface Menu extends Point {
 export class Desktop {
   readonly clipboard = new DesktopClipboard()
   readonly windows = new Windows()
+  readonly speaker = new Speaker()
+  /** Who stands before the display sees nothing of what is done. */
+  isCovered = false
   readonly lockScreen: LockScreen
   readonly pointer = { displayId: 'main', x: 0.5, y: 0.5 }
   /** Another number after everything that changes the picture. */
@@ -44,6 +49,7 @@ export class Desktop {
     this.folder = folder
     this.lockScreen = new LockScreen(password)
     this.windows.open('main', { x: 60, y: 60, width: 560, height: 620 }, new Almanac('Garden almanac'))
+    this.windows.open('main', { x: 700, y: 630, width: 480, height: 150 }, new WindChimes(this.speaker))
     this.openNote('Notes.txt', 560, 140)
     this.windows.open('second', { x: 80, y: 80, width: 640, height: 520 }, new Almanac('Orchard almanac'))
   }
@@ -83,7 +89,7 @@ export class Desktop {
     context.fillRect(0, 0, width, height)
     const front = this.windows.front(id)
     for (const window of this.windows.on(id)) drawWindow(context, window, window === front)
-    if (this.menu?.displayId === id) this.drawMenu(context, this.menu)
+    this.drawMenu(context, id)
   }
 
   /** No window is left outside a display that became smaller. */
@@ -172,7 +178,15 @@ export class Desktop {
       ['Lock the screen', () => this.lock()],
     ]
   }
-  private drawMenu(context: SKRSContext2D, { x, y, entries }: Menu): void {
+  /** In the middle, without anything that it would be about. */
+  openMenu({ id, width, height }: Display): void {
+    this.revision += 1
+    const entries = this.menuEntries(undefined).slice(-2)
+    if (!this.lockScreen.isLocked) this.menu = { displayId: id, x: (width - MENU_WIDTH) / 2, y: height / 3, entries }
+  }
+  drawMenu(context: SKRSContext2D, displayId: string): void {
+    if (this.menu?.displayId !== displayId) return
+    const { x, y, entries } = this.menu
     context.fillStyle = '#ffffff'
     context.fillRect(x, y, MENU_WIDTH, MENU_ROW * entries.length)
     context.fillStyle = '#262626'

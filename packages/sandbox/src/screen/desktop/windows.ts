@@ -13,6 +13,7 @@ export interface AppWindow {
   height: number
   app: App
   hidden: boolean
+  workspace: number
 }
 
 const isIn = ({ x, y, width, height }: AppWindow, at: Point) =>
@@ -22,16 +23,23 @@ const isIn = ({ x, y, width, height }: AppWindow, at: Point) =>
 export class Windows {
   private list: AppWindow[] = []
   private opened = 0
+  private workspace = 0
 
-  open(displayId: string, place: Omit<AppWindow, 'id' | 'displayId' | 'app' | 'hidden'>, app: App): void {
+  open(displayId: string, place: Pick<AppWindow, 'x' | 'y' | 'width' | 'height'>, app: App): void {
     this.opened += 1
-    this.list.push({ ...place, displayId, app, hidden: false, id: `0x${(0xa00 + this.opened).toString(16)}` })
+    const id = `0x${(0xa00 + this.opened).toString(16)}`
+    this.list.push({ ...place, displayId, app, hidden: false, workspace: this.workspace, id })
+  }
+  /** There are two of them, side by side. */
+  changeWorkspace(by: 1 | -1): void {
+    this.workspace = Math.max(0, Math.min(1, this.workspace + by))
   }
   all(): readonly AppWindow[] {
     return this.list.toReversed()
   }
   on(displayId: string): AppWindow[] {
-    return this.list.filter((window) => window.displayId === displayId && !window.hidden)
+    const isHere = ({ hidden, workspace }: AppWindow) => !hidden && workspace === this.workspace
+    return this.list.filter((window) => window.displayId === displayId && isHere(window))
   }
   front(displayId: string): AppWindow | undefined {
     return this.on(displayId).at(-1)
@@ -41,6 +49,7 @@ export class Windows {
   }
   raise(window: AppWindow): void {
     window.hidden = false
+    this.workspace = window.workspace
     this.list = [...this.list.filter((other) => other !== window), window]
   }
   close(window: AppWindow): void {

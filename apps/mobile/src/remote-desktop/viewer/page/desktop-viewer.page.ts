@@ -3,9 +3,14 @@ import type { RemoteDesktopCursor } from 'tamber-shared/remote-desktop/protocol'
 import type { HostPage } from '@/platform/views/embedded-page-types'
 import type { DesktopNetwork } from '../../viewing/network-limits'
 import type { InputMode, ViewerCommand, ViewerNews } from '../viewer-messages'
+import { Backdrop } from './backdrop'
+import { listenToDeviceTouches } from './device-touches'
 import { listenToFingers, listenToMouse } from './fingers'
+import { createFloatingPicture } from './floating-picture'
 import { LiveVideo } from './live-video'
+import { createMouseButtons } from './mouse-buttons'
 import { PictureView } from './picture-view'
+import { ScreenPointer } from './screen-pointer'
 import { listenToTyping } from './typing'
 
 declare const hostPage: HostPage
@@ -23,20 +28,21 @@ const status = element('network-status')
 const field = element<HTMLTextAreaElement>('keyboard-input')
 
 let epoch = ''
-let mode: InputMode | 'pan' = 'pan'
+let mode: InputMode | 'pan' | 'device' = 'pan'
 let mayControl = false
 let isVideo = false
+let reshapes = false
 let look: RemoteDesktopCursor | null = null
-const pointer = { x: 0.5, y: 0.5 }
 
 const view = new PictureView(stage, [image, video], placeCursor)
+const pointer = new ScreenPointer(view, send)
 new ResizeObserver(() => tell({ type: 'viewport', width: stage.clientWidth, height: stage.clientHeight })).observe(
   stage,
 )
 
 /** The pointer as the finger leaves it, ahead of the computer's next word. */
 function placeCursor(): void {
-  const shows = !isVideo && epoch !== '' && (look ? look.visible : mode === 'pointer')
+  const shows = !isVideo && epoch !== '' && mode !== 'device' && (look ? look.visible : mode === 'pointer')
   cursor.hidden = !shows
   if (!shows) return
   const at = view.placeOf(pointer)
@@ -55,10 +61,17 @@ function send(events: DesktopInput[]): void {
   tell({ type: 'input', epoch, events })
 }
 
-const fingerOptions = { view, mode: () => (mayControl ? mode : 'pan'), pointer, send }
-const forgetFingers = listenToFingers(stage, fingerOptions)
+const fingerOptions = { view, mode: () => (mayControl ? mode : 'pan'), pointer }
+const forgetTouches = listenToDeviceTouches(stage, { view, isOn: () => mayControl && mode === 'device', send })
+const forgetGesture = listenToFingers(stage, fingerOptions)
+const forgetFingers = () => {
+  forgetTouches()
+  forgetGesture()
+  pointer.forget()
+}
 listenToMouse(stage, fingerOptions)
 listenToTyping(field, send)
+const showMouseButtons = createMouseButtons(element('mouse-buttons'), pointer)
 // In a browser the real keyboard types as soon as somebody works on the picture.
 stage.addEventListener('pointerdown', (event) => {
   if (event.pointerType !== 'mouse') return
@@ -66,8 +79,15 @@ stage.addEventListener('pointerdown', (event) => {
   field.focus({ preventScroll: true })
 })
 
+const backdrop = new Backdrop(element('bg'), () => (isVideo ? video : image.src ? image : null))
+const floating = createFloatingPicture({
+  video,
+  button: element('float'),
+  tell: (state) => epoch && tell({ type: 'pip', epoch, ...state }),
+})
 const live = new LiveVideo({
   video,
+  sound: element<HTMLAudioElement>('sound'),
   network: viewerOptions.net,
   iceServers: viewerOptions.iceServers,
   tell,
@@ -76,9 +96,20 @@ const live = new LiveVideo({
     video.hidden = !isPlaying
     image.style.visibility = isPlaying || !image.src ? 'hidden' : 'visible'
     placeCursor()
+    floating.setPlaying(isPlaying)
     if (epoch) tell({ type: 'liveVideo', epoch, playing: isPlaying })
     if (isPlaying) tell({ type: 'picture', epoch })
   },
+})
+
+/** As the picture itself is now. */
+function reshape(width: number, height: number): void {
+  if (reshapes && width > 0 && height > 0 && !view.hasShape(width, height)) view.resize(width, height)
+}
+video.addEventListener('resize', () => reshape(video.videoWidth, video.videoHeight))
+image.addEventListener('load', () => {
+  if (!isVideo) reshape(image.naturalWidth, image.naturalHeight)
+  backdrop.paint()
 })
 
 const OWN_POINTER_MS = 600
@@ -101,8 +132,10 @@ function receive(command: ViewerCommand): void {
   switch (command.type) {
     case 'init':
       epoch = command.epoch
+      reshapes = command.reshapes
       view.resize(command.width, command.height)
-      live.start(epoch, command.trickleIce)
+      live.start({ epoch, trickleIce: command.trickleIce, audio: command.audio })
+      backdrop.show(true)
       break
     case 'stop':
       forgetFingers()
@@ -112,7 +145,9 @@ function receive(command: ViewerCommand): void {
       if (!command.preserveFrame) {
         image.removeAttribute('src')
         image.style.visibility = 'hidden'
+        backdrop.show(false)
       }
+      floating.end()
       placeCursor()
       break
     case 'frame':
@@ -142,7 +177,27 @@ function receive(command: ViewerCommand): void {
       break
     case 'videoSettings':
       if (command.width && command.height) view.resize(command.width, command.height)
-      live.restart()
+      live.restart(command.audio)
+      break
+    case 'resume':
+      live.wake()
+      break
+    case 'fit':
+    case 'fill':
+      view.fill(command.type === 'fill')
+      break
+    case 'mouseButtons':
+      showMouseButtons(command)
+      break
+    case 'nativeTouchpad':
+      if ('dx' in command) pointer.push(command.dx, command.dy)
+      else if ('tap' in command) pointer.click(0)
+      break
+    case 'pipPolicy':
+      floating.allow(command)
+      break
+    case 'presentation':
+      floating.end()
       break
     case 'networkStatus':
       status.hidden = !command.text

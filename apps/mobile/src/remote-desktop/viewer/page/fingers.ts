@@ -1,53 +1,42 @@
-import type { DesktopInput } from 'tamber-shared/remote-desktop/input'
 import type { InputMode } from '../viewer-messages'
 import type { PictureView, Point } from './picture-view'
+import type { ScreenPointer } from './screen-pointer'
 
 const SLACK = 8
 const PINCH_SLACK = 24
 const HOLD_MS = 500
-const MAX_SCROLL = 2000
 
 type Gesture = 'undecided' | 'drag' | 'point' | 'pan' | 'scroll' | 'pinch' | 'done'
 
 interface FingerOptions {
   view: PictureView
-  mode: () => InputMode | 'pan'
-  pointer: Point
-  send: (events: DesktopInput[]) => void
+  /** "device": the fingers are the other device's own, and nobody's pointer. */
+  mode: () => InputMode | 'pan' | 'device'
+  pointer: ScreenPointer
 }
 
 const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 const middleOf = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 })
-const bounded = (value: number) => Math.max(-MAX_SCROLL, Math.min(MAX_SCROLL, value))
 
 /**
  * Makes pointer and wheel of fingers. In "touch" mode a finger is the pointer: it taps, holds for the other button, and
  * drags. In "pointer" mode it pushes the pointer about, and drags after holding still. Two fingers scroll or zoom.
  */
-export function listenToFingers(stage: HTMLElement, { view, mode, pointer, send }: FingerOptions): () => void {
+export function listenToFingers(stage: HTMLElement, { view, mode, pointer }: FingerOptions): () => void {
   const fingers = new Map<number, Point>()
   let gesture: Gesture = 'done'
   let start: Point = { x: 0, y: 0 }
   let spread = 0
   let holding: number | undefined
 
-  const button = (which: 0 | 1 | 2, down: boolean): DesktopInput => ({
-    kind: 'button',
-    ...pointer,
-    button: which,
-    down,
-  })
-  const click = (which: 0 | 1 | 2) => send([{ kind: 'move', ...pointer }, button(which, true), button(which, false)])
-  const pointAt = (at: Point) => Object.assign(pointer, view.partAt(at))
-
   function hold(): void {
-    if (gesture !== 'undecided' || fingers.size !== 1) return
+    if (gesture !== 'undecided' || fingers.size !== 1 || pointer.isHeld) return
     if (mode() === 'touch') {
-      pointAt(start)
-      click(2)
+      pointer.put(start)
+      pointer.click(2)
       gesture = 'done'
     } else if (mode() === 'pointer') {
-      send([button(0, true)])
+      pointer.press(0, true)
       gesture = 'drag'
     }
   }
@@ -71,19 +60,18 @@ export function listenToFingers(stage: HTMLElement, { view, mode, pointer, send 
     if (gesture === 'undecided' && distance(start, at) > SLACK) {
       clearTimeout(holding)
       if (mode() === 'pan') gesture = 'pan'
-      else if (mode() === 'pointer') gesture = 'point'
+      // Another finger holds a button for this one.
+      else if (mode() === 'pointer' || pointer.isHeld) gesture = 'point'
       else {
         gesture = 'drag'
-        pointAt(start)
-        send([{ kind: 'move', ...pointer }, button(0, true)])
+        pointer.put(start)
+        pointer.press(0, true)
       }
     }
     if (gesture === 'pan') view.pan(by.x, by.y)
-    else if (gesture === 'point' || gesture === 'drag') {
-      const place = view.placeOf(pointer)
-      pointAt(mode() === 'touch' ? at : { x: place.x + by.x, y: place.y + by.y })
-      send([{ kind: 'move', ...pointer }])
-    }
+    else if (gesture !== 'point' && gesture !== 'drag') return
+    else if (mode() === 'touch') pointer.moveTo(at)
+    else pointer.moveBy(by)
   }
 
   function moveTwo(before: Point, by: Point): void {
@@ -92,15 +80,11 @@ export function listenToFingers(stage: HTMLElement, { view, mode, pointer, send 
     if (gesture === 'undecided') {
       if (Math.abs(distance(a, b) - spread) > PINCH_SLACK) gesture = 'pinch'
       else if (distance(middle, start) > SLACK) gesture = mode() === 'pan' ? 'pinch' : 'scroll'
-      if (gesture === 'scroll' && mode() === 'touch') {
-        pointAt(start)
-        send([{ kind: 'move', ...pointer }])
-      }
+      if (gesture === 'scroll' && mode() === 'touch') pointer.moveTo(start)
     }
     // Each finger moves the middle by half of its own way.
-    if (gesture === 'scroll') {
-      send([{ kind: 'scroll', dx: bounded(-by.x / 2 / view.scale), dy: bounded(-by.y / 2 / view.scale) }])
-    } else if (gesture === 'pinch') {
+    if (gesture === 'scroll') pointer.scroll(-by.x / 2 / view.scale, -by.y / 2 / view.scale)
+    else if (gesture === 'pinch') {
       const other = a.x === before.x + by.x && a.y === before.y + by.y ? b : a
       const now = distance(a, b)
       const was = distance(before, other)
@@ -122,21 +106,18 @@ export function listenToFingers(stage: HTMLElement, { view, mode, pointer, send 
   function end(event: PointerEvent): void {
     if (!fingers.delete(event.pointerId)) return
     clearTimeout(holding)
-    const isTap = gesture === 'undecided' && event.type === 'pointerup'
-    if (gesture === 'drag') send([button(0, false)])
-    else if (isTap && fingers.size === 1 && mode() !== 'pan') {
-      if (mode() === 'touch') pointAt(start)
-      click(2)
-    } else if (isTap && mode() !== 'pan') {
-      if (mode() === 'touch') pointAt(start)
-      click(0)
+    const isTap = gesture === 'undecided' && event.type === 'pointerup' && mode() !== 'pan'
+    if (gesture === 'drag') pointer.press(0, false)
+    else if (isTap) {
+      if (mode() === 'touch') pointer.put(start)
+      pointer.click(fingers.size === 1 ? 2 : 0)
     }
     // What the other fingers still do belongs to the gesture that has just ended.
     gesture = 'done'
   }
 
   const ifFinger = (listener: (event: PointerEvent) => void) => (event: PointerEvent) => {
-    if (event.pointerType !== 'mouse') listener(event)
+    if (event.pointerType !== 'mouse' && mode() !== 'device') listener(event)
   }
   stage.addEventListener(
     'pointerdown',
@@ -156,29 +137,29 @@ export function listenToFingers(stage: HTMLElement, { view, mode, pointer, send 
 }
 
 /** A mouse at the phone or in the browser is the computer's own. */
-export function listenToMouse(stage: HTMLElement, { view, mode, pointer, send }: FingerOptions): void {
-  const isMouse = (event: PointerEvent) => event.pointerType === 'mouse' && mode() !== 'pan'
+export function listenToMouse(stage: HTMLElement, { view, mode, pointer }: FingerOptions): void {
+  const isMouse = (event: PointerEvent) => event.pointerType === 'mouse' && mode() !== 'pan' && mode() !== 'device'
   const press = (event: PointerEvent, down: boolean) => {
     if (!isMouse(event) || event.button > 2) return
     if (down) stage.setPointerCapture(event.pointerId)
-    Object.assign(pointer, view.partAt({ x: event.clientX, y: event.clientY }))
-    send([{ kind: 'button', ...pointer, button: event.button as 0 | 1 | 2, down }])
+    pointer.put({ x: event.clientX, y: event.clientY })
+    pointer.press(event.button as 0 | 1 | 2, down)
   }
   stage.addEventListener('pointerdown', (event) => press(event, true))
   stage.addEventListener('pointerup', (event) => press(event, false))
   stage.addEventListener('pointermove', (event) => {
-    if (!isMouse(event)) return
-    Object.assign(pointer, view.partAt({ x: event.clientX, y: event.clientY }))
-    send([{ kind: 'move', ...pointer }])
+    if (isMouse(event)) pointer.moveTo({ x: event.clientX, y: event.clientY })
   })
-  stage.addEventListener('pointercancel', (event) => isMouse(event) && send([{ kind: 'release' }]))
+  stage.addEventListener('pointercancel', (event) => {
+    if (isMouse(event)) for (const button of [0, 1, 2] as const) pointer.press(button, false)
+  })
   stage.addEventListener('contextmenu', (event) => event.preventDefault())
   stage.addEventListener(
     'wheel',
     (event) => {
       event.preventDefault()
       if (event.ctrlKey) view.zoomBy(Math.exp(-event.deltaY / 200), { x: event.clientX, y: event.clientY })
-      else send([{ kind: 'scroll', dx: bounded(event.deltaX), dy: bounded(event.deltaY) }])
+      else pointer.scroll(event.deltaX, event.deltaY)
     },
     { passive: false },
   )

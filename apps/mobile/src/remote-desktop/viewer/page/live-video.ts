@@ -5,10 +5,17 @@ import type { ViewerCommand, ViewerNews } from '../viewer-messages'
 
 interface LiveVideoOptions {
   video: HTMLVideoElement
+  /** Apart from the picture: a browser that wants a touch before it plays sound must not hold up the picture. */
+  sound: HTMLAudioElement
   network: DesktopNetwork
   iceServers: RTCIceServer[]
   tell: (news: ViewerNews) => void
   onPlaying: (isPlaying: boolean) => void
+}
+interface VideoWishes {
+  epoch: string
+  trickleIce: boolean
+  audio: boolean
 }
 type MediaCommand = Extract<ViewerCommand, { type: 'iceConfig' | 'answer' | 'fallback' | 'ice' }>
 
@@ -24,13 +31,22 @@ interface Attempt {
   exchangeId: number
   isExchanging: boolean
   timers: number[]
+  begunAt: number
   connectedAt: number
+}
+
+/** Some browsers play sound only after a touch. */
+function playWhenAllowed(sound: HTMLAudioElement, track: MediaStreamTrack): void {
+  sound.srcObject = new MediaStream([track])
+  sound.play().catch(() => {
+    document.addEventListener('pointerup', () => void sound.play().catch(() => undefined), { once: true })
+  })
 }
 
 /** Asks for live video as long as the viewing lasts; still pictures go on wherever it does not come. */
 export class LiveVideo {
   private readonly options: LiveVideoOptions
-  private viewing: { epoch: string; trickleIce: boolean } | null = null
+  private viewing: VideoWishes | null = null
   private attempt: Attempt | null = null
   private failures = 0
   private retry: number | undefined
@@ -40,15 +56,20 @@ export class LiveVideo {
     this.options = options
   }
 
-  start(epoch: string, trickleIce: boolean): void {
+  start(wishes: VideoWishes): void {
     this.stop()
-    this.viewing = { epoch, trickleIce }
+    this.viewing = wishes
     this.failures = 0
     this.begin()
   }
   /** With another size or other wishes. */
-  restart(): void {
-    if (this.viewing) this.start(this.viewing.epoch, this.viewing.trickleIce)
+  restart(audio: boolean): void {
+    if (this.viewing) this.start({ ...this.viewing, audio })
+  }
+  /** The system may have stopped it while the app was away. */
+  wake(): void {
+    for (const player of [this.options.video, this.options.sound])
+      if (player.srcObject) void player.play().catch(() => undefined)
   }
   stop(): void {
     clearTimeout(this.retry)
@@ -59,11 +80,17 @@ export class LiveVideo {
   receive(command: MediaCommand & { attemptId?: string }): void {
     const { attempt } = this
     if (!attempt || command.attemptId !== attempt.id) return
-    if (command.type === 'iceConfig') void this.offer(attempt, command.iceServers)
-    else if (command.type === 'answer') void this.acceptAnswer(attempt, command.sdp)
-    else if (command.type === 'fallback') this.fail(attempt, command.retry)
-    else if ('error' in command) attempt.isExchanging = false
-    else this.acceptCandidates(attempt, command)
+    if (command.type === 'iceConfig') {
+      this.report(attempt, attempt.connection ? 'config-late-ignored' : 'config-received', {
+        serverCount: command.iceServers.length,
+      })
+      void this.offer(attempt, command.iceServers)
+    } else if (command.type === 'answer') void this.acceptAnswer(attempt, command.sdp)
+    else if (command.type === 'fallback') this.fail(attempt, command.retry, 'host')
+    else if ('error' in command) {
+      attempt.isExchanging = false
+      this.report(attempt, 'exchange-error', { exchangeId: command.exchangeId })
+    } else this.acceptCandidates(attempt, command)
   }
 
   private begin(): void {
@@ -71,25 +98,42 @@ export class LiveVideo {
     if (!viewing || typeof RTCPeerConnection === 'undefined') return
     const { network, iceServers, tell } = this.options
     const attempt: Attempt = {
-      ...{ id: crypto.getRandomValues(new Uint32Array(4)).join('-'), connection: null, connectedAt: 0 },
+      ...{
+        id: crypto.getRandomValues(new Uint32Array(4)).join('-'),
+        connection: null,
+        begunAt: performance.now(),
+        connectedAt: 0,
+      },
       ...{ local: [], localDone: false, sent: 0, remote: [], received: 0, remoteDone: false },
       ...{ exchangeId: 0, isExchanging: false, timers: [] },
     }
     this.attempt = attempt
     tell({ type: 'iceConfig', epoch: viewing.epoch, attemptId: attempt.id })
-    this.after(attempt, network.iceConfigMs + network.iceConfigBridgeMs, () => void this.offer(attempt, iceServers))
+    this.report(attempt, 'config-requested')
+    this.after(attempt, network.iceConfigMs + network.iceConfigBridgeMs, () => {
+      if (!attempt.connection) this.report(attempt, 'config-deadline')
+      void this.offer(attempt, iceServers)
+    })
   }
 
   private async offer(attempt: Attempt, iceServers: DesktopIceServer[] | RTCIceServer[]): Promise<void> {
     const { viewing } = this
     if (attempt.connection || !viewing) return
-    const { network, video, tell } = this.options
+    const { network, video, sound, tell } = this.options
     const connection = new RTCPeerConnection({ iceServers: iceServers as RTCIceServer[] })
     attempt.connection = connection
     connection.addTransceiver('video', { direction: 'recvonly' })
+    if (viewing.audio) connection.addTransceiver('audio', { direction: 'recvonly' })
     connection.ontrack = ({ track }) => {
+      if (track.kind === 'audio') {
+        playWhenAllowed(sound, track)
+        return
+      }
       video.srcObject = new MediaStream([track])
-      video.onloadeddata = () => this.setPlaying(true)
+      video.onloadeddata = () => {
+        this.report(attempt, 'first-frame')
+        this.setPlaying(true)
+      }
       void video.play().catch(() => undefined)
     }
     const gathered = new Promise<void>((resolve) => {
@@ -110,12 +154,15 @@ export class LiveVideo {
       if (!viewing.trickleIce)
         await Promise.race([gathered, new Promise((resolve) => setTimeout(resolve, network.legacyGatherMs))])
     } catch {
-      this.fail(attempt, true)
+      this.fail(attempt, true, 'setup')
       return
     }
     if (this.attempt !== attempt) return
+    this.report(attempt, 'offer-sent', { trickleEnabled: viewing.trickleIce })
     tell({ type: 'offer', epoch: viewing.epoch, attemptId: attempt.id, sdp: connection.localDescription?.sdp ?? '' })
-    this.after(attempt, network.answerMs, () => !connection.remoteDescription && this.fail(attempt, true))
+    this.after(attempt, network.answerMs, () => {
+      if (!connection.remoteDescription) this.fail(attempt, true, 'answer-timeout')
+    })
   }
 
   private async acceptAnswer(attempt: Attempt, sdp: string): Promise<void> {
@@ -124,11 +171,14 @@ export class LiveVideo {
     try {
       await connection?.setRemoteDescription({ type: 'answer', sdp })
     } catch {
-      this.fail(attempt, true)
+      this.fail(attempt, true, 'answer')
       return
     }
     if (this.attempt !== attempt) return
-    this.after(attempt, network.connectMs, () => attempt.connectedAt === 0 && this.fail(attempt, true))
+    this.report(attempt, 'answer-applied')
+    this.after(attempt, network.connectMs, () => {
+      if (attempt.connectedAt === 0) this.fail(attempt, true, 'connect-timeout')
+    })
     if (this.viewing?.trickleIce) this.exchange(attempt, performance.now() + network.exchangeMs)
   }
 
@@ -173,25 +223,28 @@ export class LiveVideo {
       // A picture that stands still because nothing arrives must not pass for the present one.
       this.setPlaying(false)
       this.after(attempt, network.disconnectedMs, () => {
-        if (attempt.connection?.connectionState !== 'connected') this.fail(attempt, true)
+        if (attempt.connection?.connectionState !== 'connected') this.fail(attempt, true, 'disconnected')
       })
-    } else if (state === 'failed' || state === 'closed') this.fail(attempt, true)
+    } else if (state === 'failed' || state === 'closed') this.fail(attempt, true, 'transport')
   }
 
   private async measure(attempt: Attempt, before: number): Promise<void> {
     const { viewing } = this
     const { connection } = attempt
     if (this.attempt !== attempt || !viewing || connection?.connectionState !== 'connected') return
-    let [bytes, latencyMs, isRelayed]: [number, number | null, boolean] = [0, null, false]
+    let [bytes, latencyMs]: [number, number | null] = [0, null]
+    let kinds: { localKind?: string; remoteKind?: string } = {}
     const stats = await connection.getStats()
     stats.forEach((entry) => {
       if (entry.type === 'inbound-rtp') bytes += entry.bytesReceived ?? 0
       if (entry.type === 'candidate-pair' && entry.nominated) {
         if (typeof entry.currentRoundTripTime === 'number') latencyMs = entry.currentRoundTripTime * 1000
-        isRelayed = stats.get(entry.localCandidateId)?.candidateType === 'relay'
+        const kindOf = (id: string) => stats.get(id)?.candidateType ?? 'unknown'
+        kinds = { localKind: kindOf(entry.localCandidateId), remoteKind: kindOf(entry.remoteCandidateId) }
       }
     })
-    const transport = isRelayed ? 'relay' : 'direct'
+    if (before === 0) this.report(attempt, 'selected-pair', kinds)
+    const transport = Object.values(kinds).includes('relay') ? 'relay' : 'direct'
     const { epoch } = viewing
     this.options.tell({
       type: 'networkStats',
@@ -203,8 +256,9 @@ export class LiveVideo {
     this.after(attempt, 1_000, () => void this.measure(attempt, bytes))
   }
 
-  private fail(attempt: Attempt, mayRetry: boolean): void {
+  private fail(attempt: Attempt, mayRetry: boolean, reason: string): void {
     if (this.attempt !== attempt) return
+    this.report(attempt, 'failed', { reason })
     const { stableMs, retryMs } = this.options.network
     if (attempt.connectedAt > 0 && performance.now() - attempt.connectedAt > stableMs) this.failures = 0
     this.abandon()
@@ -218,7 +272,13 @@ export class LiveVideo {
     for (const timer of attempt?.timers ?? []) clearTimeout(timer)
     attempt?.connection?.close()
     this.options.video.srcObject = null
+    this.options.sound.srcObject = null
     this.setPlaying(false)
+  }
+  private report(attempt: Attempt, stage: string, more: object = {}): void {
+    const elapsedMs = Math.round(performance.now() - attempt.begunAt)
+    const report = { stage, attemptId: attempt.id, elapsedMs, ...more }
+    if (this.viewing) this.options.tell({ type: 'rtcDiagnostics', epoch: this.viewing.epoch, report })
   }
   private after(attempt: Attempt, ms: number, work: () => void): void {
     attempt.timers.push(window.setTimeout(() => this.attempt === attempt && work(), ms))

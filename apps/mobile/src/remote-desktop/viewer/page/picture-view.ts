@@ -12,6 +12,7 @@ export class PictureView {
   private readonly layers: HTMLElement[]
   private size = { width: 1280, height: 800 }
   private zoom = 1
+  private fills = false
   /** Of the stage's middle, in parts of the picture. */
   private middle: Point = { x: 0.5, y: 0.5 }
   private readonly moved: () => void
@@ -29,9 +30,20 @@ export class PictureView {
     this.place()
   }
 
+  hasShape(width: number, height: number): boolean {
+    return Math.abs(width / height - this.size.width / this.size.height) < 0.01
+  }
+  /** Over the whole page, whatever is cut off; or all of it, whatever room is left. */
+  fill(fills: boolean): void {
+    this.fills = fills
+    this.zoom = 1
+    this.place()
+  }
+
   get scale(): number {
     const { clientWidth, clientHeight } = this.stage
-    return Math.min(clientWidth / this.size.width, clientHeight / this.size.height) * this.zoom || 1
+    const sides = [clientWidth / this.size.width, clientHeight / this.size.height]
+    return (this.fills ? Math.max(...sides) : Math.min(...sides)) * this.zoom || 1
   }
 
   /** The picture's part at a place of the page; outside it, the nearest. */

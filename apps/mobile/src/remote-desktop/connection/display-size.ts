@@ -1,0 +1,90 @@
+import type { DesktopDisplayMode, RemoteDesktopLease } from 'tamber-shared/remote-desktop/protocol'
+import { CodedError } from '@/lib/coded-error'
+import type { RememberedResolution } from '../preferences/remembered-resolution'
+import { findRememberedMode, fittedDisplayModes, viewerDisplaySize } from '../viewing/display-fit'
+import type { DisplayWish } from '../viewing/viewer-session'
+import type { ConnectionParts } from './desktop-state'
+import type { PictureSource } from './picture-source'
+
+interface Size {
+  width: number
+  height: number
+}
+
+/** The size of the computer's display while the phone looks at it; it has its own again afterwards. */
+export class DisplaySize {
+  /** The place that the picture has on the phone. */
+  viewport: Size | null = null
+  private readonly parts: ConnectionParts
+  private readonly picture: PictureSource
+
+  constructor(parts: ConnectionParts, picture: PictureSource) {
+    this.parts = parts
+    this.picture = picture
+  }
+
+  async modes(): Promise<DesktopDisplayMode[]> {
+    const { session, deps, state } = this.parts
+    const { lease } = session
+    const { capabilities, isFitted } = state.get()
+    if (!lease || !capabilities?.displayModes) return []
+    if (isFitted && this.viewport) return fittedDisplayModes(this.viewport, lease.display)
+    const modes = (await deps.request({ op: 'displayModes', lease: lease.lease })) as DesktopDisplayMode[]
+    return Array.isArray(modes) ? modes : []
+  }
+  async choose({ id, width, height }: DesktopDisplayMode): Promise<void> {
+    const size = { width, height }
+    const { isFitted } = this.parts.state.get()
+    await this.change(isFitted ? { size } : { size, modeId: id })
+    this.remember(isFitted ? this.fitRecord(size) : { kind: 'mode', modeId: id, ...size })
+  }
+  /** The shape of the place that the picture has on this phone, or the display's own again. */
+  async fitToPhone(isFitted: boolean): Promise<void> {
+    const size = this.viewport && viewerDisplaySize(this.viewport.width, this.viewport.height)
+    if (isFitted && !size) throw new CodedError('DESKTOP_VIEWPORT_TOO_SMALL')
+    await this.change(isFitted && size ? { size } : { restore: true })
+    this.setFitted(isFitted)
+    this.remember(isFitted && size ? this.fitRecord(size) : null)
+  }
+
+  /** As the user left this display the last time. */
+  async restore(lease: RemoteDesktopLease): Promise<void> {
+    const { session, deps } = this.parts
+    const record = await deps.resolutions.read(lease.display.id)
+    if (!record || session.lease !== lease || !lease.controlling) return
+    const { width, height } = record
+    if (record.kind === 'mode') {
+      const mode = findRememberedMode(await this.modes(), record)
+      if (mode && !mode.current) await this.change({ size: { width, height }, modeId: mode.id })
+      return
+    }
+    const window = deps.resolutions.window()
+    if (record.window?.width !== window.width || record.window.height !== window.height) return
+    await this.change({ size: { width, height } })
+    this.setFitted(true)
+  }
+
+  private setFitted(isFitted: boolean): void {
+    this.parts.state.set((state) => ({ ...state, isFitted }))
+  }
+  private fitRecord(size: Size): RememberedResolution {
+    const { width, height } = this.viewport ?? size
+    const viewport = { width: Math.round(width), height: Math.round(height) }
+    return { kind: 'fit', ...size, viewport, window: this.parts.deps.resolutions.window() }
+  }
+  private remember(record: RememberedResolution | null): void {
+    const { session, deps } = this.parts
+    if (session.lease) deps.resolutions.remember(session.lease.display.id, record)
+  }
+  private async change(wish: Pick<DisplayWish, 'size' | 'modeId' | 'restore'>): Promise<void> {
+    const { session, state, deps, publishLease } = this.parts
+    const { capabilities } = state.get()
+    const keepVideo = capabilities?.liveDisplaySwitch === true
+    const lease = await session.fitDisplay({ ...wish, keepVideo, control: capabilities?.autoControl === true })
+    const { width, height } = lease.display
+    const restore = wish.restore === true
+    if (lease.videoKept) deps.post({ type: 'displayGeometry', width, height, restore })
+    else this.picture.restart({ width, height, restore })
+    publishLease()
+  }
+}
