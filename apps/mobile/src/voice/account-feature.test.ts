@@ -9,7 +9,12 @@ import {
   refreshMobileVoiceDictionary,
 } from './dictionary/dictionary-cache'
 import { buildMobileVoiceDictionaryEntryViews } from './dictionary/read-dictionary'
-import { getMobileVoiceInputHistoryForHost, recordMobileVoiceInputHistoryForHost } from './history/voice-history'
+import {
+  getMobileVoiceInputHistoryForHost,
+  recordMobileVoiceInputHistoryForHost,
+  storageKeyForHostDevice,
+} from './history/voice-history'
+import { clearAllMobileVoiceCredentials } from './service/stored-credentials'
 import { serializeSpeakerFilterStorage, speakerFilterPrefsKey, speakerProfileKey } from './speaker/speaker-storage'
 
 const stamp = (ms: number, node: string) => `${ms.toString(36).padStart(10, '0')}.0000.${node}`
@@ -36,6 +41,19 @@ test('after signing out nothing is left of what was said, nor of who said it', a
   expect(await secureStore.getItem(speakerProfileKey(key))).toBeNull()
   expect(await getMobileVoiceInputHistoryForHost('laptop')).toEqual([])
   expect(await getMobileVoiceInputHistoryForHost('desk')).toEqual([])
+})
+
+test('keys of voice services that earlier versions have stored go with the next session', async () => {
+  await recordMobileVoiceInputHistoryForHost('desk/1', 'one')
+  const left = [
+    'zqt.mobileVoiceCredential.v1.hosts',
+    storageKeyForHostDevice('laptop', 'zqt.mobileVoiceCredential.v1'),
+    storageKeyForHostDevice('desk/1', 'zqt.mobileVoiceCredential.v1'),
+    'zqt.mobileVoiceLiteLlmSettings.v1',
+  ]
+  for (const key of left) await secureStore.setItem(key, '["laptop"]')
+  await clearAllMobileVoiceCredentials()
+  expect(await Promise.all(left.map((key) => secureStore.getItem(key)))).toEqual(left.map(() => null))
 })
 
 test('only a fresher dictionary takes the place of the one that is known', async () => {

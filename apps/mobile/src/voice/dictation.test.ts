@@ -81,6 +81,18 @@ test.each([
   expect(field.text).toBe(WRITTEN)
 })
 
+test('twice in one sentence the network is away for a while, and no word is missing or doubled', async () => {
+  const sentence = `${WRITTEN} ${WRITTEN}`
+  const { dictation, field, microphone } = await speak(sentence)
+  for (const at of [400, 1_000]) {
+    await pause(at)
+    await sandbox.control.troubleVoice({ awayMs: 2_000 / SPEED })
+  }
+  await vi.waitFor(() => expect(microphone.isRecordingOver()).toBe(true), { interval: 5, timeout: 10_000 })
+  expect(await dictation.finish()).toBe(true)
+  expect(field.text).toBe(sentence)
+})
+
 test('what the user types in front and corrects meanwhile stays, and the later words follow', async () => {
   const { dictation, field, microphone } = await speak(SAID, 'Also')
   await vi.waitFor(() => expect(field.text).toMatch(/tomatoes/), { interval: 5 })

@@ -6,7 +6,11 @@ import { playHaptic } from '@/ui/play-haptic'
 import { isMobileRealtimeAudioAvailable } from './capture/capture'
 import { playMobileVoiceInputEndCue } from './capture/end-cue'
 import { resolveMobileVoiceRecordingPermission } from './capture/recording-permission'
-import { recordMobileVoiceInputHistoryForHost } from './history/voice-history'
+import { refreshMobileVoiceDictionary } from './dictionary/dictionary-cache'
+import {
+  recordMobileVoiceInputHistoryForHost,
+  updateMobileVoiceInputHistoryEntryForHost,
+} from './history/voice-history'
 import { prewarmMobileVoiceStart, takePrewarmedMobileVoiceAsr } from './prewarm'
 import { createMobileVoiceControllerSession, type MobileVoiceControllerSession } from './run/dictation-session'
 import type { VoiceRunState } from './run/voice-input-controller'
@@ -27,6 +31,10 @@ export interface DictationField {
   account: VoiceAccount | null
   target: VoiceTextTarget
   selection(): TextSelection | undefined
+  /** The message that is being answered, for whoever polishes the text. */
+  replyToMessage?(): string
+  /** Asks a computer how it spells the words of its user. */
+  readDictionary?(deviceId: string): Promise<unknown>
 }
 
 export interface DictationStatus {
@@ -72,6 +80,15 @@ export function createDictation(field: () => DictationField): Dictation {
   let run: Run | null = null
   let noticeTimer: ReturnType<typeof setTimeout> | undefined
 
+  /** What stands around the words to come. */
+  const surroundings = (selection: TextSelection | undefined) => {
+    const draft = field().target.readCurrentDraft()
+    const { start, end } = selection ?? { start: draft.length, end: draft.length }
+    return {
+      ...{ selectionBefore: draft.slice(0, start), selectedText: draft.slice(start, end) },
+      ...{ selectionAfter: draft.slice(end), replyToMessage: field().replyToMessage?.() },
+    }
+  }
   const set = (change: Partial<DictationStatus>) => status.set((before) => ({ ...before, ...change }))
   const noticeOthers = (heardIn: Run) => {
     if (run !== heardIn) return
@@ -116,12 +133,14 @@ export function createDictation(field: () => DictationField): Dictation {
     status,
     prepare() {
       const { deviceId, account } = field()
-      if (!run && account && deviceId && isMobileRealtimeAudioAvailable()) prewarmMobileVoiceStart(deviceId, account)
+      if (run || !account || !deviceId || !isMobileRealtimeAudioAvailable()) return
+      prewarmMobileVoiceStart(deviceId, account)
+      prepareSpeakerFilter()
     },
     async start() {
       if (run) return
       const requestedAt = Date.now()
-      const { deviceId, account, target, selection } = field()
+      const { deviceId, account, target, selection, readDictionary } = field()
       if (!account || !deviceId) {
         set({ state: 'error', error: new VoiceError('noComputer').message })
         return
@@ -159,19 +178,30 @@ export function createDictation(field: () => DictationField): Dictation {
           set({ isStarting: false })
           return
         }
+        if (readDictionary) void refreshMobileVoiceDictionary(deviceId, () => readDictionary(deviceId))
         const ready = takePrewarmedMobileVoiceAsr(deviceId)
         const credential = ready?.credential ?? createMobileZephynVoiceCredential(deviceId)
         const context = ready?.voiceContext ?? new MobileZephynVoiceRunContext(account, credential.settings.language)
+        const initialSelection = selection()
         begun.session = createMobileVoiceControllerSession({
           ...{ credential, requestedAt, target },
           ...(ready && { asr: ready.asr }),
           audioGate: openGate(() => noticeOthers(begun)),
           ...(credential.settings.playInteractionSound && { onReadyForEndCue: playMobileVoiceInputEndCue }),
           recordHistory: (text) => recordMobileVoiceInputHistoryForHost(deviceId, text),
+          updateHistoryEntry: (id, text) => updateMobileVoiceInputHistoryEntryForHost(deviceId, id, text),
           connectionProvider: context.createAsrConnection,
-          initialSelection: selection(),
+          refinement: {
+            refinerTargetProvider: context.createRefinerTarget,
+            refineRequestBudget: context.refineRequestBudget,
+            warmRefiner: context.warmRefiner,
+            refinementContext: surroundings(initialSelection),
+          },
+          initialSelection,
           onStateChanged(state) {
-            if (run !== begun || begun.finishing) return
+            if (run !== begun) return
+            if (state === 'refining') set({ state })
+            if (begun.finishing) return
             if (state === 'listening') {
               playHaptic('commit')
               set({ state, isStarting: false })
@@ -201,9 +231,17 @@ export function createDictation(field: () => DictationField): Dictation {
   return dictation
 }
 
-/** The filter's code is read only where it can work. Should it fail, everybody may speak. */
+/** The filter's code is read only where it can work. */
+const speakerFilter = () => (speakerModels.isAvailable() ? import('./speaker/speaker-filter') : null)
+
+/** Its models take seconds to load on a slow device: where it is on, that should be over before somebody speaks. */
+export function prepareSpeakerFilter(): void {
+  void speakerFilter()
+    ?.then(({ prepareMobileSpeakerGate }) => prepareMobileSpeakerGate())
+    .catch(() => undefined)
+}
+
+/** Should the filter fail, everybody may speak. */
 async function openGate(onFiltered: () => void) {
-  if (!speakerModels.isAvailable()) return null
-  const { createMobileSpeakerGate } = await import('./speaker/speaker-filter')
-  return createMobileSpeakerGate(onFiltered)
+  return (await speakerFilter())?.createMobileSpeakerGate(onFiltered) ?? null
 }

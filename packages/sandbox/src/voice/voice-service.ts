@@ -6,23 +6,24 @@ import { SOCKET_AUTH_REFUSED, SOCKET_AUTH_TIMEOUT_MS } from 'tamber-shared/socke
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { Identity } from '../cloud/identity.ts'
 import { createTickets } from '../cloud/tickets.ts'
-import { invalidParams, Refusal } from '../server/reply.ts'
-import type { Routes } from '../server/router.ts'
-import { createListener } from './listener.ts'
+import { invalidParams, notFound, Refusal } from '../server/reply.ts'
+import type { RequestContext, Routes } from '../server/router.ts'
+import { type RealtimeProfile, readMessage, serveRealtime } from './realtime-connection.ts'
+import type { Recognition, VoiceTrouble } from './recognition.ts'
+import { countRequest, refine } from './refiner.ts'
+import { serveVolcengine } from './volcengine-connection.ts'
 import { SAMPLE_RATE } from './word-tones.ts'
 
 export const VOICE_SOCKET_PATH = '/api/voice/ws'
 const TICKET_MS = 60_000
-const ITEM = 'conversation.item.input_audio_transcription.'
+const REFINEMENTS_PER_SESSION = 2
 
-/** What goes wrong with the voice service on request. */
-export interface VoiceTrouble {
-  /** It accepts a connection only after so long. */
-  readyAfterMs?: number
-  /** It takes connections and never says a word. */
-  isSilent?: boolean
-  /** All connections end now, and none is taken for so long. */
-  awayMs?: number
+/** The first is the one that phones ask for; the others speak the protocols of further services. */
+const PROVIDERS: Record<string, { model: string; protocolProfile: RealtimeProfile | 'volcengine-sauc-duration' }> = {
+  'tencent-realtime-asr': { model: '16k_zh_en_2.0', protocolProfile: 'quenmar-transcription-v1' },
+  'qwen-realtime-asr': { model: 'realtime', protocolProfile: 'qwen-asr-server-vad' },
+  'openai-realtime-asr': { model: 'transcribe', protocolProfile: 'openai-transcription-manual' },
+  'volcengine-sauc': { model: 'bigmodel', protocolProfile: 'volcengine-sauc-duration' },
 }
 
 export interface VoiceReport {
@@ -34,82 +35,84 @@ export interface VoiceReport {
   heardMs: number
   /** All that it has written down: a busy machine's microphone may have lost a word before that. */
   written: string
+  /** How often a text was to be polished. */
+  refinements: number
 }
 
 /** Writes down what is said, in the protocol of the real service. */
 export function createVoiceService(identity: Identity, clock: Clock) {
   const server = new WebSocketServer({ noServer: true, maxPayload: 4 * 1024 * 1024, perMessageDeflate: false })
   const tickets = createTickets<string>(clock, TICKET_MS)
+  const sessions = createTickets<{ accountId: string; refinements: number }>(clock)
   let trouble: VoiceTrouble = {}
   let awayUntil = 0
   let connections = 0
-  let heardMs = 0
+  let heardBytes = 0
+  let refinements = 0
   const written: string[] = []
   const isAway = () => awayUntil > clock.monotonic()
+  const recognition: Recognition = {
+    clock,
+    trouble: () => trouble,
+    takeFailure() {
+      const { failsNextSentence = false } = trouble
+      trouble = { ...trouble, failsNextSentence: false }
+      return failsNextSentence
+    },
+    noteHeard(bytes) {
+      heardBytes += bytes
+    },
+    noteWritten: (sentence) => written.push(sentence),
+  }
+
+  function sessionOf({ headers, params }: RequestContext) {
+    const { account } = identity.authenticate(headers.authorization)
+    const session = sessions.find(params.id)
+    if (session?.accountId !== account.id) throw notFound('There is no such session')
+    return session
+  }
 
   const routes: Routes = {
     'POST /api/voice/sessions': ({ headers, body, origin }) => {
       if (isAway()) throw new Refusal(503, 'UNAVAILABLE', 'The voice service is away')
       const { account } = identity.authenticate(headers.authorization)
       if (body.mode !== 'dictation') throw invalidParams('"mode" must be "dictation"')
-      if (body.asrProvider !== 'tencent-realtime-asr') throw invalidParams('"asrProvider" is not known')
+      const provider = PROVIDERS[String(body.asrProvider)]
+      if (!provider) throw invalidParams('"asrProvider" is not known')
+      const enabled = body.refinerProvider === 'auto'
       return {
-        sessionId: randomUUID(),
-        ticket: tickets.issue(account.id, randomBytes(32).toString('base64url')),
+        sessionId: sessions.issue({ accountId: account.id, refinements: 0 }, randomUUID()),
+        ticket: tickets.issue(provider.protocolProfile, randomBytes(32).toString('base64url')),
         asr: {
           provider: body.asrProvider,
           websocketUrl: `${origin.replace(/^http/, 'ws')}${VOICE_SOCKET_PATH}`,
-          protocolProfile: 'quenmar-transcription-v1',
           sampleRate: SAMPLE_RATE,
-          model: '16k_zh_en_2.0',
+          ...provider,
         },
-        refiner: { enabled: false },
+        refiner: { enabled, ...(enabled && { maxRefineRequests: REFINEMENTS_PER_SESSION }) },
       }
+    },
+    'POST /api/voice/sessions/:id/refine': (request) => {
+      countRequest(sessionOf(request), REFINEMENTS_PER_SESSION)
+      refinements += 1
+      return refine(request.body, trouble.refiner, clock)
+    },
+    'POST /api/voice/sessions/:id/refine-warmup': (request) => {
+      sessionOf(request)
+      return {}
     },
   }
 
   /** A ticket opens one socket. */
-  const admits = (authorization: unknown): boolean =>
-    typeof authorization === 'string' && tickets.take(authorization.replace(/^Bearer /, '')) !== null
-
-  function serve(socket: WebSocket): void {
-    connections += 1
-    const say = (type: string, fields: object = {}) => {
-      if (socket.readyState === socket.OPEN) socket.send(JSON.stringify({ type, ...fields }))
+  function admit(socket: WebSocket, authorization: unknown): void {
+    const profile = typeof authorization === 'string' ? tickets.take(authorization.replace(/^Bearer /, '')) : null
+    if (profile === null) {
+      socket.close(SOCKET_AUTH_REFUSED.code, SOCKET_AUTH_REFUSED.reason)
+      return
     }
-    let itemId = randomUUID()
-    let sentences = 0
-    // A language with blanks: each later sentence begins with one.
-    const spaced = (text: string) => (sentences > 0 && text ? ` ${text}` : text)
-    const listener = createListener({
-      onText: (text) => say(`${ITEM}text`, { item_id: itemId, text: spaced(text), stash: '' }),
-      onSentence(text) {
-        say('input_audio_buffer.committed', { item_id: itemId })
-        say(`${ITEM}completed`, { item_id: itemId, transcript: spaced(text) })
-        itemId = randomUUID()
-        if (text) written.push(text)
-        if (text) sentences += 1
-      },
-    })
-    let isReady = false
-    socket.on('message', (data) => {
-      const message = readMessage(data.toString())
-      if (trouble.isSilent || !message) return
-      if (message.type === 'session.update') {
-        clock.setTimeout(() => {
-          isReady = true
-          say('session.updated')
-        }, trouble.readyAfterMs ?? 0)
-      } else if (!isReady) say('error', { error: { message: 'The session is not ready' } })
-      else if (message.type === 'input_audio_buffer.append') {
-        const bytes = Buffer.from(String(message.audio), 'base64')
-        heardMs += (bytes.length / 2 / SAMPLE_RATE) * 1_000
-        listener.hear(bytes)
-      } else if (message.type === 'session.finish') {
-        listener.end()
-        say('session.finished')
-      }
-    })
+    connections += 1
+    if (profile === 'volcengine-sauc-duration') serveVolcengine(socket, recognition)
+    else serveRealtime(socket, profile as RealtimeProfile, recognition)
   }
 
   return {
@@ -122,20 +125,17 @@ export function createVoiceService(identity: Identity, clock: Clock) {
       const { authorization } = incoming.headers
       server.handleUpgrade(incoming, raw, head, (socket) => {
         socket.on('error', () => socket.terminate())
-        const refuse = () => socket.close(SOCKET_AUTH_REFUSED.code, SOCKET_AUTH_REFUSED.reason)
         if (authorization !== undefined) {
-          if (admits(authorization)) serve(socket)
-          else refuse()
+          admit(socket, authorization)
           return
         }
         // A browser sets no headers; it says the same with its first frame.
-        const timer = setTimeout(refuse, SOCKET_AUTH_TIMEOUT_MS)
+        const timer = setTimeout(() => admit(socket, null), SOCKET_AUTH_TIMEOUT_MS)
         socket.once('close', () => clearTimeout(timer))
         socket.once('message', (data) => {
           clearTimeout(timer)
           const frame = readMessage(data.toString())
-          if (frame?.type === 'auth' && admits(frame.authorization)) serve(socket)
-          else refuse()
+          admit(socket, frame?.type === 'auth' ? frame.authorization : null)
         })
       })
     },
@@ -146,26 +146,12 @@ export function createVoiceService(identity: Identity, clock: Clock) {
       if (next.awayMs) for (const socket of server.clients) socket.terminate()
     },
     report(): VoiceReport {
-      const report = {
-        open: server.clients.size,
-        connections,
-        heardMs: Math.round(heardMs),
-        written: written.join(' '),
-      }
-      return report
+      const heardMs = Math.round((heardBytes / 2 / SAMPLE_RATE) * 1_000)
+      return { open: server.clients.size, connections, heardMs, written: written.join(' '), refinements }
     },
     close(): void {
       for (const socket of server.clients) socket.terminate()
       server.close()
     },
-  }
-}
-
-function readMessage(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text)
-    return typeof value === 'object' ? (value as Record<string, unknown> | null) : null
-  } catch {
-    return null
   }
 }

@@ -1,4 +1,5 @@
 import { useTranslation } from '@/i18n/use-translation'
+import { speakerModels } from '@/platform/device/speaker-models'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { ActionInfoRow } from '@/ui/settings-rows/settings-rows'
@@ -16,6 +17,13 @@ export function VoiceGroup() {
         onPress={() => push('/settings/voice-dictionary')}
         testID="settings.voiceDictionary"
       />
+      {speakerModels.isAvailable() ? (
+        <ActionInfoRow
+          label={t('settings.voiceSpeakerFilter.screenTitle')}
+          onPress={() => push('/settings/voice-speaker-filter')}
+          testID="settings.voiceSpeakerFilter"
+        />
+      ) : null}
     </SettingsGroup>
   )
 }

@@ -51,6 +51,9 @@ async function readEntries(host: string): Promise<HistoryEntry[]> {
 const historyId = (text: string, createdAt: number) =>
   `voice-${createdAt.toString(36)}-${voiceHash(`${createdAt}:${text}`)}`
 
+/** The computers for which something was dictated. */
+export const listMobileVoiceHistoryHosts = (): Promise<string[]> => inTurn(readHosts)
+
 /** What was dictated for a computer, newest first. */
 export const getMobileVoiceInputHistoryForHost = (deviceId: string): Promise<string[]> =>
   inTurn(async () => (await readEntries(requireHost(deviceId))).map(({ text }) => text))
@@ -72,6 +75,24 @@ export const recordMobileVoiceInputHistoryForHost = (deviceId: string, dictated:
     const next = compactVoiceInputHistoryIfNeeded([entry, ...entries])
     await secureStore.setItem(storageKeyForHostDevice(host), JSON.stringify(next))
     return entry.id
+  })
+
+/** A dictation that was polished afterwards is remembered as it stands now. */
+export const updateMobileVoiceInputHistoryEntryForHost = (
+  deviceId: string,
+  id: string,
+  changed: string,
+): Promise<void> =>
+  inTurn(async () => {
+    const host = requireHost(deviceId)
+    const text = normalizeVoiceHistoryText(changed)
+    const entries = await readEntries(host)
+    if (!text || !entries.some((entry) => entry.id === id)) return
+    const next = entries.flatMap((entry) => {
+      if (entry.id === id) return { ...entry, text }
+      return entry.text === text ? [] : entry
+    })
+    await secureStore.setItem(storageKeyForHostDevice(host), JSON.stringify(compactVoiceInputHistoryIfNeeded(next)))
   })
 
 export const clearAllMobileVoiceInputHistories = (): Promise<void> =>

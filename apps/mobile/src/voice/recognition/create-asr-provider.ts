@@ -3,6 +3,7 @@ import { isMobileVoiceRateLimited, VoiceError } from '../service/voice-errors'
 import type { MobileAsrProvider } from './asr-provider'
 import { MobileFallbackAsrProvider } from './fallback-asr-provider'
 import { type AsrProviderOptions, MobileRealtimeAsrProvider } from './realtime-asr-provider'
+import { MobileVolcengineSaucAsrProvider } from './volcengine/sauc-provider'
 
 export function mobileAsrCredentialChain({ asr, asrProviderChain }: MobileVoiceCredential): AsrEntry[] {
   const chain = asrProviderChain && asrProviderChain.length > 0 ? asrProviderChain : [asr]
@@ -12,6 +13,9 @@ export function mobileAsrCredentialChain({ asr, asrProviderChain }: MobileVoiceC
 function createFor(entry: AsrEntry, options: AsrProviderOptions): MobileAsrProvider {
   const credential = { ...options.credential, asr: entry }
   if (entry.mode === 'realtime-websocket') return new MobileRealtimeAsrProvider({ ...options, credential })
+  const isVolcengine =
+    entry.mode === 'provider-native-websocket' && entry.protocolProfile === 'volcengine-sauc-duration'
+  if (isVolcengine) return new MobileVolcengineSaucAsrProvider({ ...options, credential })
   throw new VoiceError('serviceUnavailable')
 }
 

@@ -5,8 +5,9 @@ export const TURN_SILENCE_MS = 400
 const SILENCE_KEPT_MS = 10_000
 const MOST_KEPT_MS = 600_000
 
-interface KeptChunk {
-  base64: string
+interface KeptChunk<Sound> {
+  /** As it is sent. */
+  sound: Sound
   durationMs: number
   addedAt: number
   sent: boolean
@@ -17,11 +18,16 @@ interface KeptChunk {
 }
 
 /** What was said and not yet written down. When the connection is lost, it is said again. */
-export class KeptAudio {
-  private chunks: KeptChunk[] = []
+export class KeptAudio<Sound> {
+  private readonly turnSilenceMs: number
+  private chunks: KeptChunk<Sound>[] = []
   private turn = 1
   private turnHasVoice = false
   private silenceMs = 0
+
+  constructor(turnSilenceMs = TURN_SILENCE_MS) {
+    this.turnSilenceMs = turnSilenceMs
+  }
 
   clear(): void {
     this.chunks = []
@@ -30,18 +36,16 @@ export class KeptAudio {
     this.silenceMs = 0
   }
 
-  add(bytes: Uint8Array, base64: string, durationMs: number, now: number): KeptChunk {
+  add(bytes: Uint8Array, sound: Sound, durationMs: number, now: number): void {
     const silence = silenceAround(bytes, durationMs)
     const hasSound = silence !== null
     if (silence) {
-      if (this.turnHasVoice && this.silenceMs + silence.beforeMs >= TURN_SILENCE_MS) this.turn += 1
+      if (this.turnHasVoice && this.silenceMs + silence.beforeMs >= this.turnSilenceMs) this.turn += 1
       this.turnHasVoice = true
       this.silenceMs = silence.afterMs
     } else if (this.turnHasVoice) this.silenceMs += durationMs
-    const chunk = { base64, durationMs, addedAt: now, sent: false, hasSound, turn: this.turn }
-    this.chunks.push(chunk)
+    this.chunks.push({ sound, durationMs, addedAt: now, sent: false, hasSound, turn: this.turn })
     this.limit(now)
-    return chunk
   }
 
   /** An open microphone in a silent room must not fill the memory. Nothing unsent goes. */
@@ -58,7 +62,7 @@ export class KeptAudio {
     })
   }
 
-  unsent = (): KeptChunk[] => this.chunks.filter(({ sent }) => !sent)
+  unsent = (): KeptChunk<Sound>[] => this.chunks.filter(({ sent }) => !sent)
 
   forgetConnection(): void {
     for (const chunk of this.chunks) {
@@ -77,7 +81,7 @@ export class KeptAudio {
     if (turn === undefined) return
     const ended = open.filter((chunk) => chunk.turn <= turn)
     let pauseMs = 0
-    while (ended.at(-1)?.hasSound === false && pauseMs < TURN_SILENCE_MS) pauseMs += ended.pop()?.durationMs ?? 0
+    while (ended.at(-1)?.hasSound === false && pauseMs < this.turnSilenceMs) pauseMs += ended.pop()?.durationMs ?? 0
     for (const chunk of ended) chunk.itemId = itemId
   }
 

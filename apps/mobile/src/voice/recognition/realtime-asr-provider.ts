@@ -1,8 +1,6 @@
 import { encodeBase64 } from 'tamber-shared/base64'
 import { type Clock, systemClock } from '@/lib/clock'
-import { createDeferred, type Deferred } from '@/lib/deferred'
 import { openSocket } from '@/platform/network/sockets'
-import type { PlatformSocket, SocketCloseEvent } from '@/platform/network/sockets-types'
 import { pcmDurationMs } from '../capture/pcm'
 import type { MobileVoiceCredential } from '../service/voice-credential'
 import { classifyMobileVoiceFailure, VoiceError } from '../service/voice-errors'
@@ -18,6 +16,7 @@ import {
   readServiceMessage,
   type ServiceMessage,
 } from './realtime-messages'
+import { openServiceSocket, type ServiceSocket } from './service-socket'
 import { TranscriptItems } from './transcript-items'
 
 export interface AsrProviderOptions {
@@ -31,12 +30,11 @@ export interface AsrProviderOptions {
 }
 
 const PROFILES = ['quenmar-transcription-v1', 'qwen-asr-server-vad', 'openai-transcription-manual']
-const DEFAULT_CONNECT_TIMEOUT_MS = 5_000
+export const DEFAULT_CONNECT_TIMEOUT_MS = 5_000
 const SESSION_FINISH_FLUSH_TIMEOUT_MS = 20_000
-const DEFAULT_FLUSH_TIMEOUT_MS = 4_000
-const RECOVERY_WAIT_MS = 3_000
+export const DEFAULT_FLUSH_TIMEOUT_MS = 4_000
+export const RECOVERY_WAIT_MS = 3_000
 const MIN_COMMIT_AUDIO_MS = 100
-const OPEN = 1
 
 /** Recognition over a socket that speaks JSON. The service hears by itself where a sentence ends. */
 export class MobileRealtimeAsrProvider implements MobileAsrProvider {
@@ -46,9 +44,8 @@ export class MobileRealtimeAsrProvider implements MobileAsrProvider {
   private readonly sampleRate: number
   private listener: (event: AsrEvent) => void = () => {}
   private readonly transcript = new TranscriptItems()
-  private readonly kept = new KeptAudio()
-  private socket: PlatformSocket | null = null
-  private connecting: Deferred<void> | null = null
+  private readonly kept = new KeptAudio<string>()
+  private service: ServiceSocket | null = null
   private sessionReady = false
   private stopped = true
   private recovery: Promise<void> | null = null
@@ -103,65 +100,42 @@ export class MobileRealtimeAsrProvider implements MobileAsrProvider {
     this.commits = 0
     this.finishRequested = false
     this.sessionFinished = false
-    const { socket } = this
-    this.socket = null
-    socket?.close()
+    const { service } = this
+    this.service = null
+    service?.close()
   }
 
   private async connect(): Promise<void> {
     const { connectionProvider, credential, websocketFactory = openSocket } = this.options
     if (!connectionProvider) throw new VoiceError('serviceUnavailable')
-    const { websocketUrl, authorizationToken } = await connectionProvider(credential.asr.provider)
+    const connection = await connectionProvider(credential.asr.provider)
     if (this.stopped) throw new VoiceError('cancelled')
-    const socket = websocketFactory(websocketUrl, { headers: { Authorization: `Bearer ${authorizationToken}` } })
-    const attempt = createDeferred<void>()
-    const isCurrent = () => this.socket === socket
-    this.socket = socket
-    this.connecting = attempt
-    const timer = this.clock.setTimeout(
-      () => attempt.reject(new VoiceError('serviceSilent', { isFinal: false })),
-      this.options.connectTimeoutMs ?? DEFAULT_CONNECT_TIMEOUT_MS,
-    )
-    socket.onopen = () => {
-      if (!isCurrent()) return
-      const language = this.options.sourceLanguage ?? credential.settings.language
-      const update = buildSessionUpdateMessage(credential.asr.model, language, this.sampleRate, this.profile)
-      socket.send(JSON.stringify(update))
-    }
-    socket.onmessage = ({ data }) => {
-      const message = isCurrent() && readServiceMessage(data)
-      if (message) this.take(message)
-    }
-    // What closes a socket is told by its close; an error says nothing that people could use.
-    socket.onerror = () => {}
-    socket.onclose = (event) => {
-      if (isCurrent()) this.closed(event)
-    }
+    const service = openServiceSocket({
+      ...{ connection, open: websocketFactory, clock: this.clock },
+      timeoutMs: this.options.connectTimeoutMs ?? DEFAULT_CONNECT_TIMEOUT_MS,
+      onOpen: () => {
+        const language = this.options.sourceLanguage ?? credential.settings.language
+        const update = buildSessionUpdateMessage(credential.asr.model, language, this.sampleRate, this.profile)
+        service.send(JSON.stringify(update))
+      },
+      onMessage: (data) => {
+        const message = readServiceMessage(data)
+        if (message) this.take(message)
+      },
+      onLost: () => {
+        this.sessionReady = false
+        this.service = null
+        this.endFlushes()
+        if (!this.stopped) this.emit('disconnected')
+      },
+    })
+    this.service = service
     try {
-      await attempt.promise
+      await service.ready
     } catch (error) {
-      if (isCurrent()) this.forgetConnection()
-      else socket.close()
+      if (this.service === service) this.forgetConnection()
       throw error
-    } finally {
-      this.clock.clearTimeout(timer)
-      if (this.connecting === attempt) this.connecting = null
     }
-  }
-
-  private closed({ code, reason }: SocketCloseEvent): void {
-    this.sessionReady = false
-    this.socket = null
-    const { connecting } = this
-    if (connecting) {
-      const isRefused = /\b40[13]\b/.test(`${code} ${reason}`)
-      connecting.reject(
-        new VoiceError(isRefused ? 'serviceUnavailable' : 'connectionInterrupted', { isFinal: isRefused }),
-      )
-      return
-    }
-    this.endFlushes()
-    if (!this.stopped) this.emit('disconnected')
   }
 
   private take(message: ServiceMessage): void {
@@ -169,7 +143,7 @@ export class MobileRealtimeAsrProvider implements MobileAsrProvider {
       case 'updated':
         this.sessionReady = true
         this.emit('connected')
-        this.connecting?.resolve()
+        this.service?.accept()
         if (!this.recovery) this.sendKept()
         return
       case 'committed':
@@ -202,7 +176,7 @@ export class MobileRealtimeAsrProvider implements MobileAsrProvider {
         logMobileVoice('warn', 'recognition failed', { reason: classifyMobileVoiceFailure(message.message) })
         const isLateCommit = this.finishRequested && /input_audio_buffer|commit/i.test(message.message)
         const isHarmless = this.profile === 'qwen-asr-server-vad' && isLateCommit && this.transcript.text() !== ''
-        if (this.connecting) this.connecting.reject(new VoiceError('recognitionFailed', { isFinal: false }))
+        if (!this.sessionReady) this.service?.refuse(new VoiceError('recognitionFailed', { isFinal: false }))
         else if (!isHarmless) this.emitError()
         this.endFlushes()
       }
@@ -210,14 +184,14 @@ export class MobileRealtimeAsrProvider implements MobileAsrProvider {
   }
 
   private send(message: object): boolean {
-    if (!this.socket || this.socket.readyState !== OPEN || !this.sessionReady) return false
-    this.socket.send(JSON.stringify(message))
+    if (!this.service?.isOpen() || !this.sessionReady) return false
+    this.service.send(JSON.stringify(message))
     return true
   }
 
   private sendKept(): boolean {
     for (const chunk of this.kept.unsent()) {
-      if (!this.send(appendMessage(chunk.base64, this.profile))) return false
+      if (!this.send(appendMessage(chunk.sound, this.profile))) return false
       chunk.sent = true
       this.bufferedMs += chunk.durationMs
     }
@@ -285,7 +259,6 @@ export class MobileRealtimeAsrProvider implements MobileAsrProvider {
     this.stopped = true
     this.endFlushes()
     this.kept.clear()
-    this.connecting?.reject(new VoiceError('cancelled'))
     this.forgetConnection()
     await this.settledRecovery()
     this.emit('disconnected')

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest'
-import { MobileLiteLlmTextModelClient, makeMobileRefinerPromptCacheKey } from './chat-completion'
+import {
+  MobileLiteLlmTextModelClient,
+  makeMobileRefinerPromptCacheKey,
+  parseJsonObject,
+  readBufferedChatCompletion,
+} from './chat-completion'
 
 const event = (content: unknown) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\r\n\r\n`
 const REPLY = `: hello\r\n\r\n${event('{"te')}${event(['xt":"Wat', { text: 'er the 番茄' }])}${event('"}')}data: [DONE]\r\n\r\n`
@@ -33,6 +38,13 @@ test('a reply is shown while it grows, and a token that has run out is renewed o
   })
   expect(shown).toEqual(['Water the 番茄'])
   expect(used).toEqual(['old', 'new'])
+})
+
+test.each([
+  ['the same events at once', REPLY],
+  ['a plain document', '{"choices":[{"message":{"content":"{\\"text\\":\\"Water the 番茄\\"}"}}]}'],
+])('where replies do not stream, %s is read too', (_, body) => {
+  expect(parseJsonObject(readBufferedChatCompletion(body))).toEqual({ text: 'Water the 番茄' })
 })
 
 test('an error in the middle of a reply fails the request', async () => {

@@ -36,24 +36,36 @@ function readEvent(block: string): unknown {
   return data.length > 0 ? parseJson(data.join('\n')) : undefined
 }
 
-/** Reads a reply while the model writes it; `onTextSnapshot` hears each new state of its text. */
+/** Puts a reply together from its events; `onTextSnapshot` hears each new state of its text. */
+function gatherReply(onTextSnapshot?: (text: string) => void) {
+  let [content, shown, hasFailed] = ['', '', false]
+  return {
+    take(block: string): void {
+      const event = readEvent(block)
+      if (asRecord(asRecord(event)?.error)) hasFailed = true
+      content += deltaOf(event)
+      if (content.length > MAX_RESPONSE_CHARS) throw failed()
+      const text = extractJsonStringFieldSnapshot(content, 'text')
+      if (!text || text === shown) return
+      shown = text
+      onTextSnapshot?.(text)
+    },
+    end(): string {
+      if (hasFailed) throw failed()
+      return content.trim()
+    },
+  }
+}
+
+/** Reads a reply while the model writes it. */
 export async function readStreamingChatCompletion(
   stream: ReadableStream<Uint8Array>,
   onTextSnapshot?: (text: string) => void,
 ): Promise<string> {
   const reader = stream.getReader()
   const decoder = new TextDecoder()
-  let [pending, content, shown, total] = ['', '', '', 0]
-  let hasFailed = false
-  const take = (block: string) => {
-    const event = readEvent(block)
-    if (asRecord(asRecord(event)?.error)) hasFailed = true
-    content += deltaOf(event)
-    const text = extractJsonStringFieldSnapshot(content, 'text')
-    if (!text || text === shown) return
-    shown = text
-    onTextSnapshot?.(text)
-  }
+  const reply = gatherReply(onTextSnapshot)
+  let [pending, total] = ['', 0]
   try {
     for (;;) {
       const { done, value } = await reader.read()
@@ -64,16 +76,31 @@ export async function readStreamingChatCompletion(
       pending = (isCut ? pending.slice(0, -1) : pending).replace(/\r\n?/g, '\n') + (isCut ? '\r' : '')
       const blocks = pending.split('\n\n')
       pending = blocks.pop() ?? ''
-      for (const block of blocks) take(block)
-      if (total > MAX_STREAM_CHARS || Math.max(pending.length, content.length) > MAX_RESPONSE_CHARS) throw failed()
+      for (const block of blocks) reply.take(block)
+      if (total > MAX_STREAM_CHARS || pending.length > MAX_RESPONSE_CHARS) throw failed()
       if (done) break
     }
-    if (pending.trim()) take(pending)
+    if (pending.trim()) reply.take(pending)
   } finally {
     reader.releaseLock()
   }
-  if (hasFailed) throw failed()
-  return content.trim()
+  return reply.end()
+}
+
+/** Reads a reply that has come as one text: the same events, or a plain document. */
+export function readBufferedChatCompletion(body: string, onTextSnapshot?: (text: string) => void): string {
+  if (body.length > MAX_STREAM_CHARS) throw failed()
+  const reply = gatherReply(onTextSnapshot)
+  for (const block of body.replace(/\r\n?/g, '\n').split(/\n{2,}/)) reply.take(block)
+  return reply.end() || extractChatCompletionContent(parseJson(body))
+}
+
+function extractChatCompletionContent(document: unknown): string {
+  const choices = asRecord(document)?.choices
+  const content = asRecord(asRecord(Array.isArray(choices) ? choices[0] : null)?.message)?.content
+  const text = typeof content === 'string' ? content : content ? JSON.stringify(content) : ''
+  if (!text) throw failed()
+  return text
 }
 
 /** The object in a model's reply, also where words stand around it. */
@@ -131,7 +158,12 @@ export class MobileLiteLlmTextModelClient {
       })
     let response = await send(authorization)
     if (response.status === 401) response = await send((await this.target({ refreshAccessToken: true })).authorization)
-    if (!response.ok || !response.body) throw failed()
-    return parseJsonObject(await readStreamingChatCompletion(response.body, onTextSnapshot))
+    if (!response.ok) throw failed()
+    // Not every platform hands a reply on while it comes.
+    return parseJsonObject(
+      response.body
+        ? await readStreamingChatCompletion(response.body, onTextSnapshot)
+        : readBufferedChatCompletion(await response.text(), onTextSnapshot),
+    )
   }
 }

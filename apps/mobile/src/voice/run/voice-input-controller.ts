@@ -5,7 +5,8 @@ import { isVoiced } from '../capture/pcm'
 import type { AsrEvent, AudioTrace, MobileAsrProvider } from '../recognition/asr-provider'
 import { keepTrying } from '../recognition/keep-trying'
 import type { AudioGate } from './audio-gate'
-import type { VoiceTimelineEvent, VoiceTimelineLogger } from './voice-timeline'
+import { normalized, type RefinementOptions, RunRefinement } from './run-refinement'
+import type { VoiceRunEvent, VoiceTimelineLogger } from './voice-timeline'
 
 export type VoiceRunState = 'idle' | 'listening' | 'submitting' | 'refining' | 'done' | 'error'
 
@@ -14,6 +15,7 @@ export interface VoiceSegment {
   source: 'mic'
   status: 'draft' | 'submitted'
   text: string
+  /** What was heard, when `text` is a refined form of it. */
   basedOnText?: string
   updatedAt: number
 }
@@ -24,7 +26,7 @@ export interface VoiceTextRange {
 }
 export interface VoiceInputCallbacks {
   onStateChanged?(state: VoiceRunState, reason?: string): void
-  onDraftChanged(text: string, segment: VoiceSegment, source: 'partial' | 'stable'): void
+  onDraftChanged(text: string, segment: VoiceSegment, source: 'partial' | 'stable' | 'refinement'): void
   onSubmitted(text: string, segment: VoiceSegment): VoiceTextRange | undefined
   onError?(message: string, code: string | undefined, details: { transcriptKept: boolean }): void
 }
@@ -38,6 +40,8 @@ export interface VoiceInputControllerOptions {
   /** Refusals: another attempt would meet the same answer. */
   isFinalFailure?: (error: unknown) => boolean
   audioGate?: AudioGate
+  /** A language model that polishes the text once it stands in its place. */
+  refinement?: RefinementOptions
   clock?: Clock
 }
 
@@ -48,12 +52,11 @@ const STALL_CHECK_MS = 1_000
 const STALL_VOICED_MS = 2_000
 const STALL_WALL_MS = 4_000
 
-const normalized = (text: string): string => text.replace(/\s+/g, ' ').trim()
-
 /** One press of the microphone button: from sound to the text that its owner places. */
 export class VoiceInputController {
   private readonly options: VoiceInputControllerOptions
   private readonly clock: Clock
+  private readonly refinement: RunRefinement | null
   private runId = ''
   private state: VoiceRunState = 'idle'
   private startedAt = 0
@@ -80,6 +83,21 @@ export class VoiceInputController {
   constructor(options: VoiceInputControllerOptions) {
     this.options = options
     this.clock = options.clock ?? systemClock
+    this.refinement =
+      options.refinement === undefined
+        ? null
+        : new RunRefinement(
+            { clock: this.clock, ...options.refinement },
+            {
+              runId: () => this.runId,
+              state: () => this.state,
+              isCancelled: () => this.currentRunCancelled,
+              transcript: () => ({ text: this.latestTranscript, isStable: this.latestTranscriptSource === 'stable' }),
+              record: (runId, event) => this.record(event, runId),
+              redraw: () => this.publishDraft(this.latestTranscript, this.latestTranscriptSource),
+              complete: () => this.setState('done'),
+            },
+          )
     options.asr.onEvent((event) => this.handleAsrEvent(event))
   }
 
@@ -105,6 +123,7 @@ export class VoiceInputController {
     this.audioMsSinceLastSignal = this.voicedAudioMsSinceLastSignal = 0
     this.recovery = null
     this.networkRecoveryAttempts = 0
+    this.refinement?.begin()
     this.options.audioGate?.begin((chunk, trace) => this.forwardAudio(runId, chunk, trace))
     this.endStallCheck = every(STALL_CHECK_MS, () => this.checkAsrStall(), this.clock)
     this.setState('listening')
@@ -132,7 +151,10 @@ export class VoiceInputController {
       this.record({ type: 'first_audio_chunk', elapsedMs: this.elapsed() })
     }
     const voiced = isVoiced(chunk)
-    if (voiced) this.speechActivitySeen = true
+    if (voiced) {
+      this.speechActivitySeen = true
+      this.refinement?.noteSound()
+    }
     if (typeof trace.durationMs === 'number') {
       this.audioMsSinceLastSignal += trace.durationMs
       if (voiced) this.voicedAudioMsSinceLastSignal += trace.durationMs
@@ -151,6 +173,7 @@ export class VoiceInputController {
       case 'stable': {
         if (!isOpen) return
         const { type, text } = event
+        if (text !== this.latestTranscript) this.refinement?.noteChange()
         this.latestTranscript = text
         this.latestTranscriptSource = type
         if (type === 'partial') this.latestPartial = text
@@ -195,9 +218,14 @@ export class VoiceInputController {
   private publishDraft(text: string, source: 'partial' | 'stable'): void {
     const trimmed = text.trim()
     if (!trimmed) return
-    const segment = { ...this.segment(trimmed, 'draft'), id: `draft-${this.runId}` }
-    this.options.callbacks.onDraftChanged(trimmed, segment, source)
-    this.record({ type: 'draft_changed', text: trimmed, reason: `asr_${source}`, source })
+    const { text: shown, basedOnText } = this.refinement?.draftOf(trimmed) ?? { text: trimmed }
+    const isRefined = basedOnText !== undefined
+    const [reason, origin] = isRefined
+      ? (['refinement_preview', 'refinement'] as const)
+      : ([`asr_${source}`, source] as const)
+    const segment = { ...this.segment(shown, 'draft'), id: `draft-${this.runId}`, ...(isRefined && { basedOnText }) }
+    this.options.callbacks.onDraftChanged(shown, segment, origin)
+    this.record({ type: 'draft_changed', text: shown, reason, source: origin })
   }
 
   private segment = (text: string, status: VoiceSegment['status']): VoiceSegment => ({
@@ -215,6 +243,9 @@ export class VoiceInputController {
     this.record({ type: 'stop_clicked' })
     await audioGate?.finish().catch(() => undefined)
     if (!isOpen()) return
+    const early = this.refinement?.atStop() ?? null
+    const drop = (reason: string) =>
+      this.refinement?.discard(early, this.currentRunCancelled ? 'cancelled' : reason, runId)
     let stable: string | undefined
     try {
       stable = await this.finalText(isOpen)
@@ -222,31 +253,49 @@ export class VoiceInputController {
       if (isOpen() && isEmpty() && this.speechActivitySeen && retryEmptyTranscript && asr.recover)
         stable = await this.retryEmptyRecording(isOpen)
     } catch (error) {
+      drop('run_failed')
       if (!isOpen()) return
       this.fail(this.options.recoveryErrorMessage?.(error) ?? errorMessage(error))
       await asr.stop()
       return
     }
-    if (!isOpen()) return
+    if (!isOpen()) {
+      drop('run_failed')
+      return
+    }
     const text = normalized(stable || this.latestTranscript)
     const source = stable ? 'stable' : this.latestTranscriptSource
     await asr.stop()
-    if (!isOpen() || this.transcriptEmitted) return
+    if (!isOpen() || this.transcriptEmitted) {
+      drop('run_failed')
+      return
+    }
     if (text === '') {
+      drop('no_submitted_text')
       if (this.speechActivitySeen)
         this.fail('Voice input detected speech but returned no transcript. Please try again.', 'empty_transcript')
       else this.setState('done', 'no_speech')
       return
     }
+    const segment = { ...this.segment(text, 'submitted'), ...this.refinement?.submission(early, text) }
+    let range: VoiceTextRange | undefined
     try {
-      this.transcriptEmitted = callbacks.onSubmitted(text, this.segment(text, 'submitted')) !== undefined
+      range = callbacks.onSubmitted(segment.text, segment)
     } catch (error) {
       this.submitCallbackThrew = true
+      drop('run_failed')
       this.fail(errorMessage(error))
       return
     }
+    this.transcriptEmitted = range !== undefined
     this.record({ type: 'submitted', text, source })
-    this.setState('done')
+    if (this.refinement && range) {
+      this.setState('refining')
+      void this.refinement.finish(text, segment, range, early)
+    } else {
+      drop('no_editable_range')
+      this.setState('done')
+    }
   }
 
   /** A connection that is lost between the last word and its text is made anew: the words are still there. */
@@ -353,9 +402,13 @@ export class VoiceInputController {
   }
 
   private checkAsrStall(): void {
-    if (this.state !== 'listening') this.endStallCheck()
-    else if (
-      !this.recovery &&
+    if (this.state !== 'listening') {
+      this.endStallCheck()
+      return
+    }
+    if (this.recovery) return
+    this.refinement?.duringPause()
+    if (
       !this.stallWarned &&
       this.voicedAudioMsSinceLastSignal >= STALL_VOICED_MS &&
       this.clock.monotonic() - this.lastAsrSignalAt >= STALL_WALL_MS
@@ -404,10 +457,11 @@ export class VoiceInputController {
   private setState(state: VoiceRunState, reason?: string): void {
     this.state = state
     const usual = state === 'error' ? 'failed' : state === 'done' ? 'success' : undefined
+    if (state === 'done' || state === 'error') this.refinement?.end()
     this.options.callbacks.onStateChanged?.(state, reason ?? usual)
   }
   private elapsed = (): number => this.clock.monotonic() - this.startedAt
-  private record(event: Omit<VoiceTimelineEvent, 'runId' | 'at'> & { type: string }): void {
-    this.options.logger.record({ ...event, runId: this.runId, at: Date.now() })
+  private record(event: VoiceRunEvent, runId = this.runId): void {
+    this.options.logger.record({ ...event, runId, at: Date.now() })
   }
 }

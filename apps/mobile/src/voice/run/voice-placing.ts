@@ -71,6 +71,7 @@ export class VoicePlacing {
 
   /** The user has changed the dictated words. */
   get userTouched(): boolean {
+    this.follow()
     return this.touched
   }
 
@@ -106,6 +107,15 @@ export class VoicePlacing {
     this.write(text)
     if (this.touched) this.addRest(text.trim())
     return this.range !== null
+  }
+
+  /** Puts a better text in place of the words, unless the user has changed them. Gives the text's place in the field. */
+  refine(refined: string): TextSelection | null {
+    const text = refined.trim()
+    this.write(text)
+    if (!this.range || this.touched || this.placed !== text) return null
+    const start = this.range.start + this.lead.length
+    return { start, end: start + text.length }
   }
 
   end(): void {

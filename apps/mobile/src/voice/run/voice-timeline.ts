@@ -1,8 +1,10 @@
-export interface VoiceTimelineEvent {
+export interface VoiceRunEvent {
   type: string
+  [detail: string]: unknown
+}
+export interface VoiceTimelineEvent extends VoiceRunEvent {
   runId: string
   at: number
-  [detail: string]: unknown
 }
 
 /** What happened in a dictation, step by step. */

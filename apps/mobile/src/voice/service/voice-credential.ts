@@ -4,6 +4,7 @@ import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
 import { VOICE_API_BASE_URL } from '@/auth/session-realm'
 import { i18n } from '@/i18n/i18n'
 import { asRecord, type UnknownRecord } from '@/lib/read-record'
+import type { DictionaryEntry } from '../dictionary/read-dictionary'
 import { VoiceError } from './voice-errors'
 
 export interface AsrEntry {
@@ -34,7 +35,15 @@ export interface MobileVoiceCredential {
   asrProviderChain?: AsrEntry[]
   refiner: RefinerEntry
   refinerProviderChain?: RefinerEntry[]
-  settings: { language: string; refinementEnabled: boolean; playInteractionSound: boolean }
+  settings: {
+    language: string
+    refinementEnabled: boolean
+    playInteractionSound: boolean
+    dictionaryEntries?: readonly DictionaryEntry[]
+    /** Newest first. */
+    voiceInputHistory?: readonly string[]
+    refinementInstructions?: string
+  }
   hostDeviceId: string
   storageVersion: 1
   syncedAt: string
@@ -159,9 +168,14 @@ export function assertMobileVoiceCredentialShape(value: unknown): asserts value 
   }
 }
 
-/** The text without these secrets, also where they stand encoded. */
-export function redactVoiceSecrets(text: string, secrets: readonly (string | null | undefined)[]): string {
-  const forms = secrets.flatMap((secret) => (secret ? [secret, encodeURIComponent(secret), encodeURI(secret)] : []))
+/** The text without the credential's key or another secret, also where it stands encoded. */
+export function redactMobileVoiceCredentialText(
+  value: unknown,
+  secret: string | Pick<MobileVoiceCredential, 'proxyApiKey'>,
+): string {
+  const text = value instanceof Error ? value.message : String(value)
+  const key = typeof secret === 'string' ? secret : secret.proxyApiKey
+  const forms = key ? [key, encodeURIComponent(key), encodeURI(key)] : []
   return forms.reduce((shown, form) => shown.replaceAll(form, '[REDACTED]'), text)
 }
 

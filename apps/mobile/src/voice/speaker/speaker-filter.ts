@@ -47,6 +47,8 @@ interface Profile {
 }
 
 const HYDRATION_MS = 2_000
+/** Until then what is said waits for the models; later everybody may speak. */
+const LOADING_MS = 10_000
 const MAX_EMBEDDING_VALUES = 4_096
 const PROGRESS_MS = 250
 
@@ -195,13 +197,24 @@ function ensureModelsLoaded(): Promise<void> {
   return loading
 }
 
+/** Somebody is about to speak: the models load meanwhile, where they will be needed. */
+export async function prepareMobileSpeakerGate(): Promise<void> {
+  await hydrateMobileSpeakerFilter()
+  const { enabled, modelState } = state.get()
+  if (enabled && profile && modelState === 'ready') await ensureModelsLoaded()
+}
+
+function isDoneWithin(work: Promise<void>, ms: number): Promise<boolean> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => resolve(false), ms)
+    work.then(() => resolve(true), reject).finally(() => clearTimeout(timer))
+  })
+}
+
 /** For one dictation; null when everybody may speak. The models are loaded before it is given out. */
 export async function createMobileSpeakerGate(onFiltered?: () => void): Promise<SpeakerGate | null> {
   const asked = owner
-  const isInTime = await Promise.race([
-    hydrateMobileSpeakerFilter().then(() => true),
-    new Promise<boolean>((resolve) => setTimeout(() => resolve(false), HYDRATION_MS)),
-  ])
+  const isInTime = await isDoneWithin(hydrateMobileSpeakerFilter(), HYDRATION_MS)
   const passThrough = (reason: string) => logMobileVoice('warn', 'speaker gate passthrough', { reason })
   if (!isInTime) passThrough('hydration_timeout')
   const { supported, enabled, modelState, strictness } = state.get()
@@ -209,7 +222,10 @@ export async function createMobileSpeakerGate(onFiltered?: () => void): Promise<
   if (modelState === 'missing') void downloadMobileSpeakerModels()
   if (modelState !== 'ready') return null
   const { embedding } = profile
-  await ensureModelsLoaded()
+  if (!(await isDoneWithin(ensureModelsLoaded(), LOADING_MS))) {
+    passThrough('loading_timeout')
+    return null
+  }
   return new SpeakerGate({
     engine: createOnnxSpeakerGateEngine(speakerModels),
     enrolledEmbedding: embedding,

@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest'
+import { decodeVolcengineMessage, encodeVolcengineAudioOnlyRequest, encodeVolcengineRequest } from './frames'
 import {
-  decodeVolcengineMessage,
   definiteVolcengineTranscriptPrefix,
-  encodeVolcengineAudioOnlyRequest,
-  encodeVolcengineRequest,
   getVolcengineTranscriptConfirmation,
   mergeRecoveredTranscript,
-} from './frames'
+} from './transcript'
 
 test('frames begin as the service expects them, and damaged ones give what they hold', () => {
   const sound = new Uint8Array(64)
