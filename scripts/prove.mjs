@@ -1,10 +1,10 @@
-// npm run prove: sending and beginning tasks against many seeded histories and real kills. What npm test runs of it is a sample.
+// npm run prove: sending, beginning tasks and messages to groups against many seeded histories and real kills. What npm test runs of it is a sample.
 import { availableParallelism } from 'node:os'
 import { install, main, run } from './toolchain.mjs'
 
 const HISTORIES = 10_000
 const KILLS = 1_500
-const folder = 'apps/mobile/src/sessions'
+const folder = 'apps/mobile/src'
 
 await main(async () => {
   await install()
@@ -16,7 +16,7 @@ await main(async () => {
     return code === 0
   }
   console.log(
-    `${each * shards} histories of sending and of beginning tasks on ${shards} processes, then ${KILLS} kills …`,
+    `${each * shards} histories of sending, of beginning tasks and of messages to groups on ${shards} processes, then ${KILLS} kills …`,
   )
   const live = (file) =>
     Promise.all(
@@ -25,10 +25,11 @@ await main(async () => {
       ),
     )
   const lived = [
-    ...(await live('outbox/outbox-histories.test.ts')),
-    ...(await live('new-session/new-session-histories.test.ts')),
+    ...(await live('sessions/outbox/outbox-histories.test.ts')),
+    ...(await live('sessions/new-session/new-session-histories.test.ts')),
+    ...(await live('chat/outbox/chat-outbox.test.ts')),
   ]
-  const killed = await part('outbox/outbox-kills.test.ts', { ZEPHYN_KILLS: `${KILLS}` })
+  const killed = await part('sessions/outbox/outbox-kills.test.ts', { ZEPHYN_KILLS: `${KILLS}` })
   if (!killed || lived.includes(false)) process.exitCode = 1
   else console.log('0 lost, 0 repeated, 0 reordered.')
 })

@@ -29,9 +29,13 @@ test('what is said before the service listens stands in the composer, and is sen
 test('a new task and the answer to an agent can be spoken, too', async ({ page, world }) => {
   await signInByEmail(page, world)
   await page.getByTestId('home.newChatButton').click()
-  await page.getByTestId('session.voiceButton').filter({ visible: true }).click()
-  await expect(composerInput(page)).toHaveText(/^please/)
-  await page.getByTestId('session.voiceButton').filter({ visible: true }).click()
+  // Held while somebody speaks, and let go.
+  await page.getByTestId('session.voiceButton').filter({ visible: true }).hover()
+  await page.mouse.down()
+  await expect(page.getByTestId('session.voiceRecordingPill')).toHaveText('0:04', { timeout: 20_000 })
+  await page.mouse.up()
+  await expect(composerInput(page)).toHaveText(/^please/, { timeout: 15_000 })
+  await expect(page.getByTestId('session.voiceRecordingPill')).toBeHidden()
   await page.getByTestId('newSession.back').click()
 
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()

@@ -92,14 +92,59 @@ test('a worktree whose task was never made is taken back when the app starts aga
   const { deviceId, workFolder } = await desk(world)
   const repo = join(workFolder, 'garden-diary')
   await signInByEmail(page, world)
-  await openNewTask(page)
-  await chooseFolder(page, 'garden-diary')
+  // The project's own row begins there.
+  await page.getByTestId('home.projectNewTask').first().click()
+  await expect(shown(page, 'newSession.folder')).toContainText('garden-diary')
   await shown(page, 'newSession.worktree').click()
   await world.control.delayNextAnswer(deviceId, 'worktree:create', 86_400_000)
   await beginTask(page, 'Fail in a worktree')
   await expect.poll(() => worktreesOf(repo)).toHaveLength(1)
-  await page.reload()
+  await page.goto('/')
+  // Nobody knows yet what became of it: the text comes once that is certain.
+  await openNewTask(page)
+  await expect(composerInput(page)).toHaveText('Fail in a worktree')
   await expect.poll(() => worktreesOf(repo)).toHaveLength(0)
+})
+
+test('a model picked before the computer has named its own stays, and full access is asked about once for each account', async ({
+  page,
+  world,
+}) => {
+  const { deviceId } = await desk(world)
+  const allow = page.getByRole('alertdialog').getByRole('button', { name: 'Allow everything' })
+  const permission = shown(page, 'newSession.permissionPill')
+  const choosePermission = async (name: string) => {
+    await permission.click()
+    await page.getByRole('button', { name: `Use “${name}”` }).click()
+  }
+  await signInByEmail(page, world)
+  await world.control.delayNextAnswer(deviceId, 'tamber:get-new-tamber-defaults', 1_500)
+  await openNewTask(page)
+  await shown(page, 'newSession.modelPill').click()
+  await page
+    .getByTestId('newSession.modelSheet')
+    .getByRole('button', { name: /^Haiku 5, / })
+    .first()
+    .click()
+  await choosePermission('Do everything')
+  await allow.click()
+  await expect(permission).toContainText('Do everything')
+  await choosePermission('Ask me')
+  await choosePermission('Do everything')
+  await expect(permission).toContainText('Do everything')
+  await beginTask(page, 'Which model are you?')
+  await expect(shownMessages(page)).toContainText('Model: haiku-5')
+
+  await page.goto('/')
+  await page.getByTestId('home.chromeMenu').click()
+  await page.getByTestId('menu.sign-out').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).last().click()
+  await expect(page.getByTestId('login.title')).toBeVisible()
+  await signInByEmail(page, world, 'lin@example.com')
+  await openNewTask(page)
+  await expect(permission).toContainText('Ask me')
+  await choosePermission('Do everything')
+  await expect(allow).toBeVisible()
 })
 
 test('two tasks in worktrees change the same file without meeting', async ({ page, world }) => {

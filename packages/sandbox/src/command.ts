@@ -34,7 +34,7 @@ export async function runCommand(args: string[], createHost: ComputerOptions['cr
     const control = createSandboxControl(sandbox.origin)
     for (const fault of options.faults) await control.faultFrames(fault)
     if (options.tokenLifetime !== undefined) await control.setAccessTokenLifetime(options.tokenLifetime)
-    console.log(options.web ? welcome(sandbox.origin, options.password) : howToSignIn(options.password))
+    console.log(options.web ? welcome(sandbox, options.password) : howToSignIn(options.password))
     console.log(`ready ${sandbox.origin}`)
   } catch (error) {
     console.error(sentenceFor(error, port) ?? error)

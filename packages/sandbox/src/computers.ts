@@ -1,9 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { Clock } from 'tamber-shared/clock'
+import type { OpenRecord } from 'tamber-shared/records'
 import type { Devices } from './cloud/devices.ts'
 import { HostStore } from './host/data/store.ts'
-import type { Host, HostOptions, ScreenChange } from './host/types.ts'
+import { NEVER_SIGNED_IN } from './host/models/sign-ins.ts'
+import type { Desk } from './host/remote-desktop/host-screen.ts'
+import type { Host, HostOptions, ScreenChange, TeammateChange } from './host/types.ts'
 import type { HostServices } from './host-services.ts'
 import { createHostRelayLink } from './relay/host-link.ts'
 import type { Relay } from './relay/relay.ts'
@@ -35,14 +38,22 @@ export interface Computers {
   holdAgents(isHeld: boolean): void
   hang(deviceId: string, ms: number): void
   setScreen(deviceId: string, change: ScreenChange): Promise<void>
+  desk(deviceId: string): Promise<Desk | undefined>
   delayNextAnswer(deviceId: string, channel: string, ms: number): void
   refuseNextCall(deviceId: string, channel: string): void
   hangAfterNextCall(deviceId: string, channel: string): void
   setQuota(deviceId: string, providerId: string, usedPercent: number | null): void
   nameProject(deviceId: string, path: string, alias: string | null): void
   changeFavorite(deviceId: string, change: unknown): void
+  addAutomation(deviceId: string, input: OpenRecord): { id: string } | undefined
+  runAutomation(deviceId: string, id: string): void
+  changeTeammate(deviceId: string, id: string, change: TeammateChange): void
+  /** The id of the task with this title, or of any when nothing is said. */
+  findTask(deviceId: string, title?: string): string | null
   closeChannels(deviceId: string, names: readonly string[]): void
   offerModels(deviceId: string, count: number): void
+  /** All of them ask the cloud at once what is new. */
+  refreshModels(): void
 }
 
 export interface ComputerOptions {
@@ -87,7 +98,11 @@ export function createComputers(options: ComputerOptions): Computers {
   const computersOf = (accountId: string) =>
     list()
       .filter((computer) => computer.accountId === accountId)
-      .map((computer, at) => ({ ...computer, isFirst: at === 0, isRunning: computer.running }))
+      .map((computer) => ({
+        ...computer,
+        isRunning: computer.running,
+        providers: () => hosts.get(computer.deviceId)?.providers?.() ?? [],
+      }))
 
   function start(deviceId: string): void {
     if (hosts.has(deviceId)) return
@@ -128,7 +143,11 @@ export function createComputers(options: ComputerOptions): Computers {
       // One that never ran is in the account's list all the same.
       const hello = { platform: 'linux', appVersion: '1.0.0', remoteControlEnabled: true, busy: false }
       options.devices.save({ accountId, deviceId, selfName: name, ...hello })
-      if (isNew) new HostStore(state, deviceId, clock.now).setValue('seeded', accountId)
+      if (isNew) {
+        const store = new HostStore(state, deviceId, clock.now)
+        store.setValue('seeded', accountId)
+        store.setValue(NEVER_SIGNED_IN, true)
+      }
       if (running) start(deviceId)
       return find(deviceId)
     },
@@ -151,14 +170,25 @@ export function createComputers(options: ComputerOptions): Computers {
     },
     hang: (deviceId, ms) => hosts.get(deviceId)?.hang?.(ms),
     setScreen: async (deviceId, change) => hosts.get(deviceId)?.setScreen?.(change),
+    desk: async (deviceId) => hosts.get(deviceId)?.desk?.(),
     delayNextAnswer: (deviceId, channel, ms) => hosts.get(deviceId)?.delayNextAnswer?.(channel, ms),
     refuseNextCall: (deviceId, channel) => hosts.get(deviceId)?.refuseNextCall?.(channel),
     hangAfterNextCall: (deviceId, channel) => hosts.get(deviceId)?.hangAfterNextCall?.(channel),
     setQuota: (deviceId, providerId, usedPercent) => hosts.get(deviceId)?.setQuota?.(providerId, usedPercent),
     offerModels: (deviceId, count) => hosts.get(deviceId)?.offerModels?.(count),
+    refreshModels() {
+      for (const host of hosts.values()) void host.refreshModels?.()
+    },
     closeChannels: (deviceId, names) => hosts.get(deviceId)?.closeChannels?.(names),
+    addAutomation: (deviceId, input) => hosts.get(deviceId)?.addAutomation?.(input),
+    runAutomation: (deviceId, id) => hosts.get(deviceId)?.runAutomation?.(id),
+    changeTeammate: (deviceId, id, change) => hosts.get(deviceId)?.changeTeammate?.(id, change),
     changeFavorite: (deviceId, change) => hosts.get(deviceId)?.changeFavorite?.(change),
     nameProject: (deviceId, path, alias) => hosts.get(deviceId)?.nameProject?.(path, alias),
+    findTask(deviceId, title) {
+      const tasks = new HostStore(state, deviceId, clock.now).sessions()
+      return tasks.find((task) => title === undefined || task.title === title)?.id ?? null
+    },
     setRemoteControl: (deviceId, isEnabled) => hosts.get(deviceId)?.setRemoteControl?.(isEnabled),
   }
   return computers

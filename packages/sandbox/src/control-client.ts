@@ -1,16 +1,21 @@
 import type { ModelFavoriteMutation } from 'tamber-shared/model-favorites'
 import type { NotificationEvent } from 'tamber-shared/notifications'
+import type { GroupMessage, NewGroup } from './cloud/chat/group-steering.ts'
 import type { LogUpload } from './cloud/log-service.ts'
+import type { CatalogTrouble, NewModel } from './cloud/model-service.ts'
 import type { StoredObject } from './cloud/object-store.ts'
 import type { SentMessage } from './cloud/outbox.ts'
 import type { Behaviour } from './cloud/seeds.ts'
 import type { Computer } from './computers.ts'
 import type { FrameFault } from './faults/frame-faults.ts'
 import type { HttpFault } from './faults/http-faults.ts'
-import type { ScreenChange } from './host/types.ts'
+import type { Desk } from './host/remote-desktop/host-screen.ts'
+import type { ScreenChange, TeammateChange } from './host/types.ts'
+import type { ServedModel } from './model-server.ts'
 import type { PairingRequest } from './self-hosted/pairing.ts'
 import type { UpdateOffer, UpdateServerAddress } from './updates/update-server.ts'
-import type { VoiceReport, VoiceTrouble } from './voice/voice-service.ts'
+import type { VoiceTrouble } from './voice/recognition.ts'
+import type { VoiceReport } from './voice/voice-service.ts'
 
 export type { Behaviour, Computer, FrameFault, HttpFault, SentMessage, UpdateServerAddress }
 
@@ -41,12 +46,12 @@ export interface SandboxControl {
   codeFor(contact: string): Promise<string>
   /** What Google or WeChat on the phone would hand over. Without an e-mail address: for someone new. */
   socialCredential(provider: string, email?: string): Promise<string>
-  /** Sharing begins on the computer: this does it there, and gives the invitation for others. */
+  /** Sharing begins on the computer: this does it there, and gives the invitation for others. The title finds the task. */
   shareTask(task: {
     deviceId: string
-    sessionId: string
+    sessionId?: string
     title: string
-  }): Promise<{ sharedTaskId: string; invitation: string }>
+  }): Promise<{ sharedTaskId: string; invitation: string; path: string }>
 
   /** Updates for phones, served over https; resolves to where, and to the certificate to trust. */
   offerUpdates(offer: UpdateOffer): Promise<UpdateServerAddress>
@@ -60,6 +65,17 @@ export interface SandboxControl {
   /** What goes wrong with the service that writes down speech; without a trouble, all is well again. */
   troubleVoice(trouble: VoiceTrouble): Promise<void>
   voiceReport(): Promise<VoiceReport>
+
+  /** A group of people and bots in the cloud; its first person owns it. */
+  addGroup(group: NewGroup): Promise<{ groupId: string; bots: string[] }>
+  /** Somebody writes there without an app; "@" and the name of a bot calls it. */
+  sayInGroup(message: GroupMessage): Promise<void>
+  /** Whoever runs the group has put this person out of it. */
+  removeFromGroup(groupId: string, person: string): Promise<void>
+  /** What the chat service kept of past changes is lost, in one group or everywhere. */
+  resetChatLog(groupId?: string): Promise<void>
+  /** The chat's open sockets stay open and never say anything again. */
+  silenceChat(): Promise<void>
 
   expireAccessTokens(): Promise<void>
   setAccessTokenLifetime(seconds: number): Promise<void>
@@ -91,10 +107,24 @@ export interface SandboxControl {
   nameProject(deviceId: string, path: string, alias: string | null): Promise<void>
   /** The computer's owner signs in to a provider with so many models. */
   offerModels(deviceId: string, count: number): Promise<void>
+  /** A new catalogue of models, with one more of the OpenAI subscription; all computers look for it at once. */
+  publishModel(model: NewModel): Promise<void>
+  /** The next catalogue is one like this, until a good one is published; all computers look for it at once. */
+  troubleCatalog(trouble: CatalogTrouble): Promise<void>
+  /** The organisation's keys no longer open anything. */
+  revokeKeys(organisation: string): Promise<void>
+  /** A model server under somebody's desk; resolves to its address. */
+  startModelServer(models: ServedModel[]): Promise<string>
+  stopModelServer(): Promise<void>
   /** Until it starts again, the computer is one that doesn't open these channels to phones yet. */
   closeChannels(deviceId: string, names: string[]): Promise<void>
   /** As the computer's owner does at the desk; the change has the form in which phones send it. */
   changeFavorite(deviceId: string, change: ModelFavoriteMutation): Promise<void>
+  /** An automation of the computer's, in the form in which phones send it; `needsPlugin` names what it can't do without. */
+  addAutomation(deviceId: string, automation: { name: string; [field: string]: unknown }): Promise<{ id: string }>
+  /** As if its time had come. */
+  runAutomation(deviceId: string, id: string): Promise<void>
+  changeTeammate(deviceId: string, id: string, change: TeammateChange): Promise<void>
   /** The next answer to an agent's request is not taken. */
   refuseNextDecision(deviceId: string): Promise<void>
   /** What agents do on all computers stands still, so that a test need not race them. */
@@ -104,6 +134,8 @@ export interface SandboxControl {
   hangComputer(deviceId: string, ms: number): Promise<void>
   /** Remote desktop as its owner sets it at the desk, or as the machine fails. */
   setScreen(deviceId: string, change: ScreenChange): Promise<void>
+  /** What somebody in front of the computer would notice. */
+  desk(deviceId: string): Promise<Desk>
   /** The computer refuses the next call of this channel, such as "tamber:input:enqueue". */
   refuseNextCall(deviceId: string, channel: string): Promise<void>
   /** The computer does what it is asked, and says so only then; a day later is never. */
@@ -155,6 +187,11 @@ export function createSandboxControl(origin: string): SandboxControl {
     loseStoredObjects: () => tell('objects/lose'),
     troubleVoice: (trouble) => tell('voice', trouble),
     voiceReport: () => ask('voice'),
+    addGroup: (group) => ask('groups', group),
+    sayInGroup: ({ groupId, ...message }) => tell(`groups/${groupId}/say`, message),
+    removeFromGroup: (groupId, person) => tell(`groups/${groupId}/remove`, { person }),
+    resetChatLog: (groupId) => tell('chat/reset-log', { groupId }),
+    silenceChat: () => tell('chat/silence'),
     expireAccessTokens: () => tell('tokens/expire'),
     setAccessTokenLifetime: (seconds) => tell('tokens/lifetime', { seconds }),
     refuseRefresh: (code) => tell('tokens/refuse-refresh', { code }),
@@ -178,8 +215,16 @@ export function createSandboxControl(origin: string): SandboxControl {
     nameProject: (deviceId, path, alias) =>
       tell(`computers/${deviceId}/project-name`, { path, alias: alias ?? undefined }),
     offerModels: (deviceId, count) => tell(`computers/${deviceId}/offer-models`, { count }),
+    publishModel: (model) => tell('models/publish', model),
+    troubleCatalog: (trouble) => tell('models/trouble', { trouble }),
+    revokeKeys: (organisation) => tell('models/revoke-keys', { organisation }),
+    startModelServer: async (models) => (await ask<{ address: string }>('models/server', { models })).address,
+    stopModelServer: () => tell('models/server/stop'),
     closeChannels: (deviceId, names) => tell(`computers/${deviceId}/close-channels`, { names }),
     changeFavorite: (deviceId, change) => tell(`computers/${deviceId}/favorite`, { change }),
+    addAutomation: (deviceId, automation) => ask(`computers/${deviceId}/automations`, automation),
+    runAutomation: (deviceId, id) => tell(`computers/${deviceId}/run-automation`, { id }),
+    changeTeammate: (deviceId, id, change) => tell(`computers/${deviceId}/teammate`, { ...change, id }),
     refuseNextDecision: (deviceId) => tell(`computers/${deviceId}/refuse-decision`),
     holdAgents: () => tell('agents', { held: true }),
     letAgentsGoOn: () => tell('agents', { held: false }),
@@ -187,6 +232,7 @@ export function createSandboxControl(origin: string): SandboxControl {
     refuseNextCall: (deviceId, channel) => tell(`computers/${deviceId}/refuse-call`, { channel }),
     hangAfterNextCall: (deviceId, channel) => tell(`computers/${deviceId}/hang-after-call`, { channel }),
     setScreen: (deviceId, change) => tell(`computers/${deviceId}/screen`, change),
+    desk: async (deviceId) => (await ask<{ desk: Desk }>(`computers/${deviceId}/desk`)).desk,
     hangComputer: (deviceId, ms) => tell(`computers/${deviceId}/hang`, { ms }),
     failDirectPaths: (deviceId) => tell(`computers/${deviceId}/fail-direct-paths`),
 

@@ -3,14 +3,25 @@ import { mayUseObjects, mediaKey, type SharesTask } from './cloud/object-routes.
 import type { ObjectStore } from './cloud/object-store.ts'
 import type { PluginSignIns } from './cloud/plugin-sign-ins.ts'
 import type { SharedTasks } from './cloud/shared-tasks.ts'
+import type { HostGroupWork } from './host/groups/group-turn.ts'
 import { runGit } from './host/run-git.ts'
 import type { HostObjects, HostOptions } from './host/types.ts'
+import { pluginFolders } from './plugin-folders.ts'
 import { openScreenProcess } from './screen/screen-process.ts'
 
 /** What the cloud does for the computer of an account; the phone reaches the same things over HTTP. */
 export type HostServices = Pick<
   HostOptions,
-  'objects' | 'sharedTasks' | 'git' | 'reportTasks' | 'openScreen' | 'signInAt'
+  | 'objects'
+  | 'sharedTasks'
+  | 'git'
+  | 'reportTasks'
+  | 'openScreen'
+  | 'signInAt'
+  | 'modelService'
+  | 'plugins'
+  | 'readLocalPage'
+  | 'groupWork'
 >
 
 export const createHostObjects = (
@@ -33,15 +44,24 @@ export const createHostServices =
     notifications: Pick<Notifications, 'count'>,
     signIns: Pick<PluginSignIns, 'begin'>,
     password: string,
+    groupWorkOf: (deviceId: string) => HostGroupWork,
   ) =>
   (accountId: string, deviceId: string): HostServices => ({
     git: runGit,
+    plugins: pluginFolders,
+    readLocalPage: async (url) => {
+      const response = await fetch(url)
+      const mime = response.headers.get('content-type') ?? 'application/octet-stream'
+      return { status: response.status, mime, bytes: new Uint8Array(await response.arrayBuffer()) }
+    },
+    groupWork: groupWorkOf(deviceId),
     signInAt: signIns.begin,
     openScreen: (folder) => openScreenProcess(folder, password),
     reportTasks: (counts) => notifications.count(accountId, deviceId, counts),
     objects: createHostObjects(objects, accountId, sharedTasks.takesPart),
     sharedTasks: {
       ofSession: (sessionId) => sharedTasks.ofSession({ accountId, deviceId }, sessionId),
+      ownerName: () => sharedTasks.nameOf(accountId),
       create: (sessionId, title) => sharedTasks.create({ accountId, deviceId }, sessionId, title),
       invite: (sharedTaskId) => sharedTasks.invite(accountId, sharedTaskId),
       close: (sharedTaskId) => sharedTasks.close(accountId, sharedTaskId),

@@ -1,7 +1,9 @@
 import { parseArgs } from 'node:util'
+import { GARDEN_CLUB } from './cloud/chat/seed-groups.ts'
 import { SEED_PEOPLE } from './cloud/seeds.ts'
 import type { FrameFault } from './faults/frame-faults.ts'
 import { agentHelp } from './host/agent/scenes.ts'
+import type { Sandbox } from './sandbox.ts'
 
 export interface CommandLine {
   port: number
@@ -85,11 +87,15 @@ export const howToSignIn = (password: string) =>
   ].join('\n')
 
 /** For somebody who starts this for the first time. */
-export const welcome = (origin: string, password: string) => `Open ${origin} in a browser.
+export const welcome = (
+  { origin, sharedTask }: Pick<Sandbox, 'origin' | 'sharedTask'>,
+  password: string,
+) => `Open ${origin} in a browser.
 
 ${howToSignIn(password)}
 
 Then open a task and write "Please run the tests": the agent asks before it does.
+Grace shares a task: open ${sharedTask} as Ada to work in it with her.
 Dictation works too, but nobody here understands speech: whatever you say, sample words appear in step with it.
 What else it understands, and what can go wrong on request: npm start -- --help
 Ctrl-C ends it.`
@@ -111,9 +117,30 @@ export const helpText = (password: string) => `A small cloud, a relay and a comp
 
 ${howToSignIn(password)}
 
+Automations run by the clock (cronExpr "* * * * *" is every minute), and teammates change on their computers:
+  npm run -w sandbox steer computers          names the computers
+  npm run -w sandbox steer addAutomation <computer> '{"name":"Round","prompt":"What is thirsty?","cronExpr":"* * * * *"}'
+      with "needsPlugin":"weather" each run fails until that plugin is there; runAutomation <computer> <id> begins it now
+  npm run -w sandbox steer changeTeammate <computer> moss '{"stage":"profile"}'
+      is being set up again; "stage":"failed" waits for another try, "moves":true goes on in another conversation,
+      "leaves":true is gone, "isSpoilt":true has a record that nobody can read
+
 Updates for phones, over https with a certificate of its own, while the sandbox runs:
   npm run -w sandbox steer offerUpdates '{"package":{"version":"1.1.0","buildNumber":2}}'
 prints where they are. With "breakOffAt":0.4 the next download ends there, with "damaged":true it has a wrong byte, with
 "hangs":true nothing is answered; an older "version" is an old one. "scripts" offers {"id","program"}.
+
+A task of another person opens by the link that this prints; the title names the task on that computer:
+  npm run -w sandbox steer shareTask '{"deviceId":"8a64c2d9-71be-4f0d-8c35-93d5a0b6e421","title":"Sort the labels by name"}'
+
+Ada and Grace share the group "Garden Club" in the cloud, with a bot each; Ada's computer hosts "Potting Shed". A bot that
+is mentioned answers on its owner's computer, and waits while that is off. "plan" lets it propose steps for all bots;
+in a "risky plan" the second step fails once. Somebody else writes there, or what can go wrong:
+  npm run -w sandbox steer sayInGroup '{"groupId":"${GARDEN_CLUB}","from":"grace","text":"@Basil hello"}'
+  npm run -w sandbox steer faultHttp '{"path":"/v1/conversations*","method":"POST","losesAnswer":true,"times":1}'
+      the next message arrives, and its answer is lost; "status":429 and "retryAfterSeconds":5 refuse it instead
+  npm run -w sandbox steer silenceChat        open sockets never say anything again
+  npm run -w sandbox steer resetChatLog       what was kept of past changes is lost
+  npm run -w sandbox steer removeFromGroup ${GARDEN_CLUB} ada
 
 ${agentHelp}`

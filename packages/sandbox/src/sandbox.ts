@@ -14,25 +14,29 @@ import { createAccountDeletions } from './cloud/account-deletion.ts'
 import { accountSessionRoutes } from './cloud/account-sessions.ts'
 import { authorizeRoutes } from './cloud/authorize-pages.ts'
 import { captchaRoutes } from './cloud/captcha-page.ts'
-import { CHAT_SOCKET_PATH, createChatSocket } from './cloud/chat-socket.ts'
-import { chatStartRoutes } from './cloud/chat-start.ts'
+import { createChatService } from './cloud/chat/chat-service.ts'
+import { CHAT_SOCKET_PATH } from './cloud/chat/chat-socket.ts'
+import { seedGroups } from './cloud/chat/seed-groups.ts'
 import { deviceDirectoryRoutes } from './cloud/device-directory.ts'
 import { deviceIdentityRoutes } from './cloud/device-identities.ts'
 import { createDevices } from './cloud/devices.ts'
 import { createIdentity } from './cloud/identity.ts'
 import { createLogService } from './cloud/log-service.ts'
+import { createModelService } from './cloud/model-service.ts'
 import { createNotifications } from './cloud/notifications.ts'
 import { addObjectRoutes } from './cloud/object-routes.ts'
 import { checkWritable, createObjectStore } from './cloud/object-store.ts'
 import { createOutbox } from './cloud/outbox.ts'
 import { createPluginSignIns } from './cloud/plugin-sign-ins.ts'
 import { SEED_PEOPLE } from './cloud/seeds.ts'
-import { createSharedTasks } from './cloud/shared-tasks.ts'
+import { shareTask } from './cloud/share-task.ts'
+import { createSharedTasks, type SharedTasks } from './cloud/shared-tasks.ts'
 import { createSignIn } from './cloud/sign-in.ts'
-import { type ComputerOptions, createComputers } from './computers.ts'
+import { type ComputerOptions, type Computers, createComputers } from './computers.ts'
 import { controlRoutes } from './faults/control-routes.ts'
 import { createFrameFaults } from './faults/frame-faults.ts'
 import { createHttpFaults } from './faults/http-faults.ts'
+import { createModelControl } from './faults/model-control-routes.ts'
 import { createHostServices } from './host-services.ts'
 import { createRelay } from './relay/relay.ts'
 import { createRelaySockets } from './relay/relay-sockets.ts'
@@ -64,6 +68,8 @@ export interface SandboxOptions {
 
 export interface Sandbox {
   readonly origin: string
+  /** Leads into a task that Grace shares; null when it is gone. */
+  readonly sharedTask?: string | null
   close(): Promise<void>
 }
 
@@ -145,19 +151,35 @@ async function assemble(
     },
   })
 
+  const router = new Router()
+  const signObject = addObjectRoutes(router, {
+    ...{ identity, objects, sign: identity.tokens.deriveSecret, sharesTask: sharedTasks.takesPart },
+  })
+  const chat = createChatService(state, identity, objects, signObject)
+
+  const models = createModelService(identity.accounts, identity.tokens.deriveSecret)
+  const hostServices = createHostServices(
+    ...([objects, sharedTasks, notifications, pluginSignIns, options.password, chat.workFor] as const),
+  )
   const computers = createComputers({
     state,
     clock,
     relay,
     devices,
     relayIsThere,
-    services: createHostServices(objects, sharedTasks, notifications, pluginSignIns, options.password),
+    services: (accountId, deviceId) => ({
+      ...hostServices(accountId, deviceId),
+      modelService: {
+        origin: `http://localhost:${port}`,
+        authorization: models.credentialOf(accountId),
+        log: options.print ?? (() => {}),
+      },
+    }),
     workFolder: folders.work,
     createHost: options.createHost,
   })
 
   let updateServer: Promise<UpdateServer> | null = null
-  const router = new Router()
   router.add(signIn.routes)
   router.add(pluginSignIns.routes)
   router.add(accountSessionRoutes(identity))
@@ -169,12 +191,13 @@ async function assemble(
   router.add(notifications.routes)
   router.add(logService.routes)
   router.add(sharedTasks.routes)
-  router.add(chatStartRoutes(state, identity))
-  const chatSocket = createChatSocket(identity)
+  router.add(chat.routes)
   const voice = createVoiceService(identity, clock)
   router.add(voice.routes)
   router.add(modelRoutes)
-  addObjectRoutes(router, { identity, objects, sign: identity.tokens.deriveSecret, sharesTask: sharedTasks.takesPart })
+  router.add(models.routes)
+  const modelControl = createModelControl(models, computers)
+  router.add(modelControl.routes)
   router.add(
     controlRoutes({
       identity,
@@ -186,6 +209,7 @@ async function assemble(
       logService,
       updateServer: () => (updateServer ??= startUpdateServer()),
       computers,
+      chat,
       frameFaults,
       httpFaults,
       voice,
@@ -206,7 +230,7 @@ async function assemble(
     ...(options.webFolder && { webFiles: createWebFiles(options.webFolder) }),
     onUpgrade(incoming, socket, head) {
       const path = incoming.url?.split('?')[0]
-      if (path === CHAT_SOCKET_PATH) chatSocket.upgrade(incoming, socket, head)
+      if (path === CHAT_SOCKET_PATH) chat.socket.upgrade(incoming, socket, head)
       else if (path === VOICE_SOCKET_PATH) voice.upgrade(incoming, socket, head)
       else if (path !== RELAY_SOCKET_PATH) refuseUpgrade(socket, '404 Not Found')
       else if (relayIsThere()) relaySockets.upgrade(incoming, socket, head)
@@ -220,20 +244,32 @@ async function assemble(
     for (const person of SEED_PEOPLE)
       for (const computer of person.computers ?? []) computers.add({ accountId: person.id, ...computer })
   else computers.resume()
+  seedGroups(chat.steering)
+  const invitationToGrace = inviteToGrace(sharedTasks, computers)
 
   return {
     origin: `http://localhost:${server.port}`,
+    sharedTask: invitationToGrace && `http://localhost:${server.port}${invitationToGrace}`,
     async close() {
       await computers.stopAll()
       // While the state is still open: each connection notes when its device was last seen.
       relay.disconnect(() => true, 1001, 'sandbox is ending')
       relaySockets.close()
-      chatSocket.close()
+      chat.socket.close()
       voice.close()
       await (await updateServer)?.close()
+      await modelControl.close()
       await server.close()
       frameFaults.clear()
       release()
     },
   }
+}
+
+/** Grace lets others into one of her tasks from the start; each start gives a new link to it. */
+function inviteToGrace(sharedTasks: SharedTasks, computers: Computers): string | null {
+  const laptop = computers.list().find(({ accountId }) => accountId === 'grace')
+  const title = 'Explain the watering rules'
+  const sessionId = laptop && computers.findTask(laptop.deviceId, title)
+  return sessionId ? shareTask(sharedTasks, laptop, { sessionId, title }).path : null
 }

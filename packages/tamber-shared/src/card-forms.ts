@@ -1,4 +1,5 @@
 import { isRecord } from './is-record.ts'
+import { parseMailAttachmentItems } from './mail-attachments.ts'
 import { matches, parseJson, readList, readName, readOneOf, readText } from './read-record.ts'
 
 export const WISP_CARD_FORM_MAX_VALUE = 16_000
@@ -41,6 +42,7 @@ function readField(value: unknown): WispCardFormField | null {
   if (!label || text === null || !isFlag(multiline) || !isFlag(collapsed)) return null
   if (row !== undefined && !matches(NAME, row)) return null
   const kind = readOneOf(value.kind, ['recipients', 'mail-html', 'mail-attachments', 'hidden'])
+  if (kind === 'mail-attachments' && !parseMailAttachmentItems(text)) return null
   return {
     ...{ name, label, value: text },
     ...(multiline === true && { multiline }),
@@ -48,6 +50,16 @@ function readField(value: unknown): WispCardFormField | null {
     ...(collapsed === true && { collapsed }),
     ...(kind && { kind }),
   }
+}
+
+/** Null for what no form could have sent. */
+export function parseWispCardFormValues(value: unknown): WispCardFormValues | null {
+  const entries = isRecord(value) && !Array.isArray(value) ? Object.entries(value) : []
+  const fits = entries.every(
+    ([name, text]) => isFieldName(name) && readText(text, wispCardFieldMaxValue(name)) !== null,
+  )
+  if (!fits || entries.length === 0 || entries.length > MAX_FIELDS) return null
+  return JSON.stringify(value).length <= MAX_FORM ? (Object.fromEntries(entries) as WispCardFormValues) : null
 }
 
 /** The task behind a link in a card. */

@@ -1,5 +1,11 @@
-import { parseWispCardForm, type WispCardFormField } from './card-forms.ts'
+import {
+  parseWispCardForm,
+  parseWispCardFormValues,
+  type WispCardFormField,
+  type WispCardFormValues,
+} from './card-forms.ts'
 import { isRecord } from './is-record.ts'
+import { BLOB_PICTURE, parseMailAttachmentItems } from './mail-attachments.ts'
 import { matches, readInteger, readList, readName, readOneOf, readText } from './read-record.ts'
 
 const STATES = ['draft', 'syncing', 'sending', 'sent', 'error', 'unconfirmed', 'deleting', 'deleted'] as const
@@ -20,9 +26,25 @@ export interface MailCard {
   state: (typeof STATES)[number]
   status: string
   sendLabel: string
+  continueLabel?: string
+  deleteLabel?: string
   supersededBy?: string
+  /** From which the form was made. */
+  baseValues?: WispCardFormValues
+  /** Pictures in the text, by the name that stands there. */
+  images?: MailPicture[]
   pendingSend?: { deadline: number; label: string; cancelLabel: string; sendNowLabel: string }
 }
+
+export interface MailPicture {
+  cid: string
+  url: string
+}
+
+/** Undefined for a member that is missing, null for a wrong one. */
+const optional = <T>(value: unknown, read: (value: unknown) => T | null): T | null | undefined =>
+  value === undefined ? undefined : read(value)
+const short = (value: unknown) => readText(value, 128)
 
 /** Null when a single part is none: a mail half understood must not be sent. */
 export function parseMailCard(value: unknown): MailCard | null {
@@ -36,17 +58,37 @@ export function parseMailCard(value: unknown): MailCard | null {
   const fields = parseWispCardForm(value.fields)
   const attachments = readList(value.attachments, (name) => readText(name, 1_024), 100)
   const state = readOneOf(value.state, STATES)
-  const pendingSend = value.pendingSend === undefined ? undefined : readPendingSend(value.pendingSend)
-  const supersededBy = value.supersededBy === undefined ? undefined : readText(value.supersededBy, 128)
+  const pendingSend = optional(value.pendingSend, readPendingSend)
+  const supersededBy = optional(value.supersededBy, short)
+  const continueLabel = optional(value.continueLabel, short)
+  const deleteLabel = optional(value.deleteLabel, short)
+  const baseValues = optional(value.baseValues, readBaseValues)
+  const images = optional(value.images, (list) => readList(list, readPicture, 100))
   if (!accountId || !draftId || !matches(/^[a-f0-9-]{36}$/, key) || !fields || !attachments || !state) return null
-  if (from == null || status == null || sendLabel == null || fromLabel == null || supersededBy === null) return null
+  if (from == null || status == null || sendLabel == null || fromLabel == null) return null
+  if ([supersededBy, continueLabel, deleteLabel, baseValues, images].includes(null)) return null
   if (pendingSend === null || (pendingSend && state !== 'sending')) return null
   if (!MAIL_FIELDS.every((name) => fields.some((field) => field.name === name))) return null
   return {
     ...{ accountId, draftId, key, from, fromLabel, fields, attachments, state, status, sendLabel },
     ...(supersededBy && { supersededBy }),
+    ...(continueLabel && { continueLabel }),
+    ...(deleteLabel && { deleteLabel }),
+    ...(baseValues && { baseValues }),
+    ...(images && { images }),
     ...(pendingSend && { pendingSend }),
   }
+}
+
+function readBaseValues(value: unknown): WispCardFormValues | null {
+  const values = parseWispCardFormValues(value)
+  if (!values || !MAIL_FIELDS.every((name) => name in values)) return null
+  return values.attachmentItems === undefined || parseMailAttachmentItems(values.attachmentItems) ? values : null
+}
+
+function readPicture(value: unknown): MailPicture | null {
+  const cid = isRecord(value) ? readText(value.cid, 256) : null
+  return isRecord(value) && cid !== null && matches(BLOB_PICTURE, value.url) ? { cid, url: value.url } : null
 }
 
 function readPendingSend(value: unknown): NonNullable<MailCard['pendingSend']> | null {

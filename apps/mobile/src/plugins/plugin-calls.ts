@@ -1,6 +1,6 @@
+import { REMOTE_RESOURCE_INVOKE_CHANNEL } from 'tamber-shared/remote-resource-requests'
 import type { DeviceInvokeOptions } from '@/device-link/provider/device-link-types'
 import { asRecord } from '@/lib/read-record'
-import { REMOTE_RESOURCE_INVOKE_CHANNEL } from '@/resources/remote-resource-client'
 
 const PLUGIN_COLLECTION = 'plugins'
 const PLUGIN_PAGE_PRIMITIVE = 'plugin-page'

@@ -26,5 +26,12 @@ const createStyles = (colors: Palette) =>
       borderColor: colors.border,
       color: colors.textPrimary,
     },
+    link: { ...textStyles.footnote, color: colors.cta },
+    question: {
+      gap: spacing.sm,
+      padding: spacing.md,
+      borderRadius: radius.control,
+      backgroundColor: colors.surfaceChip,
+    },
     actions: { flexDirection: 'row', gap: spacing.sm },
   }) as const

@@ -1,16 +1,12 @@
+import { REMOTE_RESOURCE_GET_CHANNEL, type RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
 import { BOT_GROUP_CHAT_PRIMITIVE } from 'tamber-shared/remote-resources'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
-import type { RemoteResourceRef } from '@/device-link/provider/pushes/remote-resource-changes'
 import { asRecord, readFitting, readName, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
 import { normalizeRemoteActions, type RemoteAction } from './remote-actions'
 import { isMobileRemoteCollectionSupported, type RemoteResourceTarget } from './remote-collection-rows'
 import { normalizeRemoteResource, normalizeRemoteText, type RemoteResource } from './remote-resource'
-import { normalizeRemoteBlocks, type RemoteBlock } from './remote-resource-blocks'
-import {
-  describeClient,
-  MOBILE_REMOTE_RESOURCE_PRIMITIVES,
-  REMOTE_RESOURCE_GET_CHANNEL,
-} from './remote-resource-client'
+import { normalizeRemoteBlocks, type RemoteBlock, type RemoteBlockBounds } from './remote-resource-blocks'
+import { describeClient, MOBILE_REMOTE_RESOURCE_PRIMITIVES } from './remote-resource-client'
 
 export interface RemoteResourceContent extends RemoteResource {
   readonly actions?: readonly RemoteAction[]
@@ -33,28 +29,54 @@ const MAX_BODY = 8_192
 /** Reads one resource with its content, drawn with what the phone always can and with `primitives`. */
 export async function getRemoteResource(
   invoke: DeviceInvoke,
-  { deviceId }: RemoteResourceTarget,
+  target: RemoteResourceTarget,
   ref: RemoteResourceRef,
   locale: string,
   primitives: readonly string[] = [],
   query?: string,
 ): Promise<RemoteResourceContent> {
+  const { item, reply } = await ask(invoke, target, ref, locale, primitives, query)
+  if (primitives.some((primitive) => WHOLE_PRIMITIVES.includes(primitive)))
+    return { ...item, actions: normalizeRemoteActions(reply.actions), blocks: normalizeRemoteBlocks(reply.blocks) }
+  const actions = readFitting(Array.isArray(reply.actions) ? reply.actions.slice(0, 16) : [], readPlainAction)
+  const blocks = Array.isArray(reply.blocks) ? reply.blocks.slice(0, 256) : null
+  return {
+    ...item,
+    ...(actions.length > 0 && { actions }),
+    ...(blocks && { blocks: readFitting(blocks, (block) => readPlainBlock(block, ref)) }),
+  }
+}
+
+/** The whole data of the resource's block of this kind; null when it has none. */
+export async function readRemoteResourceBlock(
+  invoke: DeviceInvoke,
+  target: RemoteResourceTarget,
+  ref: RemoteResourceRef,
+  primitive: string,
+  locale: string,
+  bounds?: RemoteBlockBounds,
+): Promise<UnknownRecord | null> {
+  const { reply } = await ask(invoke, target, ref, locale, [primitive])
+  return normalizeRemoteBlocks(reply.blocks, bounds).find((block) => block.primitive === primitive)?.data ?? null
+}
+
+async function ask(
+  invoke: DeviceInvoke,
+  { deviceId }: RemoteResourceTarget,
+  ref: RemoteResourceRef,
+  locale: string,
+  primitives: readonly string[],
+  query?: string,
+): Promise<{ item: RemoteResource; reply: UnknownRecord }> {
   if (!isMobileRemoteCollectionSupported(ref.collectionId)) throw new Error('Unsupported mobile resource collection')
   const client = describeClient(locale, [...MOBILE_REMOTE_RESOURCE_PRIMITIVES, ...primitives])
   const reply = asRecord(
     await invoke(deviceId, REMOTE_RESOURCE_GET_CHANNEL, [{ client, ref, ...(query && { query }) }]),
   )
   const item = normalizeRemoteResource(reply, ref.collectionId)
-  if (item?.ref.kind !== ref.kind || item.ref.id !== ref.id) throw new Error('invalid remote resource response')
-  if (primitives.some((primitive) => WHOLE_PRIMITIVES.includes(primitive)))
-    return { ...item, actions: normalizeRemoteActions(reply?.actions), blocks: normalizeRemoteBlocks(reply?.blocks) }
-  const actions = readFitting(Array.isArray(reply?.actions) ? reply.actions.slice(0, 16) : [], readPlainAction)
-  const blocks = Array.isArray(reply?.blocks) ? reply.blocks.slice(0, 256) : null
-  return {
-    ...item,
-    ...(actions.length > 0 && { actions }),
-    ...(blocks && { blocks: readFitting(blocks, (block) => readPlainBlock(block, ref)) }),
-  }
+  if (!reply || item?.ref.kind !== ref.kind || item.ref.id !== ref.id)
+    throw new Error('invalid remote resource response')
+  return { item, reply }
 }
 
 /** One that can be pressed without filling anything in. */

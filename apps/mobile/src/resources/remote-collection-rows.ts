@@ -9,6 +9,15 @@ export interface RemoteResourceTarget {
   /** Out of reach: only what is remembered of it counts. */
   readonly offline?: boolean
 }
+/** A collection that some computers add to the home. */
+export interface RemoteHomeCollection {
+  readonly id: string
+  readonly title: string
+  readonly resourceKind: string
+  readonly placement: 'home-scope'
+  readonly iconName?: string
+  readonly targets: readonly RemoteResourceTarget[]
+}
 /** One item of a collection on one computer. */
 export interface RemoteCollectionRow {
   readonly host: RemoteResourceTarget
@@ -37,7 +46,7 @@ export const toRemoteCollectionRow = (host: RemoteResourceTarget, item: RemoteRe
 })
 
 /** The conversation in which the user talks with a teammate. */
-export function conversationSessionId({ item }: RemoteCollectionRow): string | null {
+export function conversationSessionId({ item }: Pick<RemoteCollectionRow, 'item'>): string | null {
   const link = item.links.find(({ rel, target }) => rel === 'conversation' && target.kind === 'session')
   return link?.target.kind === 'session' ? link.target.sessionId : null
 }

@@ -1,49 +1,47 @@
 import { isChannelRefused } from 'tamber-shared/remote-errors'
+import {
+  REMOTE_RESOURCE_INVOKE_CHANNEL,
+  REMOTE_RESOURCE_LIST_CHANNEL,
+  REMOTE_RESOURCE_LIST_LIMIT,
+  REMOTE_RESOURCE_MANIFEST_CHANNEL,
+  REMOTE_RESOURCE_PROTOCOL_VERSION,
+  type RemoteResourceRef,
+} from 'tamber-shared/remote-resource-requests'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
-import type { RemoteResourceRef } from '@/device-link/provider/pushes/remote-resource-changes'
 import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import { errorMessage } from '@/lib/coded-error'
-import { asRecord, readFitting, readName, readNumber, readText, type UnknownRecord } from '@/lib/read-record'
-import { isMobileRemoteCollectionSupported, type RemoteResourceTarget } from './remote-collection-rows'
+import { asRecord, readFitting, readName, readNumber, readText } from '@/lib/read-record'
+import { normalizeRemoteActions, type RemoteAction } from './remote-actions'
+import {
+  isMobileRemoteCollectionSupported,
+  type RemoteHomeCollection,
+  type RemoteResourceTarget,
+} from './remote-collection-rows'
 import { normalizeRemoteText } from './remote-resource'
 import { type RemoteText, resolveRemoteText } from './remote-text'
 
-export const REMOTE_RESOURCE_MANIFEST_CHANNEL = 'tamber:remote-resources:manifest'
-const LIST_CHANNEL = 'tamber:remote-resources:list'
-export const REMOTE_RESOURCE_GET_CHANNEL = 'tamber:remote-resources:get'
-export const REMOTE_RESOURCE_INVOKE_CHANNEL = 'tamber:remote-resources:invoke'
-const PROTOCOL_VERSION = 1
-const LIST_LIMIT = 200
 const MAX_NAME = 160
 const MAX_TITLE = 512
+const MAX_FALLBACK = 64
 const HOME_PLACEMENT = 'home-scope'
 /** What the phone can draw of a resource. */
 export const MOBILE_REMOTE_RESOURCE_PRIMITIVES = ['status', 'session-link', 'session-controls']
 
-interface RemoteCollectionInfo {
+export interface RemoteCollectionInfo {
   readonly id: string
   readonly resourceKind: string
   readonly title: RemoteText
   readonly placement?: string
-  readonly iconName?: string
-  readonly actionIds: readonly string[]
+  readonly icon?: { readonly name: string; readonly fallbackText: string }
+  readonly actions?: readonly RemoteAction[]
 }
 export interface RemoteResourceManifest {
   readonly protocolVersion: number
   readonly collections: readonly RemoteCollectionInfo[]
 }
-/** A collection that some computers add to the home. */
-export interface RemoteHomeCollection {
-  readonly id: string
-  readonly title: string
-  readonly resourceKind: string
-  readonly placement: 'home-scope'
-  readonly iconName?: string
-  readonly targets: readonly RemoteResourceTarget[]
-}
 
 export const describeClient = (locale: string, primitives: readonly string[] = MOBILE_REMOTE_RESOURCE_PRIMITIVES) => ({
-  protocolVersion: PROTOCOL_VERSION,
+  protocolVersion: REMOTE_RESOURCE_PROTOCOL_VERSION,
   primitives,
   ...(locale && { locale }),
 })
@@ -69,7 +67,7 @@ export async function loadRemoteResourceManifest(
 export function normalizeManifest(reply: unknown): RemoteResourceManifest | null {
   const record = asRecord(reply)
   if (!record || !Array.isArray(record.collections)) return null
-  const protocolVersion = readNumber(record.protocolVersion) ?? PROTOCOL_VERSION
+  const protocolVersion = readNumber(record.protocolVersion) ?? REMOTE_RESOURCE_PROTOCOL_VERSION
   return { protocolVersion, collections: readFitting(record.collections, readCollection) }
 }
 
@@ -80,14 +78,16 @@ function readCollection(value: unknown): RemoteCollectionInfo | null {
   const title = normalizeRemoteText(record?.title, MAX_TITLE)
   if (!id || !resourceKind || !title || !isMobileRemoteCollectionSupported(id)) return null
   const placement = readName(record?.placement, MAX_NAME)
-  const iconName = readName(asRecord(record?.icon)?.name, MAX_NAME)
+  const icon = asRecord(record?.icon)
+  const iconName = readName(icon?.name, MAX_NAME)
+  const fallbackText = readText(icon?.fallbackText, MAX_FALLBACK)
   return {
     id,
     resourceKind,
     title,
     ...(placement && { placement }),
-    ...(iconName && { iconName }),
-    actionIds: readFitting(record?.actions, (action) => readText(asRecord(action)?.id, MAX_NAME)),
+    ...(iconName && fallbackText !== null && { icon: { name: iconName, fallbackText } }),
+    ...(record?.actions !== undefined && { actions: normalizeRemoteActions(record.actions) }),
   }
 }
 
@@ -100,22 +100,13 @@ export async function listRemoteCollection(
   query?: string,
 ): Promise<unknown> {
   if (!isMobileRemoteCollectionSupported(collectionId)) throw new Error('Unsupported mobile resource collection')
-  const request = { client: describeClient(locale), collectionId, limit: LIST_LIMIT, ...(query && { query }) }
-  return invoke(deviceId, LIST_CHANNEL, [request])
-}
-
-/** The data of the resource's block of this kind; null when it has none. */
-export async function readRemoteResourceBlock(
-  invoke: DeviceInvoke,
-  { deviceId }: RemoteResourceTarget,
-  ref: RemoteResourceRef,
-  primitive: string,
-  locale: string,
-): Promise<UnknownRecord | null> {
-  const request = { client: describeClient(locale, [primitive]), ref }
-  const blocks = asRecord(await invoke(deviceId, REMOTE_RESOURCE_GET_CHANNEL, [request]))?.blocks
-  const block = Array.isArray(blocks) ? blocks.find((one) => asRecord(one)?.primitive === primitive) : null
-  return asRecord(asRecord(block)?.data)
+  const request = {
+    client: describeClient(locale),
+    collectionId,
+    limit: REMOTE_RESOURCE_LIST_LIMIT,
+    ...(query && { query }),
+  }
+  return invoke(deviceId, REMOTE_RESOURCE_LIST_CHANNEL, [request])
 }
 
 interface ResourceAction {
@@ -178,10 +169,13 @@ export async function discoverRemoteHomeCollections(
 }
 
 const rememberedManifest = ({ deviceId }: RemoteResourceTarget, home: readonly RemoteHomeCollection[]) => ({
-  protocolVersion: PROTOCOL_VERSION,
+  protocolVersion: REMOTE_RESOURCE_PROTOCOL_VERSION,
   collections: home
     .filter(({ targets }) => targets.some((target) => target.deviceId === deviceId))
-    .map(({ targets: _, ...collection }) => ({ ...collection, actionIds: [] })),
+    .map(({ targets: _, iconName, ...collection }) => ({
+      ...collection,
+      ...(iconName && { icon: { name: iconName, fallbackText: '' } }),
+    })),
 })
 
 function mergeManifests(
@@ -191,11 +185,11 @@ function mergeManifests(
 ): RemoteHomeCollection[] {
   const merged = new Map<string, RemoteHomeCollection>()
   targets.forEach(({ deviceId, deviceName }, at) => {
-    for (const { id, resourceKind, title, placement, iconName } of manifests[at]?.collections ?? []) {
+    for (const { id, resourceKind, title, placement, icon } of manifests[at]?.collections ?? []) {
       const known = merged.get(id)
       if (placement !== HOME_PLACEMENT || (known && known.resourceKind !== resourceKind)) continue
       const own = { id, resourceKind, placement: HOME_PLACEMENT, title: resolveRemoteText(title, locale) } as const
-      const collection = known ?? { ...own, ...(iconName && { iconName }), targets: [] }
+      const collection = known ?? { ...own, ...(icon && { iconName: icon.name }), targets: [] }
       merged.set(id, { ...collection, targets: [...collection.targets, { deviceId, deviceName }] })
     }
   })

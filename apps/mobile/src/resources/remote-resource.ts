@@ -1,5 +1,7 @@
-import { parseRemoteResourceRef, type RemoteResourceRef } from '@/device-link/provider/pushes/remote-resource-changes'
+import { PLUGIN_COLLECTION } from 'tamber-shared/plugin-records/surfaces'
+import { parseRemoteResourceRef, type RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
 import { asRecord, readFitting, readMoment, readName, readText, type UnknownRecord } from '@/lib/read-record'
+import { normalizeRemoteActions, type RemoteAction } from './remote-actions'
 import type { RemoteText } from './remote-text'
 
 /** Something that a computer lists for the phone without the phone knowing it beforehand: a bot, a group, a plugin. */
@@ -8,6 +10,10 @@ export interface RemoteResource {
   readonly revision: string
   readonly display: RemoteResourceDisplay
   readonly links: readonly RemoteResourceLink[]
+  /** What can be done with it, where the lists of its collection say so. */
+  readonly actions?: readonly RemoteAction[]
+  /** Of a plugin: how its computer would have it stand among the others. */
+  readonly pluginOrder?: UnknownRecord
 }
 export interface RemoteResourceDisplay {
   readonly title: RemoteText
@@ -59,7 +65,11 @@ export function normalizeRemoteResource(value: unknown, collectionId: string): R
   const display = readDisplay(record?.display)
   if (ref?.collectionId !== collectionId || !display) return null
   const links = readFitting(record?.links, readLink, MAX_LINKS)
-  return { ref, revision: readText(record?.revision) ?? '', display, links }
+  const plugin = collectionId === PLUGIN_COLLECTION && {
+    actions: normalizeRemoteActions(record?.actions),
+    ...(asRecord(record?.pluginOrder) && { pluginOrder: asRecord(record?.pluginOrder) as UnknownRecord }),
+  }
+  return { ref, revision: readText(record?.revision) ?? '', display, links, ...plugin }
 }
 
 function readDisplay(value: unknown): RemoteResourceDisplay | null {

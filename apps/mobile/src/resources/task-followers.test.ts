@@ -15,7 +15,7 @@ const teammate = (name: string, rel: string, deviceId = 'pc', kind = 'bot'): Rem
 })
 
 test('the bots that follow a task, by name; the same list until the teammates change', async () => {
-  const names = () => cachedTaskFollowers('me', 'pc', 'task').map(({ key }) => key)
+  const names = () => cachedTaskFollowers('me', 'pc', 'task').map(({ item }) => item.ref.id)
   expect(names()).toEqual([])
   const others = [
     teammate('Talks', 'conversation'),

@@ -2,7 +2,6 @@ import type { AccountFeature } from '@/auth/account-features'
 import { discardComposerUploads } from './composer/attachments/use-composer-attachment-intake'
 import { clearComposerDrafts } from './composer/drafts/mobile-composer-drafts'
 import { resetComposerPaletteCache } from './composer/palettes/palette-cache'
-import { clearMobileChatHistoryStore } from './history-view/disk/chat-history-store'
 import { clearHistoryDisk } from './history-view/disk/history-disk-authority'
 import { clearCachedSessionMessages } from './history-view/disk/session-message-cache'
 import { clearRemoteHistoryViews } from './history-view/reads/remote-history-views'
@@ -16,7 +15,6 @@ export const sessionsOfAccount: AccountFeature = {
     () => clearCachedSessionMessages(),
     () => clearMessageReadingPositions(),
     () => clearHistoryDisk(),
-    () => clearMobileChatHistoryStore(),
     () => clearHomeSessionPrCache(),
   ],
   clearDrafts: clearComposerDrafts,

@@ -7,6 +7,7 @@ import {
   remoteHistoryViews,
   resetRemoteHistoryViews,
 } from './history-view/reads/remote-history-views'
+import { noteHostDefaultsChanged } from './new-session/runtime/host-defaults'
 import { remoteSessionStore } from './store/remote-session-store'
 import { provideSessionBelongings } from './store/session-belongings'
 
@@ -14,4 +15,7 @@ connectSessionMirror(remoteSessionStore, remoteHistoryViews)
 provideSessionBelongings({ clearHistoryDisk, clearRemoteHistoryViews, resetRemoteHistoryViews })
 
 /** What is pushed about a session reaches the store by the mirror. */
-export const sessionsOfComputers: LinkFeature = { evict: evictComposerPaletteCacheForDevice }
+export const sessionsOfComputers: LinkFeature = {
+  pushes: { 'tamber:new-tamber-draft:changed': { to: noteHostDefaultsChanged } },
+  evict: evictComposerPaletteCacheForDevice,
+}

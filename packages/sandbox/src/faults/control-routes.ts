@@ -1,9 +1,12 @@
 import { isLoopbackUrl } from 'tamber-shared/secure-url'
 import type { AccountDeletions } from '../cloud/account-deletion.ts'
+import type { ChatService } from '../cloud/chat/chat-service.ts'
+import type { GroupMessage, NewGroup } from '../cloud/chat/group-steering.ts'
 import type { Identity } from '../cloud/identity.ts'
 import type { createLogService } from '../cloud/log-service.ts'
 import type { ObjectStore } from '../cloud/object-store.ts'
 import type { Behaviour } from '../cloud/seeds.ts'
+import { shareTask } from '../cloud/share-task.ts'
 import type { SharedTasks } from '../cloud/shared-tasks.ts'
 import type { SignIn } from '../cloud/sign-in.ts'
 import type { Computers } from '../computers.ts'
@@ -11,7 +14,8 @@ import type { Relay } from '../relay/relay.ts'
 import { invalidParams, notFound, Refusal } from '../server/reply.ts'
 import { type Handler, optionalText, type RequestContext, type Routes, textField } from '../server/router.ts'
 import type { UpdateOffer, UpdateServer } from '../updates/update-server.ts'
-import type { createVoiceService, VoiceTrouble } from '../voice/voice-service.ts'
+import type { VoiceTrouble } from '../voice/recognition.ts'
+import type { createVoiceService } from '../voice/voice-service.ts'
 import type { FrameFault, FrameFaults } from './frame-faults.ts'
 import type { HttpFault, HttpFaults } from './http-faults.ts'
 
@@ -26,6 +30,7 @@ export interface ControlOptions {
   updateServer: () => Promise<UpdateServer>
   logService: Pick<ReturnType<typeof createLogService>, 'find'>
   computers: Computers
+  chat: Pick<ChatService, 'steering' | 'feed'>
   frameFaults: FrameFaults
   httpFaults: HttpFaults
   voice: Pick<ReturnType<typeof createVoiceService>, 'setTrouble' | 'report'>
@@ -82,13 +87,10 @@ export function controlRoutes(options: ControlOptions): Routes {
 
     'POST /__sandbox/shared-tasks': ({ body }) => {
       const deviceId = textField(body, 'deviceId')
-      const accountId = computerAccount(deviceId)
-      const task = sharedTasks.create(
-        { accountId, deviceId },
-        textField(body, 'sessionId'),
-        textField(body, 'title', 128),
-      )
-      return sharedTasks.invite(accountId, task.sharedTaskId)
+      const title = textField(body, 'title', 128)
+      const sessionId = optionalText(body, 'sessionId') ?? computers.findTask(deviceId, title)
+      if (!sessionId) throw notFound('This computer has no task with this title')
+      return shareTask(sharedTasks, { accountId: computerAccount(deviceId), deviceId }, { sessionId, title })
     },
 
     'POST /__sandbox/updates': async ({ body }) => {
@@ -109,6 +111,15 @@ export function controlRoutes(options: ControlOptions): Routes {
 
     'POST /__sandbox/voice': ({ body }) => options.voice.setTrouble(body as VoiceTrouble),
     'GET /__sandbox/voice': () => options.voice.report(),
+
+    // Groups
+    'POST /__sandbox/groups': ({ body }) => options.chat.steering.add(body as unknown as NewGroup),
+    'POST /__sandbox/groups/:id/say': ({ params, body }) =>
+      options.chat.steering.say({ ...(body as unknown as GroupMessage), groupId: params.id ?? '' }),
+    'POST /__sandbox/groups/:id/remove': ({ params, body }) =>
+      options.chat.steering.remove(params.id ?? '', textField(body, 'person')),
+    'POST /__sandbox/chat/reset-log': ({ body }) => options.chat.steering.resetLog(optionalText(body, 'groupId')),
+    'POST /__sandbox/chat/silence': () => options.chat.feed.silence(),
 
     // Faults
     'POST /__sandbox/faults/frames': ({ body }) => {
@@ -169,6 +180,14 @@ export function controlRoutes(options: ControlOptions): Routes {
       computers.closeChannels(params.id ?? '', Array.isArray(body.names) ? body.names.map(String) : []),
     'POST /__sandbox/computers/:id/favorite': ({ params, body }) =>
       computers.changeFavorite(params.id ?? '', body.change),
+    'POST /__sandbox/computers/:id/automations': ({ params, body }) => {
+      const added = computers.addAutomation(params.id ?? '', body)
+      return { id: added?.id ?? null }
+    },
+    'POST /__sandbox/computers/:id/run-automation': ({ params, body }) =>
+      computers.runAutomation(params.id ?? '', textField(body, 'id')),
+    'POST /__sandbox/computers/:id/teammate': ({ params, body }) =>
+      computers.changeTeammate(params.id ?? '', textField(body, 'id'), body),
     'POST /__sandbox/computers/:id/refuse-decision': ({ params }) => computers.refuseNextDecision(params.id ?? ''),
     'POST /__sandbox/agents': ({ body }) => computers.holdAgents(body.held === true),
     'POST /__sandbox/computers/:id/delay-answer': (request) =>
@@ -178,6 +197,7 @@ export function controlRoutes(options: ControlOptions): Routes {
     'POST /__sandbox/computers/:id/hang-after-call': ({ params, body }) =>
       computers.hangAfterNextCall(params.id ?? '', textField(body, 'channel')),
     'POST /__sandbox/computers/:id/screen': ({ params, body }) => computers.setScreen(params.id ?? '', body),
+    'GET /__sandbox/computers/:id/desk': async ({ params }) => ({ desk: await computers.desk(params.id ?? '') }),
     'POST /__sandbox/computers/:id/hang': (request) => computers.hang(request.params.id ?? '', number(request, 'ms')),
     'POST /__sandbox/computers/:id/fail-direct-paths': ({ params }) => computers.failDirectPaths(params.id ?? ''),
     'POST /__sandbox/computers/:id/presence': ({ params, body }) => {

@@ -13,17 +13,21 @@ export interface HttpFault {
   delayMs?: number
   /** How fast the answer comes, as on a bad link. */
   bytesPerSecond?: number
+  /** The request is done, and its answer never comes. */
+  losesAnswer?: boolean
   /** Over after so many requests. */
   times?: number
 }
+
+export type AnswerFault = Pick<HttpFault, 'bytesPerSecond' | 'losesAnswer'>
 
 export interface HttpFaults {
   add(fault: HttpFault): void
   clear(): void
   /** The fault that this request meets; counts as one of its times. */
   hit(method: string, path: string): HttpFault | null
-  /** Resolves to the speed of the answer, where it is to be slow. */
-  beforeRoute(method: string, path: string): Promise<number | undefined>
+  /** Resolves to what happens to the answer, where something does. */
+  beforeRoute(method: string, path: string): Promise<AnswerFault | undefined>
 }
 
 export function createHttpFaults(clock: Clock = systemClock): HttpFaults {
@@ -48,9 +52,9 @@ export function createHttpFaults(clock: Clock = systemClock): HttpFaults {
       if (path.startsWith('/__sandbox/') || method === 'OPTIONS') return
       const fault = hit(method, path)
       if (!fault) return
-      const { delayMs, bytesPerSecond, status, code = 'REFUSED_ON_REQUEST', retryAfterSeconds } = fault
+      const { delayMs, status, code = 'REFUSED_ON_REQUEST', retryAfterSeconds } = fault
       if (delayMs) await new Promise<void>((resolve) => void clock.setTimeout(resolve, delayMs))
-      if (!status) return bytesPerSecond
+      if (!status) return fault
       const headers: Record<string, string> =
         retryAfterSeconds === undefined ? {} : { 'retry-after': String(retryAfterSeconds) }
       throw new Refusal(status, code, 'Refused on request', { headers })

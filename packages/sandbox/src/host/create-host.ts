@@ -6,7 +6,7 @@ import { CHANNEL_GROUPS } from './channels/all.ts'
 import type { Channel } from './channels/channel.ts'
 import { admitGuest } from './channels/guests.ts'
 import { nameProject } from './channels/projects.ts'
-import { offerModels } from './channels/providers.ts'
+import { changeTeammate } from './collections/teammates.ts'
 import { Activities } from './data/activities.ts'
 import { changeFavorites } from './data/favorites.ts'
 import { InputQueues } from './data/input-queues.ts'
@@ -18,13 +18,21 @@ import { turnReport } from './data/turn-reports.ts'
 import type { Desktop, PushToPhones } from './desktop.ts'
 import { FilePeer } from './file-peer/file-peer.ts'
 import { FolderWatches } from './folder-watches.ts'
+import { followCloudGroups } from './groups/cloud-groups.ts'
+import { HostGroups } from './groups/host-groups.ts'
 import { HistoryViews } from './history/history-views.ts'
 import type { PhoneLink } from './link/phone-link.ts'
 import { Phones } from './link/phones.ts'
 import { MediaFiles } from './media-files.ts'
+import { ComputerModels } from './models/computer-models.ts'
+import { offerModels } from './models/resold-models.ts'
+import { Plugins } from './plugins/installed-plugins.ts'
+import { OpenPages } from './plugins/open-pages.ts'
 import { PluginNeeds } from './plugins/plugin-channel.ts'
+import { PluginSettingsPages } from './plugins/settings/settings-pages.ts'
 import { Refusal } from './refusal.ts'
 import { shareScreen } from './remote-desktop/share-screen.ts'
+import { Scheduler } from './schedules/scheduler.ts'
 import { seedComputer } from './seeds/seed-computer.ts'
 import { Blobs } from './sent-files/blobs.ts'
 import { ReceivedAttachments } from './sent-files/received-attachments.ts'
@@ -45,7 +53,11 @@ export function createHost(options: HostOptions): Host {
     presence: { remoteControlEnabled: store.value(REMOTE_CONTROL, true), busy: false },
     invoke: (link, channel, args) => invoke(link, channel, args),
   })
-  const push: PushToPhones = (channel, payload, ownerStamp) => phones.push(channel, payload, ownerStamp)
+  const push: PushToPhones = (channel, payload, ownerStamp) => {
+    phones.push(channel, payload, ownerStamp)
+    desktop.groups.turns.notice(channel, payload)
+    desktop.scheduler.notice(channel, payload)
+  }
   const isWatched = (topic: string) => phones.follows(topic)
   const isRunning = (sessionId: string) => desktop.agents.isRunning(sessionId)
   const files = new WorkFolder(workFolder)
@@ -69,8 +81,10 @@ export function createHost(options: HostOptions): Host {
     }),
     interactions: new Interactions(push),
     pluginNeeds: new PluginNeeds(),
+    plugins: new Plugins({ store, push, files, blobs, options }, new OpenPages(clock)),
     inputs: new InputQueues(store, clock),
     subscriptions: new Subscriptions(store, clock.now, () => push('subscription-accounts:changed', {})),
+    models: new ComputerModels(options, store, push),
     history: new HistoryViews(store, push, isWatched, isRunning),
     watches: new FolderWatches(files, push, isWatched),
     ownerStamp: { dataOwnerId: accountId, ownerGeneration: 1 },
@@ -79,6 +93,10 @@ export function createHost(options: HostOptions): Host {
   const desktop = inProgress as Desktop
   const pace = options.agentPace ?? Number(process.env.SANDBOX_AGENT_PACE ?? 1)
   desktop.agents = new Agents(desktop, pace, (busy) => phones.setPresence({ busy }))
+  desktop.groups = new HostGroups(desktop)
+  desktop.pluginSettings = new PluginSettingsPages(desktop)
+  desktop.scheduler = new Scheduler(desktop)
+  let leaveCloudGroups = () => {}
 
   const channels = new Map<string, Channel>()
   for (const channel of CHANNEL_GROUPS.flatMap((group) => group(desktop))) channels.set(channel.name, channel)
@@ -91,7 +109,7 @@ export function createHost(options: HostOptions): Host {
     const channel = REMOTE_INVOKE_ALLOWLIST.has(name) && !closed.has(name) ? channels.get(name) : undefined
     if (!channel) throw new Refusal('CHANNEL_NOT_ALLOWED', `${name} is not open to phones`)
     if (refusedOnRequest.delete(name)) throw new Refusal('IPC_ERROR', 'Refused on request')
-    if (link.guest) admitGuest(desktop, link.guest, name, args)
+    if (link.guest) await admitGuest(desktop, link, name, args)
     const answer = await channel.answer(args, link)
     if (lastOnRequest.delete(name)) phones.hang(Number.POSITIVE_INFINITY)
     const lateMs = lateOnRequest.get(name)
@@ -103,15 +121,23 @@ export function createHost(options: HostOptions): Host {
   return {
     start() {
       seedComputer(desktop)
+      desktop.models.start()
       desktop.agents.settleInterrupted()
       phones.start()
+      desktop.plugins.resume()
+      desktop.scheduler.start()
       for (const { id } of store.sessions()) desktop.agents.advance(id)
+      if (options.groupWork) leaveCloudGroups = followCloudGroups(options.groupWork, desktop.groups.turns)
     },
     async stop() {
+      leaveCloudGroups()
       const ended = desktop.agents.kill()
       phones.stop()
       desktop.filePeer.stop()
       desktop.watches.stop()
+      desktop.plugins.stopAll()
+      desktop.scheduler.stop()
+      desktop.models.stop()
       desktop.screen?.viewings.stop()
       await ended
     },
@@ -126,6 +152,7 @@ export function createHost(options: HostOptions): Host {
       Object.assign(desktop.screen?.settings ?? {}, settings)
       if (endsViewing) await desktop.screen?.viewings.endByOwner()
     },
+    desk: async () => desktop.screen?.screen.desk(),
     delayNextAnswer: (channel, ms) => void lateOnRequest.set(channel, ms),
     refuseNextCall: (channel) => void refusedOnRequest.add(channel),
     hangAfterNextCall: (channel) => void lastOnRequest.add(channel),
@@ -134,11 +161,16 @@ export function createHost(options: HostOptions): Host {
       if (usedPercent !== null) desktop.subscriptions.setUsed(providerId, usedPercent)
     },
     offerModels: (count) => offerModels(desktop, count),
+    refreshModels: () => desktop.models.refresh(),
+    providers: () => desktop.models.providers,
     closeChannels(names) {
       for (const name of names) closed.add(name)
     },
     changeFavorite: (change) => changeFavorites(desktop, change),
     nameProject: (path, alias) => nameProject(desktop, path, alias),
+    addAutomation: (input) => desktop.scheduler.add(input),
+    runAutomation: (id) => desktop.scheduler.fire(id),
+    changeTeammate: (id, change) => changeTeammate(desktop, id, change),
     setRemoteControl(isEnabled) {
       store.setValue(REMOTE_CONTROL, isEnabled)
       phones.setPresence({ remoteControlEnabled: isEnabled })

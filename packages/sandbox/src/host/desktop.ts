@@ -8,9 +8,14 @@ import type { HostStore } from './data/store.ts'
 import type { Subscriptions } from './data/subscriptions.ts'
 import type { FilePeer } from './file-peer/file-peer.ts'
 import type { FolderWatches } from './folder-watches.ts'
+import type { HostGroups } from './groups/host-groups.ts'
 import type { HistoryViews } from './history/history-views.ts'
 import type { MediaFiles } from './media-files.ts'
+import type { ComputerModels } from './models/computer-models.ts'
+import type { Plugins } from './plugins/installed-plugins.ts'
 import type { PluginNeeds } from './plugins/plugin-channel.ts'
+import type { PluginSettingsPages } from './plugins/settings/settings-pages.ts'
+import type { Scheduler } from './schedules/scheduler.ts'
 import type { Blobs } from './sent-files/blobs.ts'
 import type { SentFiles } from './sent-files/sent-files.ts'
 import type { HostOptions } from './types.ts'
@@ -38,11 +43,16 @@ export interface Desktop {
   activities: Activities
   interactions: Interactions
   pluginNeeds: PluginNeeds
+  plugins: Plugins
+  pluginSettings: PluginSettingsPages
   inputs: InputQueues
   subscriptions: Subscriptions
+  models: ComputerModels
   history: HistoryViews
   watches: FolderWatches
   agents: Agents
+  groups: HostGroups
+  scheduler: Scheduler
   push: PushToPhones
   ownerStamp: OwnerStamp
   /** Null on a computer without a screen. */

@@ -1,7 +1,10 @@
+import type { RegistryProvider } from 'model-providers/provider-registry'
 import type { Clock } from 'tamber-shared/clock'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
+import type { OpenRecord } from 'tamber-shared/records'
 import type { State } from '../state.ts'
-import type { HostScreen } from './remote-desktop/host-screen.ts'
+import type { HostGroupWork } from './groups/group-turn.ts'
+import type { Desk, HostScreen } from './remote-desktop/host-screen.ts'
 
 /**
  * One open connection of a computer to the relay. It carries what a socket would: the computer sends `hello`, gets
@@ -37,13 +40,40 @@ export interface HostSharedTasks {
   /** The open shared task of a session, in the form of `GET /api/device-link/shared-tasks/<id>`. */
   ofSession(sessionId: string): object | null
   create(sessionId: string, title: string): { sharedTaskId: string; revision: number }
+  /** Under which the others see whoever shares. */
+  ownerName(): string
   /** These two throw an error with a `code` when the task is not this account's. */
   invite(sharedTaskId: string): { sharedTaskId: string; invitation: string }
   close(sharedTaskId: string): void
 }
 
+/** Where the cloud has the catalogue of models, and says which of them the account may use. */
+export interface HostModelService {
+  /** Without a trailing "/". */
+  origin: string
+  /** Names the computer's account. */
+  authorization: string
+  /** How long a whole answer may take; the usual time where it isn't said. */
+  patienceMs?: number
+  log(line: string): void
+}
+
 /** Runs git in a folder; its words are the output, or the reason why it failed. */
 export type RunGit = (args: string[], cwd: string) => Promise<{ failed: boolean; output: string }>
+
+/** A program that runs beside the computer's own. */
+export interface PluginProcess {
+  send(message: unknown): void
+  stop(): void
+}
+/** The plugins that this machine has, installed or not: a folder each, with a manifest, pages and a program. */
+export interface PluginFolders {
+  names(): string[]
+  /** Of all files in a folder, relative to it. */
+  paths(folder: string): string[]
+  read(folder: string, path: string): Uint8Array
+  run(folder: string, events: { onMessage: (message: unknown) => void; onEnd: () => void }): PluginProcess
+}
 
 export interface HostOptions {
   /** Shared by all computers of this process: rows carry the `deviceId`. */
@@ -59,8 +89,16 @@ export interface HostOptions {
   clock: Clock
   /** Absent on a computer without git. */
   git?: RunGit
+  /** Absent where no plugins can run. */
+  plugins?: PluginFolders
+  /** Reads what a server on this machine answers. Absent where none can run. */
+  readLocalPage?: (url: string) => Promise<{ status: number; mime: string; bytes: Uint8Array }>
   /** Begins a sign-in at a service of somebody else's. Absent where none can be reached. */
   signInAt?: (service: string, onAllowed: () => void) => { url: string; userCode: string }
+  /** What groups in the cloud want of this computer's bots. Absent where there is no such cloud. */
+  groupWork?: HostGroupWork
+  /** Absent on a computer that only knows what it carries. */
+  modelService?: HostModelService
   /** Opens the screen, with programs that work in this folder. Absent on a computer that has none. */
   openScreen?: (folder: string) => HostScreen
   name: string
@@ -70,7 +108,13 @@ export interface HostOptions {
   /** The account's first computer has other models than the ones that follow. */
   isFirst?: boolean
   /** The account's other computers, as they are now. */
-  neighbours?: () => { deviceId: string; name: string; isFirst: boolean; isRunning: boolean }[]
+  neighbours?: () => {
+    deviceId: string
+    name: string
+    isRunning: boolean
+    /** What its agents can use, as it is now. */
+    providers: () => readonly RegistryProvider[]
+  }[]
   /** 1 is a person's speed, 0 as fast as it goes. Without it, SANDBOX_AGENT_PACE says. */
   agentPace?: number
 }
@@ -80,8 +124,23 @@ export interface ScreenChange {
   permissions?: { screenRecording: string; accessibility: string }
   /** False: it never gets further than still pictures. */
   video?: boolean
+  /** False: what it plays cannot be recorded. */
+  sound?: boolean
+  /** Its desktop has several work spaces and a menu of its own. */
+  workspaces?: boolean
   /** Whoever looks is sent away. */
   endsViewing?: boolean
+}
+
+export interface TeammateChange {
+  /** Its setup begins at this stage; "failed" waits for another try. */
+  stage?: 'profile' | 'failed'
+  /** The computer goes on with it in a new conversation. */
+  moves?: boolean
+  /** The user may no longer reach it. */
+  leaves?: boolean
+  /** Its record in lists can't be read. */
+  isSpoilt?: boolean
 }
 
 /** What `createHost(options: HostOptions): Host` in `create-host.ts` returns. */
@@ -103,6 +162,8 @@ export interface Host {
   hang?(ms: number): void
   /** As its owner sets it at the desk, or as the machine fails. */
   setScreen?(change: ScreenChange): Promise<void>
+  /** What somebody in front of it would notice. */
+  desk?(): Promise<Desk | undefined>
   /** The next call of this channel is done at once and answered so much later. */
   delayNextAnswer?(channel: string, ms: number): void
   /** The next call of this channel is refused. */
@@ -112,10 +173,19 @@ export interface Host {
   setQuota?(providerId: string, usedPercent: number | null): void
   /** Its owner signs in to a provider with so many models. */
   offerModels?(count: number): void
+  /** Asks the cloud at once for a new catalogue and for what the account may use. */
+  refreshModels?(): Promise<void>
+  /** What its agents can use. */
+  providers?(): readonly RegistryProvider[]
   /** From now on it is one of those that don't open these channels to phones. */
   closeChannels?(names: readonly string[]): void
   /** As the owner does at the desk; the change has the form in which phones send it. */
   changeFavorite?(change: unknown): void
   /** As the owner does in the sidebar; null takes the name away. */
   nameProject?(path: string, alias: string | null): void
+  /** As its owner does there; the input has the form in which phones send it. */
+  addAutomation?(input: OpenRecord): { id: string }
+  /** As if its time had come. */
+  runAutomation?(id: string): void
+  changeTeammate?(id: string, change: TeammateChange): void
 }

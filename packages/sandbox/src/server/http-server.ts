@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { setTimeout } from 'node:timers/promises'
 import { CORS_METHODS, CORS_REQUEST_HEADERS, CORS_RESPONSE_HEADERS } from 'tamber-shared/http'
 import { isLoopbackUrl } from 'tamber-shared/secure-url'
+import type { AnswerFault } from '../faults/http-faults.ts'
 import { json, notFound, Refusal, Reply } from './reply.ts'
 import { type RequestContext, type Router, readFields } from './router.ts'
 
@@ -15,7 +16,7 @@ export interface HttpServerOptions {
   /** Answers a GET that no route takes. */
   webFiles?: (path: string) => Promise<Reply | null>
   /** Runs before the route: may delay the request, slow its answer down or throw the refusal that a test asked for. */
-  beforeRoute?: (method: string, path: string) => Promise<number | undefined>
+  beforeRoute?: (method: string, path: string) => Promise<AnswerFault | undefined>
   onUpgrade: (incoming: IncomingMessage, socket: Duplex, head: Buffer) => void
 }
 
@@ -97,7 +98,7 @@ async function answer(options: HttpServerOptions, incoming: IncomingMessage, met
   const origin = `http://${incoming.headers.host}`
   const url = URL.parse(incoming.url ?? '/', origin)
   if (!url) throw notFound()
-  const bytesPerSecond = await options.beforeRoute?.(method, url.pathname)
+  const { bytesPerSecond, losesAnswer } = (await options.beforeRoute?.(method, url.pathname)) ?? {}
   const route = options.router.find(method === 'HEAD' ? 'GET' : method, url.pathname)
   if (route) {
     const body = route.raw ? {} : await readFields(incoming)
@@ -111,6 +112,7 @@ async function answer(options: HttpServerOptions, incoming: IncomingMessage, met
       incoming,
     }
     const result = await route.handler(context)
+    if (losesAnswer) incoming.destroy()
     const reply = result instanceof Reply ? result : json(result ?? {})
     if (!bytesPerSecond || !(reply.body instanceof Readable)) return reply
     return new Reply(reply.status, Readable.from(slowly(reply.body, bytesPerSecond)), reply.headers)

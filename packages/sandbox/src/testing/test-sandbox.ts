@@ -54,7 +54,7 @@ export interface TestSandbox {
 }
 
 export async function startTestSandbox(
-  options: { stateFile?: string; workFolder?: string } = {},
+  options: { stateFile?: string; workFolder?: string; createHost?: (options: HostOptions) => Host } = {},
 ): Promise<TestSandbox> {
   const sandbox = await startSandbox({ port: 0, password: 'test', createHost: createEchoHost, ...options })
   const call: TestSandbox['call'] = async (method, path, { token, body } = {}) => {

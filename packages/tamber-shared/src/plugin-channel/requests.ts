@@ -1,6 +1,7 @@
 import { isRecord } from '../is-record.ts'
 import { matches } from '../read-record.ts'
 import { exactRecord, oauthId, oauthPublicKey, type PluginOauthAction, parsePluginOauthAction } from './records.ts'
+import { type PluginSettingsRequest, parsePluginSettingsRequest } from './settings.ts'
 
 /** The kinds of offer that a phone can handle. */
 export const PLUGIN_OAUTH_FLAGS = [
@@ -19,12 +20,14 @@ export type PluginOauthRequest =
   | { op: 'status'; id: string }
   | { op: 'cancel'; id: string }
   | { op: 'callback'; id: string; box: string }
+  | PluginSettingsRequest
 
 export function parsePluginOauthRequest(value: unknown): PluginOauthRequest | null {
   if (!isRecord(value)) return null
   const { op, id, box } = value
   if (op === 'capabilities') return exactRecord(value, ['op']) && { op }
   if (op === 'start') return parseStart(value)
+  if (op === 'settings') return parsePluginSettingsRequest(value)
   if (op === 'status' || op === 'cancel') return exactRecord(value, ['op', 'id']) && oauthId(id) ? { op, id } : null
   if (op !== 'callback' || !exactRecord(value, ['op', 'id', 'box'])) return null
   return oauthId(id) && matches(/^[A-Za-z0-9_-]{40,48000}$/, box) ? { op, id, box } : null

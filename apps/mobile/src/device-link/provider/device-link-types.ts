@@ -1,6 +1,6 @@
 import type { LinkAcceptPayload } from 'tamber-shared/envelope'
+import type { RemoteResourceChangedPayload } from 'tamber-shared/remote-resource-requests'
 import type { ConnectionIssue, DeviceLinkStatus } from '../client/client-types'
-import type { RemoteResourceChangedPayload } from './pushes/remote-resource-changes'
 
 /** What the relay or the directory says of one device. */
 export interface PresenceSnapshot {

@@ -1,6 +1,6 @@
+import type { RemoteResourceChangedPayload } from 'tamber-shared/remote-resource-requests'
 import { Listeners } from '@/lib/listeners'
 import { asRecord, readName, readOneOf, readText } from '@/lib/read-record'
-import type { RemoteResourceChangedPayload } from './pushes/remote-resource-changes'
 
 /**
  * Who wants to hear of which push. A listener's failure is not swallowed here: it ends the routing of that push, and the

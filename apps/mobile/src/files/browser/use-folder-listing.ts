@@ -4,6 +4,7 @@ import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/prov
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { onFileBrowserWatchEvent } from '@/device-link/provider/push-listeners'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
+import { sleep } from '@/lib/clock'
 import { CodedError, errorCode } from '@/lib/coded-error'
 import { asRecord, readText } from '@/lib/read-record'
 import { parentRelPath } from '../kinds/remote-paths'
@@ -11,8 +12,8 @@ import type { BrowsedFolder } from './browsed-folder'
 import { type FolderEntry, normalizeRemoteOpDirEntries } from './folder-entries'
 import { getCachedListingSync, readCachedListing, storeCachedListing } from './listing-cache'
 
-/** An agent writes many files at once. */
-const SETTLE_MS = 250
+/** An agent writes many files at once, and may go on for minutes: between two readings the folder rests this long. */
+const GATHER_MS = 250
 
 export interface FolderListing {
   /** Null until something is known of the folder. */
@@ -65,6 +66,8 @@ export function useFolderListing(
     }
   }, [key, deviceId, workdir, relPath, transport, openLink])
 
+  // Followed first: what changes after the reading is told.
+  useFolderChanges(folder, relPath, read)
   // biome-ignore lint/correctness/useExhaustiveDependencies: what changed while the computer was away was never told
   useEffect(() => {
     let isWanted = true
@@ -77,7 +80,6 @@ export function useFolderListing(
       isWanted = false
     }
   }, [read, connectionEpoch])
-  useFolderChanges(folder, relPath, read)
 
   const current = shown?.key === key ? shown : null
   return useMemo(
@@ -91,7 +93,7 @@ export function useFolderListing(
   )
 }
 
-function useFolderChanges({ deviceId, workdir }: BrowsedFolder, relPath: string, onChange: () => void): void {
+function useFolderChanges({ deviceId, workdir }: BrowsedFolder, relPath: string, onChange: () => Promise<void>): void {
   const { subscribe, unsubscribe } = useDeviceLinkOperations()
   const owner = `files:${useId()}`
   useEffect(() => {
@@ -101,16 +103,26 @@ function useFolderChanges({ deviceId, workdir }: BrowsedFolder, relPath: string,
     return () => void unsubscribe(owner, deviceId, topics).catch(() => undefined)
   }, [subscribe, unsubscribe, owner, deviceId, workdir])
   useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined
+    let isLive = true
+    let [isBusy, isStale] = [false, false]
+    const readAgain = async () => {
+      isStale = true
+      if (isBusy) return
+      isBusy = true
+      while (isStale && isLive) {
+        await sleep(GATHER_MS)
+        isStale = false
+        if (isLive) await onChange()
+      }
+      isBusy = false
+    }
     const stop = onFileBrowserWatchEvent((event) => {
       const changed = event.relPath
       const isHere = changed === undefined || changed === relPath || (parentRelPath(changed) ?? '') === relPath
-      if (event.workdir !== workdir || !isHere) return
-      clearTimeout(timer)
-      timer = setTimeout(onChange, SETTLE_MS)
+      if (event.workdir === workdir && isHere) void readAgain()
     })
     return () => {
-      clearTimeout(timer)
+      isLive = false
       stop()
     }
   }, [workdir, relPath, onChange])

@@ -48,6 +48,7 @@ export function HomeChrome({ open, onClose, onOpenSearch }: ChromeProps) {
             onOpenSearch={closeThen(onOpenSearch)}
             onOpenAccounts={closeThen(() => setShowsAccounts(true))}
             onOpenDevices={closeThen(() => router.push('/devices/manage'))}
+            onOpenPlugins={closeThen(() => router.push('/plugins'))}
             onOpenSettings={closeThen(() => router.push('/settings'))}
             onDeleteAccount={closeThen(() => router.push('/account-deletion'))}
             onLogout={() => {

@@ -6,6 +6,7 @@ import { useAuth } from '@/auth/auth-context'
 import { useStore } from '@/lib/use-store'
 import { restoreRemoteHistoryAhead } from '@/sessions/history-view/reads/remote-history-views'
 import { newSessionRoute } from '@/sessions/new-session/new-session-entry'
+import { useSharedTasks } from '@/sessions/shared-tasks/list/owned-shared-tasks'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -90,7 +91,8 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
   const selectedDeviceId = preferences.selectedDevice?.deviceId ?? null
   const { sessionId } = useGlobalSearchParams()
   const viewedSessionId = typeof sessionId === 'string' ? sessionId : null
-  const list = useHomeList({ preferences, selectedDeviceId, viewedSessionId, now })
+  const sharedTasks = useSharedTasks()
+  const list = useHomeList({ preferences, selectedDeviceId, sharedTasks, viewedSessionId, now })
   const home = list.presentation
   const scope = useHomeScope(view, home)
   const search = useHomeSearch(view.session, home.selectedDeviceId)
@@ -143,7 +145,7 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
           </Unfolding>
           {/* Comes with the tasks: unfolding after them, it would move them from under the finger. */}
           {entries.length > 0 ? (
-            <HomeTeammatesSection {...teammates} shown={!search.isOpen} disabled={isSelecting} />
+            <HomeTeammatesSection entries={teammates.entries} shown={!search.isOpen} disabled={isSelecting} />
           ) : null}
         </View>
         <HomeList

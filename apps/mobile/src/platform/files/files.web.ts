@@ -18,8 +18,8 @@ const below = (path: string) => {
 }
 const fileOf = (content: Blob) => ({ content, modifiedAt: Date.now() }) satisfies StoredFile
 
-/** Also what the user has just picked: that stands under an address that the browser made up. */
-async function read(path: string): Promise<Blob> {
+/** Stays on the disk until somebody reads it. Also what was just picked, which has an address that the browser made up. */
+export async function contentOfFile(path: string): Promise<Blob> {
   if (path.startsWith('blob:')) return (await fetch(path)).blob()
   const file = await records.get<StoredFile>(path)
   if (!file) throw new Error(`No such file: ${path}`)
@@ -37,9 +37,9 @@ async function write(path: string, content: Blob): Promise<void> {
 export const files: Files = {
   documentDirectory: 'file:///documents/',
   cacheDirectory: 'file:///cache/',
-  readText: async (path) => (await read(path)).text(),
+  readText: async (path) => (await contentOfFile(path)).text(),
   async readBytes(path, range) {
-    const content = await read(path)
+    const content = await contentOfFile(path)
     const wanted = range ? content.slice(range.offset, range.offset + range.length) : content
     return new Uint8Array(await wanted.arrayBuffer())
   },
@@ -75,7 +75,7 @@ export const files: Files = {
     })
     for (const path of [...moved, to]) forgetShown(path)
   },
-  copy: async (from, to) => write(to, await read(from)),
+  copy: async (from, to) => write(to, await contentOfFile(from)),
   async remove(path) {
     if (path.startsWith('blob:')) return URL.revokeObjectURL(path)
     const paths = [path, ...(await records.keys(below(path).range))]
@@ -89,7 +89,7 @@ export const files: Files = {
   },
   async info(path) {
     if (path.startsWith('blob:')) {
-      const content = await read(path).catch(() => null)
+      const content = await contentOfFile(path).catch(() => null)
       return content && { size: content.size, modifiedAt: 0, isDirectory: false }
     }
     const file = await records.get<StoredFile>(path)
@@ -107,7 +107,7 @@ export const files: Files = {
 export function addressOfFile(path: string): Promise<string> {
   const known = shown.get(path)
   if (known) return known
-  const address = read(path).then(URL.createObjectURL)
+  const address = contentOfFile(path).then(URL.createObjectURL)
   shown.set(path, address)
   address.catch(() => shown.get(path) === address && shown.delete(path))
   return address

@@ -1,4 +1,6 @@
 export interface ImageChange {
+  /** Cut out before anything else, in the picture's own points. */
+  crop?: { originX: number; originY: number; width: number; height: number }
   /** The side that is named; the other one follows. */
   resize: { width: number } | { height: number } | null
   format: 'jpeg' | 'png'

@@ -1,9 +1,10 @@
 import { ImageManipulator, SaveFormat } from 'expo-image-manipulator'
 import type { ManipulateImage } from './image-manipulator-types'
 
-export const manipulateImage: ManipulateImage = async (path, { resize, format, compress }) => {
+export const manipulateImage: ManipulateImage = async (path, { crop, resize, format, compress }) => {
   const context = ImageManipulator.manipulate(path)
   try {
+    if (crop) context.crop(crop)
     if (resize) context.resize(resize)
     const image = await context.renderAsync()
     try {

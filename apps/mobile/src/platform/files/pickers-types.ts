@@ -21,4 +21,6 @@ export interface PhotoPickOptions {
   /** One when absent. */
   limit?: number
   videos?: boolean
+  /** Lets the user choose a square of it, where the system can. */
+  square?: boolean
 }

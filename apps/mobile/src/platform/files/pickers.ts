@@ -26,13 +26,14 @@ function readResult(result: ImagePickerResult): PickResult {
   return result.canceled ? { outcome: 'cancelled' } : { outcome: 'picked', files: result.assets.map(readAsset) }
 }
 
-export async function pickPhotos({ limit = 1, videos }: PhotoPickOptions = {}): Promise<PickResult> {
+export async function pickPhotos({ limit = 1, videos, square }: PhotoPickOptions = {}): Promise<PickResult> {
   const result = await launchImageLibraryAsync({
     mediaTypes: videos ? ['images', 'videos'] : ['images'],
     allowsMultipleSelection: limit > 1,
     orderedSelection: limit > 1,
     selectionLimit: limit,
     quality: 1,
+    ...(square && { allowsEditing: true, aspect: [1, 1] as [number, number] }),
   })
   return readResult(result)
 }

@@ -1,10 +1,10 @@
-import { files } from './files.web'
+import { contentOfFile } from './files.web'
 import type { ShareFileOptions } from './share-sheet-types'
 
 /** Not every browser has a share sheet: there the file is saved instead. */
 export async function shareFile(path: string, { mimeType, title }: ShareFileOptions = {}): Promise<void> {
   const name = decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))
-  const file = new File([await files.readBytes(path)], name, { type: mimeType })
+  const file = new File([await contentOfFile(path)], name, { type: mimeType })
   const data: ShareData = { files: [file], title }
   if ('share' in navigator && navigator.canShare(data)) {
     return navigator.share(data).catch((error) => {

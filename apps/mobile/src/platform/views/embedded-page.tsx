@@ -25,8 +25,8 @@ const ISOLATION = {
 const SELECTION_ACTION = 'zqtQuote'
 
 export function EmbeddedPage(props: EmbeddedPageProps) {
-  const { source, onMessage, onLoad, onError, allowNavigation, selectionAction, hidden, isolated, style, testID, ref } =
-    props
+  const { source, onMessage, onLoad, onError, onVisit, allowNavigation, selectionAction } = props
+  const { hidden, isolated, style, testID, ref } = props
   const view = useRef<WebView<object>>(null)
   useImperativeHandle(ref, () => ({
     post(text) {
@@ -35,6 +35,9 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
       )
     },
     reload: () => view.current?.reload(),
+    open: (url) => view.current?.injectJavaScript(`location.assign(${JSON.stringify(url)}); true`),
+    goBack: () => view.current?.goBack(),
+    goForward: () => view.current?.goForward(),
     focus: () => view.current?.requestFocus(),
   }))
   const mayGo = (request: EmbeddedPageRequest) =>
@@ -57,13 +60,18 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
       textZoom={Math.round(100 * Math.min(PixelRatio.getFontScale(), MAX_FONT_SIZE_MULTIPLIER))}
       nestedScrollEnabled
       allowsInlineMediaPlayback
+      mediaPlaybackRequiresUserAction={!props.playsSound}
       allowsFullscreenVideo
       setSupportMultipleWindows={false}
       injectedJavaScriptBeforeContentLoaded={BRIDGE}
       onMessage={(event) => onMessage(event.nativeEvent.data)}
       onLoadEnd={onLoad}
       onError={onError}
-      onHttpError={onError}
+      // Where people walk about, a site's own words about a missing page say more.
+      onHttpError={onVisit ? undefined : onError}
+      onNavigationStateChange={
+        onVisit && (({ url, title, canGoBack, canGoForward }) => onVisit({ url, title, canGoBack, canGoForward }))
+      }
       onRenderProcessGone={onError}
       onContentProcessDidTerminate={onError}
       onShouldStartLoadWithRequest={({ url, isTopFrame }) => mayGo({ url, isTopFrame: isTopFrame !== false })}

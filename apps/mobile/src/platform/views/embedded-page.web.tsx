@@ -32,6 +32,10 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
   useImperativeHandle(ref, () => ({
     post: (text) => frame.current?.contentWindow?.postMessage(text, '*'),
     reload: () => setLoad((count) => count + 1),
+    open: (url) => frame.current?.contentWindow?.location.replace(url),
+    // Without `onVisit` nobody knows whether there is a page to go to.
+    goBack: () => undefined,
+    goForward: () => undefined,
     // What takes the focus in the page brings it here.
     focus: () => undefined,
   }))
@@ -44,6 +48,7 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
         ref={frame}
         title={title ?? ''}
         allowFullScreen={'url' in source}
+        allow={props.playsSound ? 'autoplay; picture-in-picture' : undefined}
         {...('url' in source
           ? { src: source.url, sandbox: 'allow-scripts allow-forms allow-same-origin' }
           : { srcDoc: withBridge(source.html), sandbox: 'allow-scripts allow-forms' })}

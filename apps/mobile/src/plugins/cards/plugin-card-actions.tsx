@@ -1,152 +1,110 @@
-import { type ComponentType, type Ref, useEffect, useRef, useState } from 'react'
+import { type ComponentType, useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
-import { wispCardLinkOpensDirectly, wispCardSessionLinkId } from 'tamber-shared/card-forms'
-import { useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
-import { showAlert } from '@/platform/device/alerts'
-import { openUrl } from '@/platform/device/links'
 import { useTheme } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
-import { NativeSwitch } from '@/ui/buttons/native-switch'
+import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
 import { Text } from '@/ui/text/text'
 import { TextInput } from '@/ui/text/text-input'
 import type { MailEditorHandle } from '../mail/mail-editor'
+import type { MailFormProps } from '../mail/mail-form'
+import type { FetchMailPicture } from '../mail/use-mail-pictures'
 import { usePluginFormStyles } from '../plugin-form-styles'
-import type { PluginCardData, PluginCardItem } from './card-data'
+import type { PluginCardData, PrStatusSlot } from './card-data'
+import { CardItems } from './card-items'
+import { LiveStatus } from './live-status'
 import { MailStatus } from './mail-status'
-import { mayPress, useCardControls } from './use-card-controls'
+import { type AttachedFile, mayPress, useCardControls } from './use-card-controls'
+import { usePageQuestions } from './use-page-questions'
 
-interface EditorProps {
-  html: string
-  disabled: boolean
-  title: string
-  onChange: (html: string, text: string) => void
-  ref?: Ref<MailEditorHandle>
-}
+/** Lets the user choose a file and brings it to where the computer can fetch it; `deliver` says whether it was taken. */
+export type PickCardFile = (deliver: (file: AttachedFile) => Promise<boolean>) => Promise<void>
 
-interface PluginCardActionsProps {
+export interface PluginCardActionsProps {
   card: PluginCardData
   deviceId: string
   sessionId: string
   callId: string
   reread: () => void
   onOpenSessionLink?: (url: string) => void
+  fetchPicture?: FetchMailPicture
+  pickFile?: PickCardFile
+  /** Draws how a pull request stands. */
+  PrStatus?: ComponentType<{ slot: PrStatusSlot }>
+  onCaret?: MailFormProps['onCaret']
 }
 
-/** What a plugin lets the user do in the conversation: buttons, links, switches and a form. */
+/** What a plugin lets the user do in the conversation: buttons, links, switches, a form or a mail. */
 export function PluginCardActions(props: PluginCardActionsProps) {
-  const { card, onOpenSessionLink } = props
-  const editor = useRef<MailEditorHandle>(null)
-  const Editor = useMailEditor(card.form?.some(({ kind }) => kind === 'mail-html') === true)
+  const { card, PrStatus } = props
   const { t } = useTranslation()
-  const { colors } = useTheme()
   const styles = usePluginFormStyles()
-  const { busy, failed, values, submit, changeField } = useCardControls({
+  const editor = useRef<MailEditorHandle>(null)
+  const MailForm = useMailForm(card.mail !== null)
+  const questions = usePageQuestions(props.deviceId, card.pluginId, useMessageHistoryActive())
+  const controls = useCardControls({
     ...props,
+    onPage: questions.follow,
     settleEdits: async () => (await editor.current?.flush()) ?? true,
   })
-  const isWithinReach = useIsDeviceWithinReach(props.deviceId)
-  const [prompt, setPrompt] = useState<{ item: PluginCardItem; text: string } | null>(null)
-  const isLocked = !mayPress(card, { id: '' })
-  const body = card.form?.find(({ kind }) => kind === 'mail-html')
-  const isField = ({ name, kind }: { name: string; kind?: string }) =>
-    !['hidden', 'mail-attachments', 'mail-html'].includes(kind ?? '') && !(body && name === 'body')
+  const { busy, failed, isWithinReach, values, changeField } = controls
+  const [hasMissedAnswer, setMissedAnswer] = useState(false)
+  const isLocked = busy || !mayPress(card, { id: '' })
   const disabled = busy || failed || !isWithinReach
-
-  const openLink = (text: string) => {
-    if (wispCardSessionLinkId(text)) return onOpenSessionLink?.(text)
-    const url = URL.canParse(text) ? new URL(text) : null
-    if (url?.protocol !== 'https:' && url?.protocol !== 'http:') return
-    const open = () => void openUrl(url.href).catch(() => showAlert({ title: t('plugins.actionFailed') }))
-    if (wispCardLinkOpensDirectly(text)) return open()
-    showAlert({
-      ...{ title: t('plugins.externalTitle'), message: url.href },
-      buttons: [
-        { label: t('plugins.cancel'), style: 'cancel' },
-        { label: t('plugins.open'), onPress: open },
-      ],
-    })
-  }
-  const choose = (item: PluginCardItem) => {
-    if (item.url !== undefined) openLink(item.url)
-    else if (item.prompt) setPrompt({ item, text: '' })
-    else void submit(item)
-  }
-  const sendPrompt = async () => {
-    if (prompt && (await submit(prompt.item, prompt.text))) setPrompt(null)
-  }
-  const field = { placeholderTextColor: colors.textPlaceholder, style: styles.input }
+  const { question, isAnswering } = questions
+  const answer = async (confirmed: boolean) => setMissedAnswer(!(await questions.answer(confirmed)))
+  const hasFailed = failed || hasMissedAnswer
   return (
     <View style={{ gap: spacing.sm }} testID="plugins.card.actions">
-      {card.live ? <Text style={styles.hint}>{card.live}</Text> : null}
-      {card.form?.filter(isField).map(({ name, label, multiline }) => (
-        <View key={name} style={{ gap: spacing.xs }}>
-          <Text style={styles.hint}>{label}</Text>
-          <TextInput
-            {...field}
-            accessibilityLabel={label}
-            editable={!busy && !isLocked}
-            multiline={multiline}
-            onChangeText={(text) => changeField(name, text)}
-            testID={`plugins.card.field.${name}`}
-            value={values[name] ?? ''}
-          />
-        </View>
-      ))}
-      {body && Editor ? (
-        <Editor
-          ref={editor}
-          disabled={busy || isLocked}
-          html={values[body.name] ?? ''}
-          onChange={(html, text) => changeField(body.name, html, { body: text })}
-          title={body.label}
+      {card.live ? <LiveStatus label={card.live} /> : null}
+      {card.mail && MailForm ? (
+        <MailForm
+          changeField={changeField}
+          deliver={controls.deliver}
+          disabled={isLocked}
+          editor={editor}
+          fetchPicture={props.fetchPicture}
+          form={card.form ?? []}
+          mail={card.mail}
+          onCaret={props.onCaret}
+          pickFile={card.takesFiles && !disabled && !isLocked ? props.pickFile : undefined}
+          values={values}
         />
       ) : null}
+      {card.mail ? null : <PlainForm card={card} disabled={isLocked} onChange={changeField} values={values} />}
       {card.mail ? <MailStatus mail={card.mail} /> : null}
-      {card.items.map((item) =>
-        item.toggle ? (
-          <View key={item.id} style={{ flexDirection: 'row', alignItems: 'center', gap: spacing.sm }}>
-            <View style={{ flex: 1 }}>
-              <Text style={styles.text}>{item.toggle.title}</Text>
-              {item.toggle.hint ? <Text style={styles.hint}>{item.toggle.hint}</Text> : null}
-            </View>
-            <NativeSwitch
-              accessibilityLabel={item.toggle.title}
-              disabled={disabled || item.disabled}
-              onValueChange={() => choose(item)}
-              value={item.toggle.on}
+      {PrStatus ? card.prStatus.map((slot) => <PrStatus key={slot.key} slot={slot} />) : null}
+      <CardItems
+        busy={busy}
+        card={card}
+        disabled={disabled}
+        onOpenSessionLink={props.onOpenSessionLink}
+        submit={controls.submit}
+      />
+      {question ? (
+        <View accessibilityRole="alert" style={styles.question} testID="plugins.card.question">
+          <Text style={styles.title}>{question.title}</Text>
+          {question.body ? <Text style={styles.text}>{question.body}</Text> : null}
+          <View style={styles.actions}>
+            <MainWindowActionButton
+              grow
+              action={{
+                ...{ label: question.cancelText || t('plugins.cancel'), disabled: isAnswering },
+                onPress: () => void answer(false),
+              }}
+            />
+            <MainWindowActionButton
+              grow
+              action={{
+                ...{ label: question.confirmText || t('plugins.confirm'), busy: isAnswering },
+                ...{ tone: question.danger ? 'danger-solid' : 'primary', onPress: () => void answer(true) },
+              }}
             />
           </View>
-        ) : (
-          <MainWindowActionButton
-            key={item.id}
-            action={{
-              ...{ label: item.label, tone: item.primary ? 'primary' : 'secondary', onPress: () => choose(item) },
-              disabled: item.disabled || (item.url === undefined && (disabled || !mayPress(card, item))),
-            }}
-          />
-        ),
-      )}
-      {prompt ? (
-        <View style={styles.actions}>
-          <TextInput
-            {...field}
-            autoFocus
-            accessibilityLabel={prompt.item.label}
-            editable={!busy}
-            onChangeText={(text) => setPrompt({ ...prompt, text })}
-            placeholder={prompt.item.label}
-            style={[styles.input, { flex: 1 }]}
-            testID="plugins.card.prompt"
-            value={prompt.text}
-          />
-          <MainWindowActionButton
-            action={{ label: t('plugins.send'), disabled, busy, onPress: () => void sendPrompt() }}
-          />
         </View>
       ) : null}
-      {failed || !isWithinReach ? (
+      {hasFailed || !isWithinReach ? (
         <Text accessibilityRole="alert" style={styles.hint} testID="plugins.card.notice">
           {t(isWithinReach ? 'plugins.cardActionFailed' : 'plugins.cardOffline')}
         </Text>
@@ -155,15 +113,43 @@ export function PluginCardActions(props: PluginCardActionsProps) {
   )
 }
 
+interface PlainFormProps {
+  card: PluginCardData
+  values: Readonly<Record<string, string>>
+  disabled: boolean
+  onChange: (name: string, text: string) => void
+}
+
+function PlainForm({ card, values, disabled, onChange }: PlainFormProps) {
+  const { colors } = useTheme()
+  const styles = usePluginFormStyles()
+  const fields = card.form?.filter(({ kind }) => kind !== 'hidden' && kind !== 'mail-attachments')
+  return fields?.map(({ name, label, multiline }) => (
+    <View key={name} style={{ gap: spacing.xs }}>
+      <Text style={styles.hint}>{label}</Text>
+      <TextInput
+        accessibilityLabel={label}
+        editable={!disabled}
+        multiline={multiline}
+        onChangeText={(text) => onChange(name, text)}
+        placeholderTextColor={colors.textPlaceholder}
+        style={styles.input}
+        testID={`plugins.card.field.${name}`}
+        value={values[name] ?? ''}
+      />
+    </View>
+  ))
+}
+
 /** Reading a mail's source takes a parser, which comes with the first mail. */
-function useMailEditor(isWanted: boolean): ComponentType<EditorProps> | null {
-  const [Editor, setEditor] = useState<ComponentType<EditorProps> | null>(null)
+function useMailForm(isWanted: boolean): ComponentType<MailFormProps> | null {
+  const [Form, setForm] = useState<ComponentType<MailFormProps> | null>(null)
   useEffect(() => {
     if (!isWanted) return
-    import('../mail/mail-editor').then(
-      (module) => setEditor(() => module.default),
+    import('../mail/mail-form').then(
+      (module) => setForm(() => module.default),
       () => undefined,
     )
   }, [isWanted])
-  return Editor
+  return Form
 }

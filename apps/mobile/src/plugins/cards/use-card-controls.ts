@@ -1,19 +1,25 @@
 import { useEffect, useRef, useState } from 'react'
 import { mergeWispCardFormValues, type WispCardFormValues } from 'tamber-shared/card-forms'
+import { REMOTE_RESOURCE_INVOKE_CHANNEL } from 'tamber-shared/remote-resource-requests'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import {
   releaseWispCardFormDelivery,
   trackWispCardFormDelivery,
 } from '@/device-link/provider/calls/card-form-deliveries'
-import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations, useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import type { DeviceInvokeOptions } from '@/device-link/provider/device-link-types'
+import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { asRecord, readText } from '@/lib/read-record'
 import { appState } from '@/platform/device/app-state'
-import { REMOTE_RESOURCE_INVOKE_CHANNEL } from '@/resources/remote-resource-client'
 import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
 import { invokePlugin } from '../plugin-calls'
 import type { PluginCardData, PluginCardItem } from './card-data'
 
+/** A file where the computer can fetch it. */
+export interface AttachedFile {
+  url: string
+  name: string
+}
 interface Options {
   card: PluginCardData
   deviceId: string
@@ -21,6 +27,8 @@ interface Options {
   callId: string
   /** Reads the card anew. */
   reread: () => void
+  /** Questions of the plugin come on this page from now on. */
+  onPage?: (pageId: string) => void
   /** Waits for what is being typed; false when it can't be sent as it stands. */
   settleEdits?: () => Promise<boolean>
 }
@@ -36,12 +44,14 @@ const valuesOf = (card: PluginCardData): WispCardFormValues =>
   Object.fromEntries((card.form ?? []).map(({ name, value }) => [name, value]))
 
 /** Presses the buttons of a plugin's card and sends its form. A press whose answer was lost is not repeated blindly. */
-export function useCardControls({ card, deviceId, sessionId, callId, reread, settleEdits }: Options) {
+export function useCardControls({ card, deviceId, sessionId, callId, reread, settleEdits, onPage }: Options) {
   const { invoke, getConnectionState } = useDeviceLinkOperations()
+  const isWithinReach = useIsDeviceWithinReach(deviceId)
   const isShown = useMessageHistoryActive()
   const latest = useRef({ card, isShown, reread, settleEdits })
   latest.current = { card, isShown, reread, settleEdits }
-  const life = useRef({ isActive: true, pageId: null as string | null, isBusy: false, isFailed: false, isOut: false })
+  const life = useRef({ isActive: true, isBusy: false, isFailed: false, isOut: false })
+  const page = useRef<string | null>(null)
   const [busy, setBusy] = useState(false)
   const [failed, setFailed] = useState(false)
   const [edits, setEdits] = useState<{ values: WispCardFormValues; base: WispCardFormValues } | null>(null)
@@ -63,6 +73,10 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
       releaseWispCardFormDelivery(sessionKey, callId)
     }
   }, [sessionKey, callId])
+  // It knows nothing of its pages after a new start.
+  useEffect(() => {
+    if (!isWithinReach) page.current = null
+  }, [isWithinReach])
   // What was read after a press says what became of it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading gives a new card
   useEffect(() => {
@@ -79,11 +93,16 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
     setFailed(state.isFailed)
   }
 
-  const submit = async (item: PluginCardItem, prompt?: string, formValues?: WispCardFormValues): Promise<boolean> => {
+  const submit = async (
+    item: PluginCardItem,
+    prompt?: string,
+    formValues?: WispCardFormValues,
+    mailAttachment?: AttachedFile,
+  ): Promise<boolean> => {
     const isChange = formValues !== undefined
     const { card: asked } = latest.current
     const mayStart = isChange || (!life.current.isBusy && !life.current.isFailed)
-    const isOnline = getConnectionState(deviceId).status === 'online'
+    const { status } = getConnectionState(deviceId)
     if (!mayPress(asked, item)) return false
     if (!mayStart || item.disabled || (item.submit && !asked.form) || !latest.current.isShown) return false
     if (appState.get() !== 'active') return false
@@ -101,18 +120,22 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
         },
       })
     try {
-      if (!isOnline) throw new Error('NOT_CONNECTED')
+      if (status !== 'online') throw new Error('NOT_CONNECTED')
       if (item.submit && !isChange && (await latest.current.settleEdits?.()) === false) {
         life.current.isOut = false
         setState({ isBusy: false, isFailed: false })
         return false
       }
       if (item.submit && !isChange && !(await changes.current)) throw new Error('CARD_FORM_SYNC_FAILED')
-      life.current.pageId ??= await openPage(guarded, asked.pluginId)
+      // A computer that has just come back may miss the first call: this one does nothing yet.
+      page.current ??= await withTransientRemoteRetry(() => openPage(guarded, asked.pluginId))
+      const pageId = page.current
+      if (!isChange) onPage?.(pageId)
       const input = {
-        ...{ revision: asked.revision, pageId: life.current.pageId },
+        ...{ revision: asked.revision, pageId },
         ...(prompt !== undefined && { prompt }),
         ...(item.submit && { formValues: formValues ?? newest.current }),
+        ...(mailAttachment && { mailAttachment }),
         ...(isChange && { formChange: true }),
         ...(asked.changeAction && { formKey: asked.changeAction }),
       }
@@ -128,7 +151,7 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
     } catch {
       if (!isChange) life.current.isOut = false
       if (!isCurrent()) return false
-      life.current.pageId = null
+      page.current = null
       if (!isChange) setState({ isBusy: false, isFailed: true })
       latest.current.reread()
       return false
@@ -136,11 +159,11 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
   }
 
   const openPage = async (call: typeof invoke, pluginId: string): Promise<string> => {
-    const page = asRecord(await invokePlugin(call, deviceId, pluginId, 'open-interaction'))
-    const pageId = readText(page?.pageId)
+    const opened = asRecord(await invokePlugin(call, deviceId, pluginId, 'open-interaction'))
+    const pageId = readText(opened?.pageId)
     if (!isCurrent() || pageId === null) {
-      if (page && isMobileAuthOwnerCurrent(owner))
-        invokePlugin(invoke, deviceId, pluginId, 'close', page).catch(() => undefined)
+      if (opened && isMobileAuthOwnerCurrent(owner))
+        invokePlugin(invoke, deviceId, pluginId, 'close', opened).catch(() => undefined)
       throw closed()
     }
     return pageId
@@ -153,9 +176,14 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
     setEdits({ values: next, base: incoming })
     const { changeAction } = card
     if (!changeAction) return
-    const item = { id: changeAction, label: '', disabled: false, prompt: false, submit: true, primary: false }
+    const item = { id: changeAction, label: '', disabled: false, submit: true, primary: false }
     changes.current = changes.current.then(() => submit(item, undefined, next))
     trackWispCardFormDelivery(sessionKey, callId, changes.current)
   }
-  return { busy, failed, values, submit, changeField }
+  /** True once the mail has it. */
+  const deliver = (file: AttachedFile): Promise<boolean> => {
+    const id = `mail:attach:${card.mail?.key}`
+    return submit({ id, label: '', disabled: false, submit: true, primary: false }, undefined, undefined, file)
+  }
+  return { busy, failed, isWithinReach, values, submit, changeField, deliver }
 }

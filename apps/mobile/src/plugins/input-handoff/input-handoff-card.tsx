@@ -9,9 +9,11 @@ import { useTranslation } from '@/i18n/use-translation'
 import { errorMessage } from '@/lib/coded-error'
 import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
+import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { Text } from '@/ui/text/text'
 import { usePluginFormStyles } from '../plugin-form-styles'
 import { InputHandoffDeviceCode } from './device-code'
+import { FinishingText } from './finishing-text'
 import { InputHandoffSheet } from './input-handoff-sheet'
 import { copyInputHandoffQr, openInputHandoffQrLink, shareInputHandoffQr } from './qr-actions'
 import { InputHandoffQrCode } from './qr-code'
@@ -40,6 +42,7 @@ export function InputHandoffCard(props: InputHandoffCardProps) {
   const { t } = useTranslation()
   const styles = usePluginFormStyles()
   const { submit, openPicture } = useInputHandoffSubmit(deviceId, snapshot)
+  const push = useGuardedPush()
   const [draft, setDraft] = useState<Record<string, string>>({})
   const [busy, setBusy] = useState(false)
   const [isOpen, setOpen] = useState(false)
@@ -89,7 +92,11 @@ export function InputHandoffCard(props: InputHandoffCardProps) {
     <View style={{ gap: spacing.sm }} testID="interaction.inputHandoff.card">
       <Text style={styles.title}>{snapshot.purpose}</Text>
       <Text style={styles.hint}>{inputHandoffPlace(snapshot.source).label}</Text>
-      {hasContent ? null : <Text style={styles.hint}>{text('working')}</Text>}
+      {snapshot.phase === 'finishing' ? (
+        <FinishingText style={styles.hint} until={snapshot.until} />
+      ) : hasContent ? null : (
+        <Text style={styles.hint}>{text('working')}</Text>
+      )}
       <View style={styles.actions}>
         {snapshot.terminal ? null : (
           <MainWindowActionButton
@@ -129,6 +136,10 @@ export function InputHandoffCard(props: InputHandoffCardProps) {
         onChange={(id, value) => setDraft((typed) => ({ ...typed, [id]: value }))}
         onClose={() => setOpen(false)}
         onDone={() => decide('done')}
+        onLiveView={() => {
+          setOpen(false)
+          push({ pathname: '/devices/desktop/[deviceId]', params: { deviceId, handoff: snapshot.requestId } })
+        }}
         onPicture={() => decide('picture', true)}
         onSubmit={() => void send({ kind: 'submit' })}
         qr={qr}

@@ -34,6 +34,8 @@ export interface InputHandoffSheetProps {
   onDone: () => void
   onPicture: () => void
   onClose: () => void
+  /** Leads to the screen on which this is asked. */
+  onLiveView?: () => void
   qr?: { view: InputHandoffQrView; onOpen: () => void; onShare: () => void; onCopy: () => void; notice: string | null }
 }
 
@@ -155,12 +157,12 @@ function InputHandoffQrActions({ snapshot, busy, qr, onDone, onClose }: InputHan
   )
 }
 
-function InputHandoffQuietLinks({ snapshot, busy, qr, onPicture }: InputHandoffSheetProps) {
+function InputHandoffQuietLinks({ snapshot, busy, qr, onPicture, onLiveView }: InputHandoffSheetProps) {
   const { t } = useTranslation()
   const isScan = snapshot.qr === 'scan'
   const canCopy = isScan && Boolean(qr?.view.text)
   const canShowPicture = !snapshot.command && !snapshot.agentPicture && (!snapshot.picture || isScan)
-  if (!canCopy && !canShowPicture) return null
+  if (!canCopy && !canShowPicture && !onLiveView) return null
   return (
     <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm }}>
       {canCopy ? (
@@ -172,6 +174,13 @@ function InputHandoffQuietLinks({ snapshot, busy, qr, onPicture }: InputHandoffS
       ) : null}
       {canShowPicture ? (
         <ActionPill disabled={busy} label={t('interaction.inputHandoff.action.picture')} onPress={onPicture} />
+      ) : null}
+      {onLiveView ? (
+        <ActionPill
+          label={t('interaction.inputHandoff.action.liveView')}
+          onPress={onLiveView}
+          testID="interaction.inputHandoff.liveView"
+        />
       ) : null}
     </View>
   )

@@ -6,7 +6,15 @@ import {
 } from 'tamber-shared/plugin-channel/input-handoff'
 import type { InteractionRequest } from 'tamber-shared/records'
 import type { Translate } from '@/i18n/translator'
-import { asRecord, readFitting, readInteger, readOneOf, readText, type UnknownRecord } from '@/lib/read-record'
+import {
+  asRecord,
+  readFitting,
+  readInteger,
+  readNumber,
+  readOneOf,
+  readText,
+  type UnknownRecord,
+} from '@/lib/read-record'
 
 export interface InputHandoffTextControl {
   id: string
@@ -41,6 +49,7 @@ export interface InputHandoffSnapshot {
   failure?: string
   deviceCode?: InputHandoffDeviceCode
   stepNumber: number
+  /** When what was entered will have been done. */
   until?: number
 }
 
@@ -64,6 +73,7 @@ export function parseInputHandoffSnapshotLike(request: InteractionRequest): Inpu
     ...{ terminal: request.terminal === true, picture: request.picture === true },
     ...{ agentPicture: request.agentPicture === true, agentControlled: request.agentControlled === true },
     ...{ remoteInput: request.remoteInput === true, stepNumber: readInteger(stepNumber) ?? 0 },
+    until: readNumber(request.until) ?? undefined,
     ...(isInputHandoffDeviceCode(deviceCode) && { deviceCode }),
   }
 }

@@ -1,13 +1,9 @@
-import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react'
-import { encodeBase64Url } from 'tamber-shared/base64url'
+import { type Ref, useEffect, useImperativeHandle, useRef, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import { asRecord, parseJson, readNumber, readText } from '@/lib/read-record'
-import { randomBytes } from '@/platform/device/crypto'
-import { EmbeddedPage } from '@/platform/views/embedded-page'
-import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
+import { asRecord, readNumber, type UnknownRecord } from '@/lib/read-record'
 import { Text } from '@/ui/text/text'
 import { usePluginFormStyles } from '../plugin-form-styles'
-import { mailEditorPage } from './mail-editor-page'
+import { MailFrame, type MailFrameHandle } from './mail-frame'
 import { applyMailInlineEdits } from './mail-source'
 
 export interface MailEditorHandle {
@@ -18,26 +14,24 @@ interface MailEditorProps {
   html: string
   disabled: boolean
   title: string
+  pictures: Readonly<Record<string, string>>
   onChange: (html: string, text: string) => void
+  /** Where the user writes, in the window's measure. */
+  onCaret?: (area: { top: number; bottom: number }) => void
   ref?: Ref<MailEditorHandle>
 }
-const FIRST_HEIGHT = 160
 const ANSWER_MS = 2_000
-const MAX_MESSAGE = 100_000
 
 /** The body of a mail, edited where it stands: its source changes in the edited words alone. */
-export default function MailEditor({ html, disabled, title, onChange, ref }: MailEditorProps) {
+export function MailEditor({ html, disabled, title, pictures, onChange, onCaret, ref }: MailEditorProps) {
   const { t } = useTranslation()
   const styles = usePluginFormStyles()
-  const page = useRef<EmbeddedPageHandle>(null)
-  const [height, setHeight] = useState(FIRST_HEIGHT)
+  const page = useRef<MailFrameHandle>(null)
   const [isRefused, setRefused] = useState(false)
   const [source, setSource] = useState(html)
   const state = useRef({ emitted: html, edits: {} as Record<string, string>, isRefused: false })
   const answers = useRef(new Map<number, () => void>())
   const asked = useRef(0)
-  const nonce = useMemo(() => encodeBase64Url(randomBytes(16)), [])
-  const markup = useMemo(() => mailEditorPage(source, nonce), [source, nonce])
 
   // The user's own edit comes back from the card; anything else is another mail.
   useEffect(() => {
@@ -46,7 +40,7 @@ export default function MailEditor({ html, disabled, title, onChange, ref }: Mai
     setRefused(false)
     setSource(html)
   }, [html])
-  const setEditable = () => page.current?.post(JSON.stringify({ type: 'editable', on: !disabled }))
+  const setEditable = () => page.current?.post({ type: 'editable', on: !disabled })
   useEffect(setEditable, [disabled])
 
   const take = (given: unknown) => {
@@ -62,14 +56,11 @@ export default function MailEditor({ html, disabled, title, onChange, ref }: Mai
     current.emitted = next.html
     onChange(next.html, next.text)
   }
-  const receive = (text: string) => {
-    const message = text.length <= MAX_MESSAGE ? asRecord(parseJson(text)) : null
-    const type = readText(message?.type)
+  const receive = (type: string, message: UnknownRecord) => {
     if (type === 'mail-ready') setEditable()
-    if (type === 'mail-size') setHeight((known) => readNumber(message?.height, 1, 1_000_000) ?? known)
     if (type !== 'mail-text') return
-    take(message?.edits)
-    const id = readNumber(message?.asked)
+    take(message.edits)
+    const id = readNumber(message.asked)
     if (id !== null) answers.current.get(id)?.()
   }
   useImperativeHandle(ref, () => ({
@@ -84,18 +75,18 @@ export default function MailEditor({ html, disabled, title, onChange, ref }: Mai
         }
         const timer = setTimeout(() => end(false), ANSWER_MS)
         answers.current.set(id, () => end(!state.current.isRefused))
-        page.current?.post(JSON.stringify({ type: 'flush', id }))
+        page.current?.post({ type: 'flush', id })
       }),
   }))
   return (
     <>
-      <EmbeddedPage
-        key={source}
+      <MailFrame
         ref={page}
-        isolated
+        isEditable
+        onCaret={onCaret}
         onMessage={receive}
-        source={{ html: markup }}
-        style={{ height, width: '100%' }}
+        pictures={pictures}
+        source={source}
         testID="plugins.mail.body"
         title={title}
       />

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applyMailInlineEdits, mailInlineRuns, safeMailDocument } from './mail-source'
+import { applyMailInlineEdits, hasMailExternalImages, mailInlineRuns, safeMailDocument } from './mail-source'
 
 const runOf = (source: string, text: string) => String(mailInlineRuns(source).findIndex((run) => run.text === text))
 
@@ -22,10 +22,24 @@ test('what is too long to be sent is refused whole', () => {
   expect(applyMailInlineEdits('<p>Short</p><p>More</p>', { 0: 'x'.repeat(15_999) })).toBeNull()
 })
 
+const EDITING = { isEditable: true, loadsPictures: false }
+
 test('a mail can neither run nor load anything', () => {
   const shown = safeMailDocument(
     '<p onclick="x()" style="background:url(https://a.example)">Hi<script>x()</script><img src="https://a.example/p.png"><a href="javascript:x()">go</a></p>',
+    EDITING,
   )
   expect(shown).not.toMatch(/onclick|script|a\.example/)
   expect(shown).toContain('>Hi</span>')
+})
+
+test('pictures of the sender come only when they are asked for', () => {
+  const mail = '<p>Hi<img src="//count.example/seen.gif"><img src="cid:fern@b"></p>'
+  expect(hasMailExternalImages(mail)).toBe(true)
+  expect(hasMailExternalImages('<p><img src="cid:fern@b"><script><img src="https://a.example/"></script></p>')).toBe(
+    false,
+  )
+  const reading = { isEditable: false, loadsPictures: false }
+  expect(safeMailDocument(mail, reading)).not.toContain('count.example')
+  expect(safeMailDocument(mail, { ...reading, loadsPictures: true })).toContain('src="https://count.example/seen.gif"')
 })

@@ -1,5 +1,6 @@
 import { type DefaultTreeAdapterTypes, html as htmlNames, parse, serialize } from 'parse5'
 import { MAIL_HTML_MAX_VALUE, WISP_CARD_FORM_MAX_VALUE } from 'tamber-shared/card-forms'
+import { MAIL_CID, MAIL_RUN } from './page/mail-messages'
 
 type Node = DefaultTreeAdapterTypes.Node
 type Parent = DefaultTreeAdapterTypes.ParentNode
@@ -16,7 +17,7 @@ export interface MailInlineRun {
 }
 const words = (text: string) => new Set(text.split(' '))
 const KEPT = words(
-  'html head body style a b strong i em u s strike p div span br hr blockquote pre code ul ol li h1 h2 h3 h4 h5 h6 table thead tbody tfoot tr td th colgroup col img font sub sup section header footer main article center',
+  'html head body style a b strong i em u s strike p div span br hr blockquote pre code ul ol li h1 h2 h3 h4 h5 h6 table thead tbody tfoot tr td th colgroup col img font sub sup section header footer main article center small big address del ins dl dt dd abbr cite q mark tt kbd samp var label caption figure figcaption nav aside time wbr',
 )
 const KEPT_ATTRIBUTES = words(
   'class id href src alt title width height colspan rowspan align valign dir color bgcolor face size cellpadding cellspacing role hidden aria-hidden style',
@@ -25,7 +26,6 @@ const SKIPPED = words('head script style template noscript svg math iframe objec
 const BREAKS = words(
   'p div section article header footer main blockquote pre li ul ol table tr td th h1 h2 h3 h4 h5 h6',
 )
-export const MAIL_RUN = 'data-zephyn-mail-run'
 
 const isElement = (node: Node): node is Element => 'tagName' in node
 const isText = (node: Node): node is Text => node.nodeName === '#text'
@@ -124,10 +124,57 @@ export function applyMailInlineEdits(
 const cleanCss = (css: string) =>
   /expression|\\/i.test(css) ? '' : css.replace(/@import[^;]*;?/gi, '').replace(/url\([^)]*\)/gi, 'none')
 
-/** The mail without anything that runs, loads or leads away by itself, and with its text ready to be edited. */
-export function safeMailDocument(source: string): string {
+/** By which names the text shows pictures that came with the mail. */
+export function mailPictureIds(source: string): string[] {
+  const found: string[] = []
+  const visit = (node: Node): void => {
+    if (isElement(node) && SKIPPED.has(node.tagName)) return
+    const address = isElement(node) && node.tagName === 'img' ? attribute(node, 'src') : undefined
+    if (address?.startsWith('cid:')) found.push(address.slice('cid:'.length))
+    if ('childNodes' in node) for (const child of node.childNodes) visit(child)
+  }
+  visit(parse(source))
+  return found
+}
+
+/** Where a picture outside of the mail lies; null for what is none. */
+export function externalMailImageUrl(source: string): string | null {
+  const text = source.startsWith('//') ? `https:${source}` : source
+  const url = URL.canParse(text) ? new URL(text) : null
+  const isWeb = url?.protocol === 'https:' || url?.protocol === 'http:'
+  return url && isWeb && !url.username && !url.password ? url.href : null
+}
+
+/** Loading these would tell the sender that the mail is read. */
+export function hasMailExternalImages(source: string): boolean {
+  const visit = (node: Node): boolean => {
+    if (isElement(node) && !KEPT.has(node.tagName)) return false
+    if (isElement(node) && node.tagName === 'img' && externalMailImageUrl(attribute(node, 'src') ?? '')) return true
+    return 'childNodes' in node && node.childNodes.some(visit)
+  }
+  return visit(parse(source))
+}
+
+function pictureAttributes(source: string, loadsPictures: boolean): { name: string; value: string }[] {
+  if (source.startsWith('cid:')) return [{ name: MAIL_CID, value: source.slice('cid:'.length) }]
+  if (/^data:image\/(?:png|jpeg|gif|webp);base64,/i.test(source)) return [{ name: 'src', value: source }]
+  const outside = loadsPictures ? externalMailImageUrl(source) : null
+  if (!outside) return []
+  return [
+    { name: 'src', value: outside },
+    { name: 'referrerpolicy', value: 'no-referrer' },
+  ]
+}
+
+interface MailView {
+  isEditable: boolean
+  loadsPictures: boolean
+}
+
+/** The mail without anything that runs, loads or leads away by itself. */
+export function safeMailDocument(source: string, { isEditable, loadsPictures }: MailView): string {
   const document = parse(source, { sourceCodeLocationInfo: true })
-  const runs = mailInlineRuns(source)
+  const runs = isEditable ? mailInlineRuns(source) : []
   const idAt = new Map(runs.flatMap((run, id) => (run.text ? [[run.start, id] as const] : [])))
   const emptyAt = new Map(runs.flatMap((run, id) => (run.text ? [] : [[run.start, id] as const])))
   const spanOf = (id: number, parent: Parent): Element => {
@@ -157,7 +204,7 @@ export function safeMailDocument(source: string): string {
         if (!KEPT_ATTRIBUTES.has(name)) return []
         if (name === 'style') return [{ name, value: cleanCss(value) }]
         if (name === 'href' && !/^(?:https?|mailto):/i.test(value)) return []
-        if (name === 'src' && !/^data:image\/(?:png|jpeg|gif|webp);base64,/i.test(value)) return []
+        if (name === 'src') return pictureAttributes(value, loadsPictures)
         return [{ name, value }]
       })
       if (node.tagName === 'style') {

@@ -18,7 +18,7 @@ function start(answers: (readonly RemoteBlock[] | Error)[]) {
     read: async () => {
       const answer = answers[Math.min(seen.reads++, answers.length - 1)]
       if (answer instanceof Error) throw answer
-      return answer ?? []
+      return { callId: 'one', blocks: answer ?? [] }
     },
     show: (next) => {
       seen.shown = next(seen.shown)
@@ -56,7 +56,7 @@ test('a card stays through a lost connection and goes when the computer no longe
   const { reader, seen } = start([[text], new Error('timed out'), new Error('[NOT_FOUND] card')])
   await reader.load()
   await reader.load()
-  expect(seen.shown).toEqual({ blocks: [text], error: true })
+  expect(seen.shown).toEqual({ callId: 'one', blocks: [text], error: true })
   await reader.load()
   expect(seen.shown).toEqual({ error: true })
 })

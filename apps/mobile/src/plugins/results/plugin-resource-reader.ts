@@ -3,17 +3,15 @@ import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { errorMessage } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
 import type { RemoteBlock } from '@/resources/remote-resource-blocks'
+import { CARD_ACTIONS, type ShownCard } from './followed-card'
 
 const CHANGE_DELAY_MS = 200
 const REFRESH_MS = 60_000
 const GONE = /NOT_FOUND|FORBIDDEN|UNAUTHORIZED/
 const PULL_REQUEST = /^https:\/\/(?:www\.)?github\.com\/[\w.-]+\/[\w.-]+\/pull\/\d+(?:$|[/?#])/
 
-export const CARD_ACTIONS = 'plugin-card-actions'
-
-export interface PluginResource {
-  /** Missing until something was read. */
-  readonly blocks?: readonly RemoteBlock[]
+/** Empty until something was read. */
+export interface PluginResource extends Partial<ShownCard> {
   readonly error: boolean
 }
 
@@ -28,7 +26,7 @@ function showsPullRequests(blocks: readonly RemoteBlock[]): boolean {
 }
 
 interface ReaderOptions {
-  read(): Promise<readonly RemoteBlock[]>
+  read(): Promise<ShownCard>
   isForeground(): boolean
   show(next: (previous: PluginResource | null) => PluginResource): void
   clock?: Clock
@@ -54,10 +52,10 @@ export class PluginResourceReader {
     if (!isForeground()) return
     const load = this.loads
     try {
-      const blocks = await read()
+      const card = await read()
       if (load !== this.loads) return
-      this.refreshing = showsPullRequests(blocks)
-      show(() => ({ blocks, error: blocks.length === 0 }))
+      this.refreshing = showsPullRequests(card.blocks)
+      show(() => ({ ...card, error: card.blocks.length === 0 }))
     } catch (error) {
       if (load !== this.loads) return
       const isGone = GONE.test(`${remoteErrorCode(error)} ${errorMessage(error)}`)

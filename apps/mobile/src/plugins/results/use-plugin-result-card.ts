@@ -8,14 +8,18 @@ import { asRecord } from '@/lib/read-record'
 import { appState } from '@/platform/device/app-state'
 import { getRemoteResource } from '@/resources/read-remote-resource'
 import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
-import { CARD_ACTIONS, type PluginResource, PluginResourceReader } from './plugin-resource-reader'
+import { CARD_ACTIONS, readFollowedCard } from './followed-card'
+import { type PluginResource, PluginResourceReader } from './plugin-resource-reader'
 
 const COLLECTION = 'plugin-results'
 const KIND = 'card'
 const PRIMITIVES = [CARD_ACTIONS, 'plugin-card-forms', 'plugin-card-rich', 'plugin-card-session-links']
 
-/** What a plugin answered to a tool call of a task; read from the computer and kept true while it is on screen. */
-export function usePluginResultCard(deviceId: string, sessionId: string, callId: string) {
+/**
+ * What a plugin answered to a tool call of a task; read from the computer and kept true while it is on screen. With
+ * `follow`, a mail that was written anew is shown in the place of the old one.
+ */
+export function usePluginResultCard(deviceId: string, sessionId: string, callId: string, follow = false) {
   const { accountGeneration } = useAuth()
   const { language } = useTranslation()
   const link = useDeviceLink(deviceId)
@@ -26,17 +30,25 @@ export function usePluginResultCard(deviceId: string, sessionId: string, callId:
   const focused = useMessageHistoryActive()
   const [attempt, retry] = useReducer((count: number) => count + 1, 0)
   const id = JSON.stringify([sessionId, callId])
-  const binding = JSON.stringify([accountGeneration, deviceId, id])
+  const binding = JSON.stringify([accountGeneration, deviceId, id, follow])
   const [kept, setKept] = useState<{ binding: string; resource: PluginResource } | null>(null)
   const isOnline = deviceId !== '' && status === 'online'
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another connection or attempt reads anew
   useEffect(() => {
     if (!isOnline || !focused) return
-    const ref = { collectionId: COLLECTION, kind: KIND, id }
     const target = { deviceId, deviceName: deviceId }
+    const readCard = async (wanted: string) => {
+      const ref = { collectionId: COLLECTION, kind: KIND, id: JSON.stringify([sessionId, wanted]) }
+      return (await getRemoteResource(invoke.current, target, ref, language, PRIMITIVES)).blocks ?? []
+    }
+    let shownId = id
     const reader = new PluginResourceReader({
-      read: async () => (await getRemoteResource(invoke.current, target, ref, language, PRIMITIVES)).blocks ?? [],
+      async read() {
+        const card = follow ? await readFollowedCard(callId, readCard) : { callId, blocks: await readCard(callId) }
+        shownId = JSON.stringify([sessionId, card.callId])
+        return card
+      },
       isForeground: () => appState.get() === 'active',
       show: (next) =>
         setKept((known) => ({ binding, resource: next(known?.binding === binding ? known.resource : null) })),
@@ -46,7 +58,7 @@ export function usePluginResultCard(deviceId: string, sessionId: string, callId:
       appState.subscribe(() => void reader.load()),
       onRemoteResourceChanged((changedDevice, { collectionId, resourceRefs }) => {
         if (changedDevice !== deviceId || collectionId !== COLLECTION) return
-        const isOwn = resourceRefs?.some((changed) => changed.kind === KIND && changed.id === id)
+        const isOwn = resourceRefs?.some((changed) => changed.kind === KIND && [id, shownId].includes(changed.id))
         if (isOwn || !resourceRefs?.length) reader.noteChange()
       }),
       startFocusedTopicSubscription({ deviceId, owner, subscribe, topic: SESSIONS_TOPIC, unsubscribe }),
@@ -66,5 +78,11 @@ export function usePluginResultCard(deviceId: string, sessionId: string, callId:
       primitive === CARD_ACTIONS &&
       (typeof data?.supersededBy === 'string' || typeof asRecord(data?.mail)?.supersededBy === 'string'),
   )
-  return { blocks, error: !isOnline || resource?.error === true, hidden: hidden === true, retry }
+  return {
+    callId: resource?.callId,
+    blocks,
+    error: !isOnline || resource?.error === true,
+    hidden: hidden === true,
+    retry,
+  }
 }

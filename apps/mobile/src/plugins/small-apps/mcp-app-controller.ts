@@ -19,6 +19,10 @@ export interface McpAppDocument {
   html: string
   csp: string
   frameDomains: readonly string[]
+  /** A program that speaks for the page with its computer. */
+  sdk: string | null
+  /** The page speaks with its computer by itself; nothing is carried for it. */
+  isOwnTransport: boolean
 }
 interface ControllerOptions {
   invoke(request: UnknownRecord): Promise<unknown>
@@ -30,6 +34,8 @@ interface ControllerOptions {
   /** Told the one failure that ends the view. */
   onError(error: unknown): void
   openLink?(url: string): Promise<void>
+  /** Names a page that belongs to no message. */
+  resourceSource?: unknown
   clock?: Clock
 }
 let attempts = 0
@@ -38,6 +44,10 @@ export const mcpAppFailureKey = (error: unknown): string =>
   /CHANNEL_NOT_ALLOWED|UNKNOWN_CHANNEL|CHANNEL_NOT_FOUND/.test(`${errorCode(error)} ${errorMessage(error)}`)
     ? 'mcpApps.updateRequired'
     : 'mcpApps.loadFailed'
+
+/** The page with its computer's program before its own. A script ends at the first "</script", wherever it stands. */
+export const withHostAppSdk = ({ html, sdk }: Pick<McpAppDocument, 'html' | 'sdk'>): string =>
+  sdk === null ? html : `<script>${sdk.replace(/<\/(script)/gi, '<\\/$1')}</script>${html}`
 
 /** Carries what a small app and its computer say to each other, for one view of it. The phone itself answers nothing. */
 export class McpAppController {
@@ -67,20 +77,24 @@ export class McpAppController {
   }
 
   async open(context: object): Promise<McpAppDocument | null> {
-    const { clientId } = this.options
-    const reply = asRecord(await this.options.invoke({ op: 'open', openId: this.openId, clientId, context }))
+    const { clientId, resourceSource: source } = this.options
+    const opening = source === undefined ? { op: 'open' } : { op: 'open-resource', source }
+    const reply = asRecord(await this.options.invoke({ ...opening, openId: this.openId, clientId, context }))
     const viewId = readText(reply?.viewId)
     const html = readText(reply?.html)
     if (viewId === null || html === null) throw new Error('MCP_APP_INVALID_DOCUMENT')
     const domains = asRecord(reply?.policy)?.frameDomains
     const frameDomains = Array.isArray(domains) ? domains.filter((domain) => typeof domain === 'string') : []
-    this.document = { viewId, html, csp: readText(reply?.csp) ?? "default-src 'none'", frameDomains }
+    this.document = {
+      ...{ viewId, html, csp: readText(reply?.csp) ?? "default-src 'none'", frameDomains },
+      ...{ sdk: readText(asRecord(reply?.sdk)?.source), isOwnTransport: reply?.transport === 'sandbox' },
+    }
     if (this.closing) {
       await this.send('teardown').catch(() => undefined)
       return null
     }
     this.armStartup()
-    void this.poll()
+    if (!this.document.isOwnTransport) void this.poll()
     return this.document
   }
 
@@ -88,7 +102,7 @@ export class McpAppController {
   sandboxReady(): void {
     if (!this.document || this.ready || this.closing) return
     this.ready = true
-    const params = { html: this.document.html }
+    const params = { html: withHostAppSdk(this.document) }
     this.options.post({ jsonrpc: '2.0', method: `${SANDBOX}resource-ready`, params })
     for (const message of this.outbound.splice(0)) this.options.post(message)
   }
@@ -117,7 +131,7 @@ export class McpAppController {
       this.clock.clearTimeout(this.startup)
     }
     this.options.onState(message)
-    void this.deliver(message)
+    if (!this.document.isOwnTransport) void this.deliver(message)
   }
 
   fail(error: unknown): void {

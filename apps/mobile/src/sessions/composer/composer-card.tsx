@@ -23,6 +23,7 @@ import { ResizableComposerInputRow } from './resize/resizable-composer-input-row
 import { useComposerDragOpen } from './resize/use-composer-drag-open'
 import { useComposerResize } from './resize/use-composer-resize'
 import { ComposerVoiceButton } from './voice/composer-voice-button'
+import { ListeningCaret } from './voice/listening-caret'
 
 interface ComposerCardProps {
   /** The task that is written to. */
@@ -129,6 +130,7 @@ export function ComposerCard(props: ComposerCardProps) {
             loadReference={loadReference}
             testID="composer.input"
           />
+          {dictation?.state === 'listening' ? <ListeningCaret source={draft.source} placeholder={placeholder} /> : null}
         </Animated.View>
         <View style={[styles.tools, isOpen ? null : styles.closedTools]} pointerEvents="box-none">
           <Touchable

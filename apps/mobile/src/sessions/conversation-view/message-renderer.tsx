@@ -43,6 +43,8 @@ interface MessageRendererProps extends Omit<MessageListFacts, 'focusKey' | 'acti
   shownItemKey?: string | null
   mayPosition?: boolean
   isActive?: boolean
+  /** Whether the newest message is before the reader. */
+  onEndShown?: (isShown: boolean) => void
   ref?: Ref<MessageListHandle>
 }
 
@@ -94,6 +96,9 @@ function Conversation(props: MessageRendererProps) {
     if (focusKey) list.showRow(focusKey)
   }, [list, focusKey])
   useImperativeHandle(ref, () => ({ toEnd: () => list.toEnd() }))
+  const { onEndShown } = props
+  const isEndShown = revealed && !jump.visible
+  useEffect(() => onEndShown?.(isEndShown), [onEndShown, isEndShown])
 
   const lastUserInputClientId = useMemo(() => findLastUserInputClientId(items), [items])
   const rowActions = useMemo(() => ({ ...actions, lastUserInputClientId }), [actions, lastUserInputClientId])

@@ -44,6 +44,7 @@ const ROWS: Rows = {
     <ForkOriginMarker onOpenForkOrigin={onOpenOriginSession && (() => onOpenOriginSession(item.parentSessionId))} />
   ),
   pending_send: PendingSendBubble,
+  drawn: ({ item }) => item.row,
 }
 
 /** Draws any item of a conversation, at any depth. */

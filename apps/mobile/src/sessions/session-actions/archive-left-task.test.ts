@@ -24,10 +24,15 @@ beforeEach(() => {
   archiveUndo.notice.set(null)
 })
 
+const CARD = { collectionId: 'plugin-results', kind: 'card', id: JSON.stringify(['s', 'card']) }
 /** What the computer says of the task, unless the test knows better. */
 const ANSWERS: Record<string, unknown> = {
   'tamber:remote-resources:get': {
-    blocks: [{ primitive: 'plugin-card-actions', data: { taskArchive: { auto: true } } }],
+    ref: CARD,
+    display: { title: 'Card' },
+    blocks: [
+      { id: 'a', primitive: 'plugin-card-actions', fallbackMarkdown: '', data: { taskArchive: { auto: true } } },
+    ],
   },
   'tamber:schedule:list': [],
   'worktree:removal-preview': { hasWorktree: true, dirty: false },

@@ -15,6 +15,7 @@ import { useOpenTaskList } from '@/ui/panes/conversation-pane-layout'
 import { pathDisplayName } from '../rich-text/links/chat-path-links'
 import type { RemoteSession } from '../store/remote-session'
 import { useRemoteSessionDetail } from '../store/use-session-store'
+import { TaskScreenButton } from './live-screens/task-screen-button'
 import { projectMobileSessionActions } from './overview/session-overview'
 import { useSessionOverview } from './overview/use-session-overview'
 import { useSessionScreen } from './session-screen-context'
@@ -60,6 +61,7 @@ export function SessionHeader() {
                 testID="session.openTaskList"
               />
             ) : null}
+            {session ? <TaskScreenButton /> : null}
             {session ? <TaskActions session={session} /> : null}
           </View>
         }

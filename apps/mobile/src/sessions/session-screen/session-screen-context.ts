@@ -1,5 +1,6 @@
 import { createContext, useContext, useMemo, useState } from 'react'
 import type { MessageRow } from 'tamber-shared/records'
+import type { LiveScreen } from 'tamber-shared/remote-desktop/live-screens'
 import { useDeviceConnection } from '@/device-link/provider/device-link-context'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
@@ -15,7 +16,7 @@ import { type SessionDetailSync, useSessionDetailSync } from './sync/use-session
 /** The sheet that lies over the session; one at a time. */
 export type SessionSheet =
   | { kind: 'menu'; view: 'menu' | 'usage' | 'info' | 'rename' | 'folders' }
-  | { kind: 'model' | 'search' | 'tags' | 'move' | 'side-chats' | 'goal' | 'permission' }
+  | { kind: 'model' | 'search' | 'tags' | 'move' | 'side-chats' | 'goal' | 'permission' | 'leave' }
 
 export interface ShownConversation extends SessionRenderWindow {
   /** Its rows, from the folded history and from what came since; of an answer being written perhaps only the beginning. */
@@ -48,6 +49,10 @@ export interface SessionScreenState {
   sheet: Store<SessionSheet | null>
   /** A change of the session that its computer has not confirmed yet. */
   busy: Store<boolean>
+  /** The devices that the task is tried on. */
+  liveScreens: Store<readonly LiveScreen[]>
+  /** The task's computer wants nothing to be sent now. */
+  isHeld: Store<boolean>
 }
 
 export const SessionScreenContext = createContext<SessionScreenState | null>(null)
@@ -72,6 +77,8 @@ export function useSessionScreenState(place: SessionPlace): SessionScreenState {
     shownItem: createStore<string | null>(null),
     sheet: createStore<SessionSheet | null>(null),
     busy: createStore(false),
+    liveScreens: createStore<readonly LiveScreen[]>([]),
+    isHeld: createStore(false),
   }))
   return useMemo(
     () => ({ place, transport, session, sync, older, ...stores }),

@@ -23,6 +23,9 @@ import { EmptyMessages } from '../conversation-view/list/empty-messages'
 import { buildMobileReadableViewportLayout, readableColumn } from '../conversation-view/view-layouts'
 import { useFailedCreationReturnToEdit } from '../new-session/creation/use-failed-creation-return'
 import { PendingRequests } from '../requests/pending-requests'
+import { ResourceBackedSession } from '../resource-sessions/backed-session'
+import { SessionResourceCards } from '../resource-sessions/session-resource-cards'
+import { JoinedTaskGate } from '../shared-tasks/access/joined-task-gate'
 import { rememberRecentTask } from '../store/lists/recent-tasks'
 import { useSessionDeviceId } from '../store/use-session-store'
 import { ComposerActivityStatus } from './activity/composer-activity-status'
@@ -60,15 +63,13 @@ export function SessionScreen() {
   )
   return (
     <ConversationPaneLayout currentSessionId={sessionId} aboveMessages turnTo={turnToSession}>
-      <ZephynMakeSessionGate
-        key={recentTaskKey({ sessionId, deviceId })}
-        {...{ sessionId, deviceId }}
-        ownsSessionSubscription
-      >
-        <SideChatTaskBoundary {...{ sessionId, deviceId }}>
-          <SessionScreenContent {...{ sessionId, deviceId, deviceName }} />
-        </SideChatTaskBoundary>
-      </ZephynMakeSessionGate>
+      <JoinedTaskGate key={recentTaskKey({ sessionId, deviceId })} {...{ sessionId, deviceId }}>
+        <ZephynMakeSessionGate {...{ sessionId, deviceId }} ownsSessionSubscription>
+          <SideChatTaskBoundary {...{ sessionId, deviceId }}>
+            <SessionScreenContent {...{ sessionId, deviceId, deviceName }} />
+          </SideChatTaskBoundary>
+        </ZephynMakeSessionGate>
+      </JoinedTaskGate>
     </ConversationPaneLayout>
   )
 }
@@ -134,6 +135,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
               sending={sends.sending}
             />
             <SessionQueueNotice queue={sends.queue} busy={sends.isQueueBusy} />
+            <SessionResourceCards />
           </View>
           <View style={isLow && !isAnswering ? styles.away : styles.requests}>
             <PendingRequests deviceId={deviceId} sessionId={sessionId} />
@@ -147,6 +149,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
         </View>
         <SessionSheets />
         <TaskAutoArchive />
+        <ResourceBackedSession />
       </ComposerKeyboardAvoidingView>
     </SessionScreenContext>
   )

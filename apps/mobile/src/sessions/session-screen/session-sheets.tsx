@@ -1,4 +1,6 @@
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { GoalSheet } from './goals/goal-sheet'
+import { LeaveJoinedTask } from './menu/leave-joined-task'
 import { SessionMenuSheet } from './menu/session-menu-sheet'
 import { SessionMoveSheet } from './menu/session-move-sheet'
 import { SessionTagsSheet } from './menu/session-tags-sheet'
@@ -10,7 +12,7 @@ import { SideChatsSheet } from './side-chats/side-chats-sheet'
 
 /** The sheets that the screen can open; which one is open stands in the screen's state. */
 export function SessionSheets() {
-  const { session } = useSessionScreen()
+  const { place, session } = useSessionScreen()
   return (
     <>
       <SessionMenuSheet />
@@ -21,6 +23,7 @@ export function SessionSheets() {
       {session ? <NativePermissionSheet /> : null}
       {session ? <SessionModelSheet /> : null}
       {session ? <GoalSheet /> : null}
+      {isSharedTaskPeer(place.deviceId) ? <LeaveJoinedTask /> : null}
     </>
   )
 }

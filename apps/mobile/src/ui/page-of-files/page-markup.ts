@@ -1,4 +1,4 @@
-import { FILES_ORIGIN } from './page/file-addresses'
+import { FILES_ORIGIN, type OwnAddresses } from './page/file-addresses'
 import { FILES_PAGE } from './page/files.page.generated'
 
 /** A page may use its own files and nothing else. */
@@ -40,12 +40,13 @@ interface PageMarkupOptions {
   entry: string
   prelude: string
   allowsWorkers: boolean
+  own: OwnAddresses
 }
 
 /** The page that shows another one, file by file. */
-export function pageOfFilesMarkup({ entry, prelude, allowsWorkers }: PageMarkupOptions): string {
+export function pageOfFilesMarkup({ entry, prelude, allowsWorkers, own }: PageMarkupOptions): string {
   const policy = policyOf(allowsWorkers)
-  const about = scriptText({ entry, prelude, policy })
+  const about = scriptText({ entry, prelude, policy, own })
   const inner = `<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}">
 <meta http-equiv="x-dns-prefetch-control" content="off"><script>{const PAGE=${about};${FILES_PAGE}}</script>`
   return `<!doctype html><html><head><meta charset="utf-8">

@@ -10,8 +10,13 @@ import type { PageAnswer, PageRequest } from './page/page-messages'
 import { pageOfFilesMarkup } from './page-markup'
 import { servedMimeType } from './served-types'
 
-/** A file of the page: on this phone until it is released, or carried by the app. */
-export type PageFile = { uri: string; size: number; release?(): void } | { text: string } | { base64: string }
+/** A file of the page: on this phone until it is released, carried by the app, or elsewhere and read piece by piece. */
+export type PageFile = { mimeType?: string } & (
+  | { uri: string; size: number; release?(): void }
+  | { text: string }
+  | { base64: string }
+  | { size: number; read(offset: number, length: number): Promise<Uint8Array> }
+)
 export interface PageOfFilesHandle {
   /** Arrives in the page as `window.hostPage.onmessage(text)`. */
   post(text: string): void
@@ -23,6 +28,10 @@ interface PageOfFilesProps {
   readFile: (path: string, signal: AbortSignal) => Promise<PageFile | null>
   /** A program that runs before those of the page. */
   prelude?: string
+  /** Addresses that begin like one of these mean files of the page's folder too. */
+  aliases?: readonly string[]
+  /** The folder is a server: it answers to what follows a "?", and is asked with it. */
+  keepsQueries?: boolean
   /** For the app's own viewers: they work beside the page, so that it can be scrolled meanwhile. */
   allowsWorkers?: boolean
   /** The page's programs reach it by `window.hostPage.post(text)`. */
@@ -37,6 +46,7 @@ interface PageOfFilesProps {
   ref?: Ref<PageOfFilesHandle>
 }
 
+/** Also whole pieces of those in which computers send the files of plugins. */
 const PIECE_BYTES = 786_432
 const AT_ONCE = 4
 
@@ -44,19 +54,23 @@ const AT_ONCE = 4
 const mayRead = (path: unknown): path is string =>
   typeof path === 'string' &&
   path !== '' &&
-  !/[\\:\0\r\n]/.test(path) &&
-  path.split('/').every((segment) => segment !== '' && !segment.startsWith('.'))
+  !/[\\:\0\r\n]/.test(path.split('?', 1)[0] ?? '') &&
+  (path.split('?', 1)[0] ?? '').split('/').every((segment) => segment !== '' && !segment.startsWith('.'))
 
 /**
  * Shows a page of files that somebody else has written. It gets each file when it asks for it, has no origin, and no
  * way to tell anybody what it has read.
  */
 export function PageOfFiles(props: PageOfFilesProps) {
-  const { entry, prelude = '', allowsWorkers = false, title, style, testID, ref } = props
+  const { entry, prelude = '', allowsWorkers = false, keepsQueries = false, title, style, testID, ref } = props
+  const aliases = JSON.stringify(props.aliases ?? [])
   const page = useRef<EmbeddedPageHandle>(null)
   const latest = useRef(props)
   latest.current = props
-  const html = useMemo(() => pageOfFilesMarkup({ entry, prelude, allowsWorkers }), [entry, prelude, allowsWorkers])
+  const html = useMemo(
+    () => pageOfFilesMarkup({ entry, prelude, allowsWorkers, own: { aliases: JSON.parse(aliases), keepsQueries } }),
+    [entry, prelude, allowsWorkers, aliases, keepsQueries],
+  )
   const server = useMemo(
     () =>
       createFileServer(
@@ -101,6 +115,13 @@ export function PageOfFiles(props: PageOfFilesProps) {
   )
 }
 
+function readerOf(file: PageFile): (offset: number, length: number) => Promise<Uint8Array> {
+  if ('read' in file) return file.read
+  if ('uri' in file) return (offset, length) => files.readBytes(file.uri, { offset, length })
+  const content = 'text' in file ? new TextEncoder().encode(file.text) : (decodeBase64(file.base64) ?? new Uint8Array())
+  return async (offset, length) => content.subarray(offset, offset + length)
+}
+
 /** Hands out files in pieces, each once the one before has arrived: no file stands in memory as a whole. */
 function createFileServer(answer: (answer: PageAnswer) => void, readFile: PageOfFilesProps['readFile']) {
   const inSlot = createSlots(AT_ONCE)
@@ -111,18 +132,14 @@ function createFileServer(answer: (answer: PageAnswer) => void, readFile: PageOf
   async function send(id: number, path: string): Promise<void> {
     const file = mayRead(path) ? await readFile(path, stopping.signal) : null
     if (!file) return answer({ type: 'missing', id })
-    const content =
-      'uri' in file ? null : 'text' in file ? new TextEncoder().encode(file.text) : decodeBase64(file.base64)
-    const size = 'uri' in file ? file.size : (content?.length ?? 0)
+    const bytesOf = readerOf(file)
+    const size = 'size' in file ? file.size : (await bytesOf(0, Number.POSITIVE_INFINITY)).length
     try {
-      const mimeType = servedMimeType(path)
+      const mimeType = file.mimeType ?? servedMimeType(path)
       for (let offset = 0; offset === 0 || offset < size; offset += PIECE_BYTES) {
         stopping.signal.throwIfAborted()
         const length = Math.min(PIECE_BYTES, size - offset)
-        const bytes =
-          'uri' in file && length > 0
-            ? await files.readBytes(file.uri, { offset, length })
-            : (content ?? new Uint8Array()).subarray(offset, offset + length)
+        const bytes = length > 0 ? await bytesOf(offset, length) : new Uint8Array()
         const isLast = offset + PIECE_BYTES >= size
         const next = isLast ? null : arrived(id)
         answer({ type: 'piece', id, base64: encodeBase64(bytes), isLast, mimeType })

@@ -1,11 +1,12 @@
+import { agentKindForSession } from 'tamber-shared/agent-kind'
 import { isRecord } from 'tamber-shared/is-record'
 import { asRecord, parseJson } from 'tamber-shared/read-record'
 import type { AgentSwitchIntent, SessionRecord } from 'tamber-shared/records'
 import { countGoalTurn } from '../data/goals.ts'
 import type { QueuedInput } from '../data/input-queues.ts'
-import { placeOfAgent } from '../data/models.ts'
 import { UNNAMED_TITLE } from '../data/sessions.ts'
 import type { Desktop } from '../desktop.ts'
+import { canSee } from '../models/computer-models.ts'
 import { sceneFor } from './scenes.ts'
 import { type StreamingText, Turn, TurnSteered, TurnStopped } from './turn.ts'
 
@@ -121,8 +122,9 @@ export class Agents {
   /** New words of the user put an end to what the agent was about to do, not to the turn. */
   private async follow(turn: Turn): Promise<void> {
     const agentDeviceId = this.desktop.store.session(turn.sessionId)?.agentDeviceId
-    if (typeof agentDeviceId === 'string' && !placeOfAgent(this.desktop.options, agentDeviceId))
+    if (typeof agentDeviceId === 'string' && !this.desktop.models.placeOf(agentDeviceId))
       throw new Error('The computer on which this agent runs is away.')
+    this.checkPictures(turn)
     for (;;) {
       try {
         return await sceneFor(turn).play(turn)
@@ -133,9 +135,22 @@ export class Agents {
         if (!input) continue
         turn.take(input)
         const { clientId } = input
-        turn.write({ role: 'user', clientId, content: this.contentOf(input), agentMeta: { delivery: 'steer' } })
+        turn.write({
+          role: 'user',
+          clientId,
+          content: this.contentOf(input),
+          agentMeta: { delivery: 'steer', ...authorOf(input) },
+        })
       }
     }
+  }
+
+  private checkPictures({ sessionId, sentFiles }: Turn): void {
+    const session = this.desktop.store.session(sessionId)
+    if (!session || !sentFiles.some(({ mimeType }) => mimeType.startsWith('image/'))) return
+    const model = this.desktop.models.find(agentKindForSession(session.agentKind), session)
+    if (!canSee(String(session.model), model))
+      throw new Error(`[PI_IMAGE_INPUT_UNSUPPORTED] ${model?.name ?? session.model} takes no pictures`)
   }
 
   /** What the history keeps of an input: the phone's own record of it, or its bare text. */
@@ -146,7 +161,8 @@ export class Agents {
 
   private begin(turn: Turn, session: SessionRecord, input: QueuedInput): void {
     const { sessions } = this.desktop
-    const row = turn.write({ role: 'user', clientId: input.clientId, content: this.contentOf(input) })
+    const { clientId } = input
+    const row = turn.write({ role: 'user', clientId, content: this.contentOf(input), agentMeta: authorOf(input) })
     turn.asked = row
     this.tellStatus(turn, true, 'Running')
     sessions.patch(turn.sessionId, {
@@ -192,6 +208,11 @@ export class Agents {
     this.desktop.push('local-db:session:error-persisted', { sessionId, message: row })
     this.desktop.inputs.update(sessionId, { failure: { message, reason: null, input } })
   }
+}
+
+/** In a task for several people, who wrote. */
+function authorOf({ sharedTaskAuthor }: QueuedInput) {
+  return sharedTaskAuthor ? { sharedTaskAuthor } : undefined
 }
 
 function titleFor(text: string): string {

@@ -2,7 +2,7 @@ import type { Scene } from './scene.ts'
 import { changeFile } from './scenes/change-file.ts'
 import { connectMeter, connectPlugin } from './scenes/connections.ts'
 import { delegate, delegateOnwards } from './scenes/delegate.ts'
-import { draftMail } from './scenes/draft-mail.ts'
+import { draftMail, linkMail, rewriteMail } from './scenes/draft-mail.ts'
 import { drawChart } from './scenes/draw-chart.ts'
 import { explore } from './scenes/explore.ts'
 import { fillInLogin, scanCode, showDeviceCode } from './scenes/input-handoffs.ts'
@@ -15,6 +15,7 @@ import { reportProblem } from './scenes/reports.ts'
 import { runCommand } from './scenes/run-command.ts'
 import { showSmallApp } from './scenes/show-small-app.ts'
 import { showValve } from './scenes/show-valve.ts'
+import { startSprinkler } from './scenes/start-sprinkler.ts'
 import { fail, talkLong, tellImpossibleTime, workInSteps, workThroughOverload } from './scenes/states.ts'
 import { tellModel } from './scenes/tell-model.ts'
 import type { Turn } from './turn.ts'
@@ -22,8 +23,11 @@ import type { Turn } from './turn.ts'
 /** What the agent does on request; the first that fits, or the last one. */
 const SCENES: readonly Scene[] = [
   draftMail,
+  rewriteMail,
+  linkMail,
   showSmallApp,
   showValve,
+  startSprinkler,
   fillInLogin,
   scanCode,
   showDeviceCode,

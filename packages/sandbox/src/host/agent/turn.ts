@@ -7,8 +7,6 @@ import type { RemoteMoney } from 'tamber-shared/remote-money'
 import type { SessionEvent } from 'tamber-shared/session-events'
 import type { QueuedInput } from '../data/input-queues.ts'
 import type { Decision, Question } from '../data/interactions.ts'
-import { priceOf } from '../data/models.ts'
-import { PLUGINS } from '../data/plugins.ts'
 import type { NewMessage, StoredMessage } from '../data/store.ts'
 import { isPaidBySubscription } from '../data/subscriptions.ts'
 import type { Desktop } from '../desktop.ts'
@@ -76,7 +74,7 @@ export class Turn {
 
   /** What the user wants now. */
   take({ text, files }: QueuedInput): void {
-    this.request = expandWispCommand(text, PLUGINS)
+    this.request = expandWispCommand(text, this.desktop.plugins.forComposer())
     this.sentFiles = this.desktop.sentFiles.of(files)
   }
 
@@ -321,7 +319,9 @@ export class Turn {
     this.write({ id, clientId, role, content, createdAt, agentMeta: { mediaCosts: [money] } })
   }
   cost(): number {
-    const price = priceOf(this.desktop.store.session(this.sessionId)?.model)
+    const price = this.desktop.models.prices[String(this.desktop.store.session(this.sessionId)?.model)]
+    // Whoever serves it asks for nothing.
+    if (!price) return 0
     return (INPUT_TOKENS * price.inputUsdPerMtok + this.outputTokens * price.outputUsdPerMtok) / 1_000_000
   }
   totalTokens(): number {

@@ -6,6 +6,7 @@ import type { PhoneLink } from '../link/phone-link.ts'
 import { invalidRequest, outdated, Refusal, unknownId } from '../refusal.ts'
 import { fields, knownSession, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
+import { sharedTaskAuthor } from './guests.ts'
 
 function queuedInput(value: unknown): QueuedInput {
   const input = fields(value, 'The message')
@@ -17,10 +18,11 @@ function queuedInput(value: unknown): QueuedInput {
 export const inputChannels: ChannelGroup = (desktop) => {
   const { inputs, agents, sessions, store, interactions, sentFiles } = desktop
   /** Once it is queued, the phone may forget what came with it. */
-  const received = async (value: unknown): Promise<QueuedInput> => {
-    const message = queuedInput(value)
+  const received = async (value: unknown, sessionId: string, link: PhoneLink): Promise<QueuedInput> => {
+    const { sharedTaskAuthor: _claimed, ...message } = queuedInput(value)
     await sentFiles.fetch(message.files)
-    return message
+    const author = sharedTaskAuthor(desktop, link, sessionId)
+    return { ...message, ...(author && { sharedTaskAuthor: author }) } as QueuedInput
   }
   /** Changes the queue, then lets the agent go on with it. */
   const change =
@@ -39,9 +41,9 @@ export const inputChannels: ChannelGroup = (desktop) => {
     serve('tamber:input:get-projection', ([id]) => inputs.projection(knownSession(desktop, id).id)),
     serve(
       input.enqueue,
-      change(async (sessionId, [value, options]) => {
+      change(async (sessionId, [value, options], link) => {
         const { expectedClearBoundaryMs: expected } = fields(options ?? {}, 'options')
-        const message = await received(value)
+        const message = await received(value, sessionId, link)
         if (expected !== undefined && expected !== inputs.clearBoundary(sessionId))
           throw outdated('The conversation was cleared after this was written')
         inputs.add(sessionId, message)
@@ -54,7 +56,10 @@ export const inputChannels: ChannelGroup = (desktop) => {
       inputs.add(sessionId, { clientId: randomUUID(), text: text(parts.filter(Boolean).join('\n'), 'The message') })
       agents.advance(sessionId)
     }),
-    serve(input.steer, async ([id, message]) => agents.steer(knownSession(desktop, id).id, await received(message))),
+    serve(input.steer, async ([id, message], link) => {
+      const { id: sessionId } = knownSession(desktop, id)
+      return agents.steer(sessionId, await received(message, sessionId, link))
+    }),
     serve(input.stop, async ([id, options]) => {
       const { id: sessionId } = knownSession(desktop, id)
       if (fields(options ?? {}, 'options').pauseQueue === true) inputs.update(sessionId, { isPaused: true })
@@ -73,8 +78,8 @@ export const inputChannels: ChannelGroup = (desktop) => {
     ),
     serve(
       input.updateContent,
-      change(async (sessionId, [clientId, message]) => {
-        const changed = await received({ clientId, ...fields(message, 'The message') })
+      change(async (sessionId, [clientId, message], link) => {
+        const changed = await received({ clientId, ...fields(message, 'The message') }, sessionId, link)
         inputs.replace(sessionId, namedInput(clientId), changed)
       }),
     ),

@@ -1,7 +1,8 @@
 import { rowAgentKind } from 'tamber-shared/agent-kind'
 import { HOST, type WorktreeBranchPref } from 'tamber-shared/channels'
 import type { NewSessionDefaults } from 'tamber-shared/records'
-import { isAgentKind, modelsOf, providersOf } from '../data/models.ts'
+import { isAgentKind } from '../models/agent-names.ts'
+import { NEVER_SIGNED_IN } from '../models/sign-ins.ts'
 import { invalidRequest, unknownId } from '../refusal.ts'
 import { fields, text, texts } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
@@ -10,7 +11,7 @@ import { fastModeOf, permissionModeOf } from './session-runtime.ts'
 const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/
 
 export const newSessionChannels: ChannelGroup = (desktop) => {
-  const { store, sessions, files, push } = desktop
+  const { store, sessions, files, models, push } = desktop
   const branchPref = (baseRepo: string) => store.value<WorktreeBranchPref | null>(`branch ${baseRepo}`, null)
   return [
     serve(HOST.createSession, async ([request]) => {
@@ -30,7 +31,7 @@ export const newSessionChannels: ChannelGroup = (desktop) => {
           workspaceKind: workspaceKind === 'dialogue' ? 'dialogue' : 'project',
           workingDir: path,
           projectDir: workspaceKind === 'dialogue' ? null : path,
-          model: more.model ? text(more.model, 'model') : modelsOf(agentKind)[0]?.id,
+          model: more.model ? text(more.model, 'model') : models.newTaskDefault(agentKind)?.model.id,
           providerId: more.providerId ?? null,
           ...(more.effort !== undefined && { effort: text(more.effort, 'effort') }),
           ...(more.permissionMode !== undefined && { permissionMode: permissionModeOf(more.permissionMode) }),
@@ -43,10 +44,10 @@ export const newSessionChannels: ChannelGroup = (desktop) => {
 
     serve(HOST.getNewTamberDefaults, ([agentKind]) => {
       if (!isAgentKind(agentKind)) throw invalidRequest('Unknown agent')
-      const { providers } = providersOf(desktop.options)
-      const provider = providers.find((candidate) => candidate.agents.includes(agentKind))
-      const model = provider?.models[agentKind]?.[0]
-      const settings = { model: model?.id, providerId: provider?.id ?? null, effort: model?.defaultEffort }
+      const { provider, model } = models.newTaskDefault(agentKind) ?? {}
+      // Before anybody has signed in, the computer takes what there is: that is nobody's choice.
+      const providerId = store.value(NEVER_SIGNED_IN, false) ? null : (provider?.id ?? null)
+      const settings = { model: model?.id, providerId, effort: model?.defaultEffort }
       const chosen = store.value<NewSessionDefaults>(`new session ${agentKind}`, {})
       const worktreeEnabled = store.value('new worktree', false)
       return { ...settings, modelChosenByUser: false, ...chosen, settled: true, worktreeEnabled }

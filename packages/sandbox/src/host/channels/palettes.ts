@@ -1,13 +1,12 @@
 import { basename, extname } from 'node:path'
 import { HOST } from 'tamber-shared/channels'
-import { PLUGINS } from '../data/plugins.ts'
 import { fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
 const builtin = (name: string, description: string) => ({ kind: 'agent-builtin', name, description })
 
 /** What a message can begin with or mention. */
-export const paletteChannels: ChannelGroup = ({ files }) => [
+export const paletteChannels: ChannelGroup = ({ files, plugins }) => [
   serve(HOST.listAgentCommands, () => ({
     success: true,
     commands: [builtin('compact', 'Shorten the conversation'), builtin('review', 'Look over the latest changes')],
@@ -29,5 +28,5 @@ export const paletteChannels: ChannelGroup = ({ files }) => [
       .map((relPath) => ({ type: extname(relPath).slice(1) || 'file', name: basename(relPath), relPath }))
     return { success: true, items: items.slice(0, most), truncated: paths.length > most }
   }),
-  serve('wisps:composer-list', () => PLUGINS),
+  serve('wisps:composer-list', () => plugins.forComposer()),
 ]

@@ -1,105 +1,61 @@
-import type { OpenRecord } from 'tamber-shared/records'
-import { SESSION_IMPORT_REF } from 'tamber-shared/remote-resources'
-import { createMailCards } from '../plugins/mail-card.ts'
-import { createValveCards } from '../plugins/valve-card.ts'
-import { unknownId } from '../refusal.ts'
-import { fields, text, wholeNumber } from './arguments.ts'
+import {
+  parseRemoteActionInvokeRequest,
+  parseRemoteCollectionListRequest,
+  parseRemoteResourceGetRequest,
+  parseRemoteResourceManifestRequest,
+  REMOTE_RESOURCE_GET_CHANNEL,
+  REMOTE_RESOURCE_INVOKE_CHANNEL,
+  REMOTE_RESOURCE_LIST_CHANNEL,
+  REMOTE_RESOURCE_LIST_LIMIT,
+  REMOTE_RESOURCE_MANIFEST_CHANNEL,
+} from 'tamber-shared/remote-resource-requests'
+import { COLLECTIONS } from '../collections/all.ts'
+import type { Collection } from '../collections/collection.ts'
+import { invalidRequest, unknownId } from '../refusal.ts'
 import { type ChannelGroup, serve } from './channel.ts'
-import { createSessionImport } from './session-import.ts'
 
-const MAX_ITEMS = 200
+const PROTOCOL = { protocolVersion: 1 }
 
-/** A helper that lives on this computer and has a conversation of its own. */
-export interface Teammate {
-  id: string
-  name: string
-  about: string
-  emoji: string
-  sessionId: string
-  /** The tasks that it keeps an eye on. */
-  follows?: string[]
+/** A request that breaks a rule of the protocol is refused, as any computer would. */
+function checked<Request>(parse: (value: unknown) => Request | null, value: unknown): Request {
+  const request = parse(value)
+  if (!request) throw invalidRequest('This is no request for a resource')
+  return request
 }
 
-/** What a plugin shows for a tool call, by the JSON of the task's id and the card's. */
-export type PluginCards = Record<string, OpenRecord[]>
-
-/** Collections that the computer adds to the phone's home. */
+/** What the computer offers beside its tasks. */
 export const resourceChannels: ChannelGroup = (desktop) => {
-  const { store } = desktop
-  const sessionImport = createSessionImport(desktop)
-  const valves = createValveCards(desktop)
-  const mails = createMailCards(desktop)
-  const teammates = () => store.value<Teammate[]>('teammates', [])
-  const toResource = ({ id, name, about, emoji, sessionId, follows = [] }: Teammate): OpenRecord => {
-    const session = store.session(sessionId)
-    const lastReplyAt = session ? Date.parse(session.updatedAt) : undefined
-    return {
-      ref: { collectionId: 'teammates', kind: 'bot', id },
-      revision: session?.updatedAt ?? '0',
-      display: {
-        title: name,
-        subtitle: about,
-        preview: session?.preview || undefined,
-        timestamp: lastReplyAt,
-        lastReplyAt,
-        avatar: { kind: 'emoji', value: emoji, fallbackText: name.slice(0, 1) },
-      },
-      links: [
-        ...(session ? [{ rel: 'conversation', target: { kind: 'session', sessionId } }] : []),
-        ...follows.map((followed) => ({ rel: 'following', target: { kind: 'session', sessionId: followed } })),
-      ],
-    }
-  }
-  const collection = (id: unknown) => {
-    if (text(id, 'collectionId') !== 'teammates') throw unknownId('collection')
-    return teammates().map(toResource)
+  const collections = COLLECTIONS.map((create) => create(desktop))
+  const find = (id: string): Collection => {
+    const found = collections.find((collection) => collection.id === id)
+    if (!found) throw unknownId('collection')
+    return found
   }
   return [
-    serve('tamber:remote-resources:manifest', () => ({
-      protocolVersion: 1,
-      collections:
-        teammates().length > 0
-          ? [
-              {
-                id: 'teammates',
-                resourceKind: 'bot',
-                title: { fallback: 'Teammates', translations: { 'zh-CN': '伙伴' } },
-                placement: 'home-scope',
-              },
-            ]
-          : [],
-    })),
-    serve('tamber:remote-resources:list', ([request]) => {
-      const { collectionId, limit, query } = fields(request)
-      const most = limit === undefined ? MAX_ITEMS : wholeNumber(limit, 'limit', 1, MAX_ITEMS)
-      const wanted = query === undefined ? '' : text(query, 'query', 1_000).toLowerCase()
-      const items = collection(collectionId).filter((item) =>
-        JSON.stringify(item.display).toLowerCase().includes(wanted),
-      )
-      return { collectionId, items: items.slice(0, most) }
+    serve(REMOTE_RESOURCE_MANIFEST_CHANNEL, ([value]) => {
+      checked(parseRemoteResourceManifestRequest, value)
+      return { ...PROTOCOL, collections: collections.flatMap(({ info }) => info?.() ?? []) }
     }),
-    serve('tamber:remote-resources:get', ([request]) => {
-      const ref = fields(fields(request).ref, 'ref')
-      const { collectionId, id } = ref
-      if (collectionId === SESSION_IMPORT_REF.collectionId) return sessionImport.get(ref)
-      if (collectionId === 'plugin-results') {
-        const cardId = text(id, 'id')
-        const blocks =
-          mails.blocks(cardId) ?? valves.blocks(cardId) ?? store.value<PluginCards>('plugin cards', {})[cardId]
-        if (!blocks) throw unknownId('card')
-        return { ref, revision: '1', display: { title: 'Result' }, links: [], blocks }
-      }
-      const found = collection(collectionId).find((item) => (item.ref as OpenRecord).id === id)
-      if (!found) throw unknownId('resource')
-      return found
+    serve(REMOTE_RESOURCE_LIST_CHANNEL, ([value]) => {
+      const request = checked(parseRemoteCollectionListRequest, value)
+      const { collectionId, limit = REMOTE_RESOURCE_LIST_LIMIT, query = '' } = request
+      const { list } = find(collectionId)
+      if (!list) throw unknownId('collection')
+      const fits = (display: unknown) => JSON.stringify(display).toLowerCase().includes(query.toLowerCase())
+      const items = list().filter((item) => fits(item.display))
+      return { collectionId, items: items.slice(0, limit) }
     }),
-    serve('tamber:remote-resources:invoke', ([request]) => {
-      const { collectionId, actionId, input } = fields(request)
-      const cardId = collectionId === 'plugin-results' ? text(fields(fields(request).resourceRef).id, 'id') : ''
-      if (mails.has(cardId)) return mails.act(cardId, fields(request))
-      if (collectionId === 'plugins' || collectionId === 'plugin-results') return valves.act(fields(request))
-      if (collectionId !== SESSION_IMPORT_REF.collectionId || actionId !== 'import') throw unknownId('action')
-      return sessionImport.start(input)
+    serve(REMOTE_RESOURCE_GET_CHANNEL, ([value]) => {
+      const request = checked(parseRemoteResourceGetRequest, value)
+      const { get } = find(request.ref.collectionId)
+      if (!get) throw unknownId('resource')
+      return get(request.ref, request)
+    }),
+    serve(REMOTE_RESOURCE_INVOKE_CHANNEL, ([value]) => {
+      const request = checked(parseRemoteActionInvokeRequest, value)
+      const { invoke } = find(request.collectionId)
+      if (!invoke) throw unknownId('action')
+      return invoke(request)
     }),
   ]
 }

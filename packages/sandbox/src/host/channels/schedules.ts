@@ -1,30 +1,16 @@
 import { HOST } from 'tamber-shared/channels'
-import type { OpenRecord } from 'tamber-shared/records'
 import { unknownId } from '../refusal.ts'
-import { text, wholeNumber } from './arguments.ts'
+import { fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
-export interface Schedule extends OpenRecord {
-  id: string
-  name: string
-  status: 'active' | 'paused' | 'expired'
-  targetSessionId: string | null
-  nextFireAt: number | null
-}
-export interface StoredRun extends OpenRecord {
-  id: string
-  scheduleId: string
-  sessionId: string
-  firedAt: number
-  status: 'running' | 'success' | 'failed'
-  readAt: number | null
-}
-
 /** Tasks that run by the clock. */
-export const scheduleChannels: ChannelGroup = ({ store, options, push }) => {
-  const schedules = () => store.value<Schedule[]>('schedules', [])
-  const runs = () => store.value<StoredRun[]>('schedule runs', []).sort((a, b) => b.firedAt - a.firedAt)
+export const scheduleChannels: ChannelGroup = ({ store, options, push, scheduler }) => {
+  const { schedules, runs } = scheduler
   return [
+    serve('tamber:schedule:create', ([input]) => {
+      const { name, cronExpr, ...more } = fields(input)
+      return scheduler.add({ ...more, name: text(name, 'name'), cronExpr: text(cronExpr, 'cronExpr') })
+    }),
     serve('tamber:schedule:list', schedules),
     serve(HOST.listScheduleRuns, ([scheduleId, limit]) => {
       const id = text(scheduleId, 'scheduleId')

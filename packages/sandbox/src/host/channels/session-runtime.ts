@@ -1,6 +1,6 @@
 import { HOST, type PermissionMode } from 'tamber-shared/channels'
 import type { AgentSwitchIntent, SessionPatch } from 'tamber-shared/records'
-import { isAgentKind, placeOfAgent, providersOf } from '../data/models.ts'
+import { isAgentKind } from '../models/agent-names.ts'
 import { invalidRequest, Refusal } from '../refusal.ts'
 import { fields, knownSession, oneOf, text, texts } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
@@ -23,7 +23,7 @@ export const permissionModeOf = (value: unknown) => oneOf(value, 'permissionMode
 
 /** With which agent, model and rights a session works. */
 export const sessionRuntimeChannels: ChannelGroup = (desktop) => {
-  const { store, sessions, agents, push } = desktop
+  const { store, sessions, agents, models, push } = desktop
   const change = (id: unknown, patch: SessionPatch) =>
     void sessions.patch(knownSession(desktop, id).id, { ...patch, updatedAt: store.time() })
   const optional = (value: unknown, name: string) => (value === undefined || value === null ? null : text(value, name))
@@ -49,7 +49,7 @@ export const sessionRuntimeChannels: ChannelGroup = (desktop) => {
       const moves =
         target === undefined ? {} : { agentDeviceId: optional(fields(target).agentDeviceId, 'agentDeviceId') }
       const elsewhere = moves.agentDeviceId ?? (target === undefined ? (session.agentDeviceId as string | null) : null)
-      const place = elsewhere ? placeOfAgent(desktop.options, elsewhere) : providersOf(desktop.options)
+      const place = elsewhere ? models.placeOf(elsewhere) : { providers: models.providers }
       if (!place) throw new Refusal('DEVICE_OFFLINE', 'The computer of this agent is away')
       const offered = place.providers.flatMap((provider) => provider.models[agentKind] ?? [])
       if (!offered.some((known) => known.id === model)) throw invalidRequest('This agent lacks the model')

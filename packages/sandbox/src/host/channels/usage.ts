@@ -1,7 +1,6 @@
 import { agentKindForSession } from 'tamber-shared/agent-kind'
 import { HOST } from 'tamber-shared/channels'
 import { groupUsageCostRows, messageUsageCostRows, usageCostTotals } from 'tamber-shared/conversation/usage-costs'
-import { modelsOf } from '../data/models.ts'
 import type { StoredMessage } from '../data/store.ts'
 import { outdated, unknownId } from '../refusal.ts'
 import { fields, knownSession, oneOf, text, wholeNumber } from './arguments.ts'
@@ -37,7 +36,7 @@ export const usageChannels: ChannelGroup = (desktop) => {
   return [
     serve(HOST.getContextUsage, ([id]) => {
       const session = knownSession(desktop, id)
-      const model = modelsOf(agentKindForSession(session.agentKind)).find((known) => known.id === session.model)
+      const model = desktop.models.find(agentKindForSession(session.agentKind), session)
       const characters = store.messages(session.id).reduce((sum, row) => sum + JSON.stringify(row.content).length, 0)
       const tokens = { ...FIXED, Messages: Math.ceil(characters / CHARACTERS_PER_TOKEN) }
       return {

@@ -67,9 +67,11 @@ test('a frame that makes no sense harms nobody', async () => {
 
 test('guests of a shared task reach that session and nothing else', async () => {
   await computer.end()
-  const detail = { sharedTaskId: 'shared' }
+  const bob = { memberId: 'bob', accountId: 'bob', version: 1, deviceIds: ['phone'], displayName: 'Bob' }
+  const task = { ownerAccountId: 'ada', hostDeviceId: 'desk', revision: 1, status: 'active', guests: [bob] }
   const sharedTasks = {
-    ofSession: (id: string) => (id === session.id ? detail : null),
+    ofSession: (id: string) => (id === session.id ? { ...task, sharedTaskId: 'shared', sessionId: id } : null),
+    ownerName: () => 'Ada',
     create: () => ({ sharedTaskId: 'shared', revision: 1 }),
     invite: () => ({ sharedTaskId: 'shared', invitation: '' }),
     close: () => {},

@@ -34,6 +34,8 @@ export interface PluginNeed {
   flag: PluginOauthFlag
   /** What the phone shows; `state` comes back with the answer. */
   offer: (state: string) => object | Promise<object>
+  /** Of something that no task asks for; with a task, its request says which revision stands. */
+  revision?: number
   /** Throws for an answer that is none. */
   accept: (answer: unknown, state: string) => void | Promise<void>
 }
@@ -72,7 +74,7 @@ export class PluginNeeds {
 
 /** The computer's end of the conversations that nobody between it and the phone can read. */
 export function pluginChannels(desktop: Desktop) {
-  const { store, options, interactions, pluginNeeds } = desktop
+  const { store, options, interactions, pluginNeeds, pluginSettings } = desktop
   const { clock, deviceId, accountId } = options
   const bootId = randomUUID()
   const conversations = new Map<string, Conversation>()
@@ -95,13 +97,14 @@ export function pluginChannels(desktop: Desktop) {
   /** The need behind an action, if the request still is as the phone saw it. */
   function needOf(action: PluginOauthAction): PluginNeed {
     const need = pluginNeeds.find(action)
-    if (!need || interactions.revisionOf(action.requestId) !== action.expectedRevision) throw unknownId('request')
+    const revision = need?.revision ?? interactions.revisionOf(action.requestId)
+    if (!need || revision !== action.expectedRevision) throw unknownId('request')
     return need
   }
 
   function greet(value: unknown, phoneId: string): PluginOauthHelloReply {
     const hello = parsePluginOauthHello(value)
-    const { wispId } = needOf(hello.action)
+    const wispId = pluginSettings.pluginOf(hello.action) ?? needOf(hello.action).wispId
     const id = randomUUID()
     const boxes = new SealedBoxes(hello.publicKey, `${PLUGIN_OAUTH_SESSION_LABEL_PREFIX}${id}`)
     const expiresAtMs = clock.now() + PLUGIN_OAUTH_TTL_MS
@@ -131,6 +134,11 @@ export function pluginChannels(desktop: Desktop) {
   async function answer(request: PluginOauthRequest, { action }: Conversation): Promise<unknown> {
     if (request.op === 'capabilities') return { version: 1 }
     if (request.op === 'start') return start(request, action)
+    if (request.op === 'settings') {
+      // A page's conversation is about that page alone.
+      if (request.id !== action.requestId) throw unknownId('page')
+      return pluginSettings.answer(request.id, request.command)
+    }
     const flow = flows.get(request.id)
     if (!flow || flow.expiresAtMs <= clock.now()) throw unknownId('flow')
     if (request.op === 'status') return { phase: flow.phase }

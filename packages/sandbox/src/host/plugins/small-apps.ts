@@ -1,16 +1,22 @@
 import { randomUUID } from 'node:crypto'
 import type { Timer } from 'tamber-shared/clock'
+import { asRecord, readFitting } from 'tamber-shared/read-record'
 import type { OpenRecord } from 'tamber-shared/records'
 import { fields, text, wholeNumber } from '../channels/arguments.ts'
 import { type ChannelGroup, serve } from '../channels/channel.ts'
 import type { Desktop } from '../desktop.ts'
-import { invalidRequest, unknownId } from '../refusal.ts'
-import { hostilePage, meterPage } from './small-app-pages.ts'
+import { unknownId } from '../refusal.ts'
+import { APP_SDK } from './app-sdk.ts'
 
-const FLOW = 'meter flow'
 const PATIENCE_MS = 5_000
+const CSP = "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'"
 
-interface View {
+/** A page of a plugin that stands in a conversation. */
+interface SmallApp {
+  instanceKey: string
+  file: string
+}
+interface View extends SmallApp {
   generation: number
   isInitialized: boolean
   seq: number
@@ -18,18 +24,33 @@ interface View {
   wake: () => void
 }
 
-/** Which page stands behind a message of a task. */
 const nameOf = (sessionId: string, clientId: string) => `small app ${sessionId} ${clientId}`
-export function addSmallApp({ store }: Desktop, sessionId: string, kind: 'meter' | 'hostile'): string {
-  const clientId = randomUUID()
-  store.setValue(nameOf(sessionId, clientId), kind)
-  return clientId
-}
-export const flowOf = ({ store }: Desktop): number => store.value(FLOW, 40)
 
-/** The computer's end of small apps: it answers their pages and does what they ask. */
-export const smallAppChannels: ChannelGroup = (desktop) => {
-  const { store, options } = desktop
+/** Puts the plugin's own page into a task; resolves to what its message carries. */
+export async function addSmallApp({ store, plugins }: Desktop, sessionId: string, instanceKey: string, tool: string) {
+  const manifest = plugins.manifestOf(instanceKey)
+  const ui = asRecord(asRecord(manifest.mcpApps)?.ui)
+  const [resource] = readFitting(ui?.resources, asRecord)
+  if (!resource) throw unknownId('app')
+  const clientId = randomUUID()
+  store.setValue(nameOf(sessionId, clientId), { instanceKey, file: resource.file })
+  const answer = await plugins.call(instanceKey, 'tool', tool, {}, null)
+  const mcpApp = {
+    ...{
+      version: 1,
+      serverId: instanceKey,
+      serverRevision: manifest.version,
+      resourceUri: resource.uri,
+      arguments: {},
+    },
+    tool: { name: tool, title: manifest.name, inputSchema: { type: 'object' } },
+    result: { content: [{ type: 'text', text: answer.text }] },
+  }
+  return { clientId, content: { mcpApp } }
+}
+
+/** The computer's end of small apps: it answers their pages and has their plugins do what they ask. */
+export const smallAppChannels: ChannelGroup = ({ store, options, plugins }) => {
   const views = new Map<string, View>()
 
   const tell = (view: View, event: OpenRecord) => {
@@ -37,16 +58,11 @@ export const smallAppChannels: ChannelGroup = (desktop) => {
     view.events.push({ seq: view.seq, generation: view.generation, ...event })
     view.wake()
   }
-  function call(params: OpenRecord): OpenRecord {
-    const { name, arguments: given } = params
-    if (name === 'set_flow') store.setValue(FLOW, wholeNumber(fields(given).litres, 'litres', 0, 100))
-    else if (name !== 'read_flow') throw invalidRequest('The meter has no such tool')
-    return {
-      content: [{ type: 'text', text: `${flowOf(desktop)} litres` }],
-      structuredContent: { litres: flowOf(desktop) },
-    }
+  async function call({ instanceKey }: View, { name, arguments: given }: OpenRecord): Promise<OpenRecord> {
+    const answer = await plugins.call(instanceKey, 'tool', text(name, 'name'), fields(given ?? {}), null)
+    return { content: [{ type: 'text', text: answer.text }], structuredContent: answer.structured }
   }
-  function answer(view: View, message: OpenRecord): void {
+  async function answer(view: View, message: OpenRecord): Promise<void> {
     const { id, method } = message
     if (method === 'ui/initialize') {
       if (view.isInitialized) view.generation += 1
@@ -58,7 +74,7 @@ export const smallAppChannels: ChannelGroup = (desktop) => {
     try {
       if (method === 'ui/initialize')
         reply({ result: { protocolVersion: '2026-01-26', hostInfo: { name: options.name, version: '1.0.0' } } })
-      else if (method === 'tools/call') reply({ result: call(fields(message.params)) })
+      else if (method === 'tools/call') reply({ result: await call(view, fields(message.params)) })
       else if (method === 'ui/open-link') {
         tell(view, { openLink: { id: randomUUID(), url: fields(message.params).url } })
         reply({ result: {} })
@@ -78,27 +94,32 @@ export const smallAppChannels: ChannelGroup = (desktop) => {
     options.clock.clearTimeout(timer)
     return view.events
   }
+  function open(app: SmallApp): OpenRecord {
+    const viewId = randomUUID()
+    views.set(viewId, { ...app, generation: 0, isInitialized: false, seq: 0, events: [], wake: () => undefined })
+    const html = Buffer.from(plugins.file(app.instanceKey, app.file)).toString('utf8')
+    return { viewId, transport: 'relay', html, csp: CSP, sdk: { source: APP_SDK } }
+  }
 
   return [
-    serve<unknown[], unknown>('tamber:mcp-apps:v1', ([session, value]) => {
+    serve<unknown[], unknown>('tamber:mcp-apps:v1', async ([session, value]) => {
       const request = fields(value)
       const { op } = request
       if (op === 'open') {
-        const kind = store.value<string | null>(
-          nameOf(text(session, 'session'), text(request.clientId, 'clientId')),
-          null,
-        )
-        if (!kind) throw unknownId('app')
-        const viewId = randomUUID()
-        views.set(viewId, { generation: 0, isInitialized: false, seq: 0, events: [], wake: () => undefined })
-        const csp = "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'"
-        return { viewId, transport: 'relay', html: kind === 'hostile' ? hostilePage : meterPage, csp }
+        const name = nameOf(text(session, 'session'), text(request.clientId, 'clientId'))
+        const app = store.value<SmallApp | null>(name, null)
+        if (!app) throw unknownId('app')
+        return open(app)
+      }
+      if (op === 'open-resource') {
+        const { instanceKey, file } = fields(request.source, 'source')
+        return open({ instanceKey: text(instanceKey, 'instanceKey'), file: text(file, 'file') })
       }
       if (op === 'cancel-open') return null
       const view = views.get(text(request.viewId, 'viewId'))
       if (!view) throw unknownId('view')
       if (op === 'poll') return poll(view, wholeNumber(request.after, 'after', 0, Number.MAX_SAFE_INTEGER))
-      if (op === 'message') answer(view, fields(request.message))
+      if (op === 'message') await answer(view, fields(request.message))
       if (op === 'authorize-link') return { authorized: true, validForMs: 30_000 }
       if (op === 'teardown') {
         views.delete(String(request.viewId))

@@ -1,4 +1,4 @@
-import type { ImportableSession } from '../channels/session-import.ts'
+import type { ImportableSession } from '../collections/session-import.ts'
 import { answer, user } from './rows.ts'
 
 /** What other agents left behind on this computer. */

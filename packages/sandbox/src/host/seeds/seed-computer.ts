@@ -2,12 +2,16 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PullRequest } from '../channels/pull-requests.ts'
-import type { PluginCards, Teammate } from '../channels/resources.ts'
-import type { Schedule, StoredRun } from '../channels/schedules.ts'
+import { BENCH_TASKS } from '../channels/remote-desktop.ts'
 import type { TaskTag } from '../channels/tags.ts'
+import type { PluginCards } from '../collections/plugin-results.ts'
+import type { Teammate } from '../collections/teammates.ts'
 import { newSession, previewOf } from '../data/sessions.ts'
 import type { Desktop } from '../desktop.ts'
+import type { Schedule, StoredRun } from '../schedules/scheduler.ts'
+import { seedGroup } from './group.ts'
 import { IMPORTABLE_SESSIONS } from './importable.ts'
+import { seedOwnProviders } from './own-providers.ts'
 import { createProject, type ProjectName } from './projects.ts'
 import { MAIN_TASKS, type SeedTask, SPARE_TASKS } from './tasks.ts'
 
@@ -18,6 +22,22 @@ const TAGS: TaskTag[] = [
   { id: 'tag-urgent', name: 'Urgent', color: 'red', revision: 1, sortOrder: 1, favoriteOrder: null },
 ]
 
+/** Not every morning went well, but the last one did. */
+function weekOfRuns(of: Pick<StoredRun, 'scheduleId' | 'sessionId'>, latest: number): StoredRun[] {
+  const missingPlugin = { wispId: 'weather', pluginId: 'weather', name: 'Weather' }
+  const mishaps: Record<number, Partial<StoredRun>> = {
+    2: { status: 'interrupted', errorMsg: 'The computer was switched off.' },
+    3: { status: 'failed', failureKind: 'rate-limit', errorMsg: 'Too many requests' },
+    5: { status: 'failed', failureKind: 'precheck', missingPlugin, errorMsg: 'The plugin “Weather” is missing.' },
+  }
+  return Array.from({ length: 7 }, (_, daysAgo): StoredRun => {
+    const firedAt = latest - daysAgo * DAY_MS
+    const finishedAt = firedAt + STEP_MS
+    const readAt = daysAgo === 0 ? null : finishedAt
+    return { ...of, id: randomUUID(), firedAt, finishedAt, readAt, status: 'success', ...mishaps[daysAgo] }
+  })
+}
+
 /** Gives a new computer the projects and tasks of one that has been in use for a while. */
 export function seedComputer({ store, options, inputs, activities, files }: Desktop): void {
   const { accountId, clock } = options
@@ -25,6 +45,7 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
   if (store.value<unknown>('seeded', null) !== null) return
   const tasks = store.countHolders('seeded', accountId) === 0 ? MAIN_TASKS : SPARE_TASKS
   for (const { project } of tasks) if (project) createProject(files.root, project)
+  seedOwnProviders(options)
   const pathOf = (project: ProjectName) => join(files.root, project)
 
   store.transaction(() => {
@@ -44,13 +65,18 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
       }
       for (const [cardId, blocks] of Object.entries(task.cards ?? {}))
         pluginCards[JSON.stringify([id, cardId])] = blocks
+      if (task.usesPhone) store.setValue(BENCH_TASKS, [id])
       if (task.followedBy) followed.push({ by: task.followedBy, id })
       if (task.teammate) teammates.push({ ...task.teammate, sessionId: id })
       if (!task.schedule) continue
       const scheduleId = randomUUID()
       const nextFireAt = end + DAY_MS
-      schedules.push({ id: scheduleId, name: task.schedule, status: 'active', targetSessionId: id, nextFireAt })
-      runs.push({ id: randomUUID(), scheduleId, sessionId: id, firedAt: end, status: 'success', readAt: null })
+      const clockwork = { cronExpr: '0 7 * * *', prompt: 'What is thirsty today?' }
+      schedules.push({
+        ...{ id: scheduleId, name: task.schedule, status: 'active', targetSessionId: id, nextFireAt },
+        ...clockwork,
+      })
+      runs.push(...weekOfRuns({ scheduleId, sessionId: id }, end))
     }
     store.setValue('tags', TAGS)
     store.setValue('pull requests', pullRequests)
@@ -62,6 +88,7 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
     store.setValue('schedules', schedules)
     store.setValue('schedule runs', runs)
     if (tasks === MAIN_TASKS) {
+      store.setValue('groups', [seedGroup(clock.now())])
       store.setValue('project aliases', [{ projectKey: `local:${pathOf('seed-catalogue')}`, alias: 'Seeds' }])
       store.setValue('importable sessions', IMPORTABLE_SESSIONS)
     }

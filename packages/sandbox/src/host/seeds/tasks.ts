@@ -1,6 +1,6 @@
 import type { OpenRecord, SessionRecord } from 'tamber-shared/records'
 import type { PullRequest } from '../channels/pull-requests.ts'
-import type { Teammate } from '../channels/resources.ts'
+import type { Teammate } from '../collections/teammates.ts'
 import type { NewMessage } from '../data/store.ts'
 import type { ProjectName } from './projects.ts'
 import { answer, thinking, tool, user } from './rows.ts'
@@ -24,6 +24,8 @@ export interface SeedTask {
   cards?: Record<string, OpenRecord[]>
   /** The conversation of a helper of the computer's, which no list of tasks shows. */
   teammate?: Omit<Teammate, 'sessionId' | 'follows'>
+  /** Tried on the phone that lies beside the computer. */
+  usesPhone?: true
   /** The id of the helper that keeps an eye on it. */
   followedBy?: string
 }
@@ -75,7 +77,15 @@ const springPlan = [
   ].join('\n'),
 ].join('\n\n')
 
+/** From long ago, for measurements on a phone that knows thousands. */
+const pastTasks = Array.from({ length: Number(process.env.SANDBOX_PAST_TASKS) || 0 }, (_, at): SeedTask => {
+  const season = at + 1
+  const rows = [user(`What grew in season ${season}?`), answer('Radishes, mostly.')]
+  return { title: `Season ${season}`, project: 'garden-diary', minutesAgo: 20_000 + season * 60, rows }
+})
+
 export const MAIN_TASKS: readonly SeedTask[] = [
+  ...pastTasks,
   {
     title: 'Check the diary before the holidays',
     project: 'garden-diary',
@@ -131,6 +141,7 @@ export const MAIN_TASKS: readonly SeedTask[] = [
     title: 'Add a reminder for the basil',
     project: 'garden-diary',
     minutesAgo: 95,
+    usesPhone: true,
     pullRequest: {
       ...{ provider: 'gitlab', host: 'code.garden.example', prNumber: 7 },
       status: { status: 'merged', checks: null, unresolvedCount: 0 },
@@ -204,6 +215,14 @@ export const MAIN_TASKS: readonly SeedTask[] = [
     rows: [user('Who needs water first?'), answer('The fern. It droops before anything else does.')],
     session: { source: 'bot', companion: { id: 'fern', name: 'Fern', role: 'conversation' } },
     teammate: { id: 'fern', name: 'Fern', about: 'Looks after the plants', emoji: '🌿' },
+  },
+  {
+    title: 'Moss',
+    project: 'seed-catalogue',
+    minutesAgo: 60 * 24 * 3,
+    rows: [user('Which seeds are old?'), answer('Everything from before last spring.')],
+    session: { source: 'bot', companion: { id: 'moss', name: 'Moss', role: 'conversation' } },
+    teammate: { id: 'moss', name: 'Moss', about: 'Keeps the seeds in order', emoji: '🪴' },
   },
 ]
 

@@ -19,6 +19,7 @@ import {
   parseTransportAck,
   parseTransportPayload,
 } from 'tamber-shared/reliable-frames'
+import { pluginFolders } from '../../plugin-folders.ts'
 import { openState, type State } from '../../state.ts'
 import { createHost } from '../create-host.ts'
 import type { Host, HostConnection, HostOptions } from '../types.ts'
@@ -55,6 +56,7 @@ export function startComputer(options: Partial<HostOptions> = {}): TestComputer 
     deviceId: 'computer',
     accountId: 'ada',
     agentPace: 0,
+    plugins: pluginFolders,
     ...options,
   }
   const computer: TestComputer = {

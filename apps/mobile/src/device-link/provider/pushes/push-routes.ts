@@ -1,6 +1,10 @@
 import { decodeModelSpeedPayload } from 'tamber-shared/answers/model-speed'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import { FILE_BROWSER_EVENT_CHANNEL } from 'tamber-shared/event-topics'
+import {
+  parseRemoteResourceChangedPayload,
+  REMOTE_RESOURCE_CHANGED_CHANNEL,
+} from 'tamber-shared/remote-resource-requests'
 import { isScopedPeer } from '@/labels/computers/scoped-peers'
 import { PROJECT_ALIASES_CHANGED_CHANNEL } from '@/labels/projects/project-aliases'
 import { SIDEBAR_PROJECT_ORDER_CHANGED_CHANNEL } from '@/labels/projects/synced-project-order'
@@ -26,7 +30,6 @@ import {
 } from '../push-listeners'
 import { type HistoryView, historyViews, sessionMirror } from '../session-mirror'
 import { writeTaskTagCatalog } from '../task-tag-catalog'
-import { parseRemoteResourceChangedPayload, REMOTE_RESOURCE_CHANGED_CHANNEL } from './remote-resource-changes'
 
 /** What the provider itself does about a frame. */
 export interface FrameHandlers {

@@ -2,6 +2,7 @@ import { createContext, type ReactNode, useCallback, useContext, useEffect, useI
 import { useAuth } from '@/auth/auth-context'
 import { useDeviceConnection, useLatestDeviceLink } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
+import { useRemoteResourceList } from '@/resources/lists/use-remote-resource-list'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { remoteResourceConnectionState } from '@/resources/remote-host-state'
 import { useAnimationVisibility } from '@/ui/motion/looping-animation'
@@ -9,7 +10,6 @@ import { type HomeSyncState, homeSyncState } from '../sync/home-sync-state'
 import { SeenTeammates } from './seen-teammates'
 import { TEAMMATE_COLLECTION_ID, TeammateRoster } from './teammate-roster'
 import { useBotGroupRoster } from './use-bot-group-roster'
-import { useRemoteResourceList } from './use-remote-resource-list'
 
 type Roster = ReturnType<typeof useTeammateRoster>
 type Groups = ReturnType<typeof useBotGroupRoster>

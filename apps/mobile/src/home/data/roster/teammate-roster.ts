@@ -1,3 +1,4 @@
+import { REMOTE_RESOURCE_MANIFEST_CHANNEL } from 'tamber-shared/remote-resource-requests'
 import { hasBotGroupCollection } from '@/chat/bot-group-collection'
 import type { DeviceListItem } from '@/device-link/devices/device-list-items'
 import type { DeviceInvoke, DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
@@ -12,19 +13,14 @@ import { type Clock, systemClock } from '@/lib/clock'
 import { WordedError } from '@/lib/coded-error'
 import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import { createStore } from '@/lib/store'
-import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
+import type { RemoteHomeCollection, RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import {
   discoverRemoteHomeCollections,
   normalizeManifest,
-  REMOTE_RESOURCE_MANIFEST_CHANNEL,
-  type RemoteHomeCollection,
   remoteResourceDiscoveryTargets,
 } from '@/resources/remote-resource-client'
-import {
-  cacheRemoteResourceHome,
-  EMPTY_REMOTE_RESOURCE_SNAPSHOT,
-  readRemoteResourceSnapshot,
-} from '@/resources/remote-resource-snapshot'
+import { cacheRemoteResourceHome, readRemoteResourceSnapshot } from '@/resources/remote-resource-snapshot'
+import { EMPTY_REMOTE_RESOURCE_SNAPSHOT } from '@/resources/snapshot-record'
 
 export const TEAMMATE_COLLECTION_ID = 'teammates'
 const CREATE_ACTION = 'open-create'
@@ -198,5 +194,5 @@ const isTeammates = ({ id, resourceKind }: { id: string; resourceKind: string })
   id === TEAMMATE_COLLECTION_ID && resourceKind === 'bot'
 const canCreateTeammates = (manifest: unknown): boolean =>
   normalizeManifest(manifest)?.collections.some(
-    (collection) => isTeammates(collection) && collection.actionIds.includes(CREATE_ACTION),
+    (collection) => isTeammates(collection) && collection.actions?.some(({ id }) => id === CREATE_ACTION) === true,
   ) === true

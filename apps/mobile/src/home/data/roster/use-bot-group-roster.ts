@@ -2,8 +2,8 @@ import { useCallback, useMemo } from 'react'
 import { BOT_GROUP_REMOTE_COLLECTION_ID, BOT_GROUP_REMOTE_RESOURCE_KIND } from '@/chat/bot-group-collection'
 import { useChatServerRoster } from '@/chat/chat-server-roster'
 import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
+import { useRemoteResourceList } from '@/resources/lists/use-remote-resource-list'
 import type { RemoteCollectionRow, RemoteResourceTarget } from '@/resources/remote-collection-rows'
-import { useRemoteResourceList } from './use-remote-resource-list'
 
 /** The groups of the chat service and those that live on the given computers, each once. */
 export function useBotGroupRoster(targets: readonly RemoteResourceTarget[], enabled: boolean) {

@@ -6,7 +6,10 @@ import { formatRemoteError } from '@/lib/remote-error'
 import { loadDeviceSessionScheduleIndex } from '@/resources/schedules/device-schedule-index'
 import { remoteScheduleEventStore } from '@/resources/schedules/remote-schedule-event-store'
 import { getScheduleIndexInvalidationVersion } from '@/resources/schedules/schedule-index-cache'
-import { replaceSessionScheduleIndexEntries } from '@/resources/schedules/schedule-index-entries'
+import {
+  invalidateRunningSessionScheduleEntries,
+  replaceSessionScheduleIndexEntries,
+} from '@/resources/schedules/schedule-index-entries'
 import type { HomeStatusFilter } from '../list/home-presentation'
 import { readHostProjectOrder } from '../projects/host-project-orders'
 import { type DeviceListOutcome, isDeviceOfflineError, readDeviceLists } from './device-lists'
@@ -32,7 +35,10 @@ interface Target {
   readonly recovery: ReturnType<typeof createRemoteReadRecovery>
   /** The last change of the computer's schedules that was followed. */
   scheduleVersion: number
+  /** The last time that the computer went away. */
+  mirrorMark?: number
 }
+const scheduleVersionOf = (deviceId: string) => remoteScheduleEventStore.getSnapshot(deviceId).sessionIndexVersion
 
 /** The reads of the single computers: one at a time for each, few at once for all. */
 export class DeviceSyncs {
@@ -74,7 +80,7 @@ export class DeviceSyncs {
         this.options.clock,
       )
       const name = names.get(deviceId) ?? deviceId
-      const scheduleVersion = remoteScheduleEventStore.getVersion(deviceId)
+      const scheduleVersion = scheduleVersionOf(deviceId)
       const idle = { running: null, again: false, failure: null }
       this.targets.set(deviceId, { deviceId, name, ...idle, stopReseeds, recovery, scheduleVersion })
       void this.syncHomeDevice(deviceId)
@@ -176,13 +182,22 @@ export class DeviceSyncs {
   }
 
   private followSchedules(): void {
+    const { state, store } = this.options
+    const sessionIdsOf = (deviceId: string) =>
+      store.getSessions().flatMap(({ id, deviceLinkDeviceId }) => (deviceLinkDeviceId === deviceId ? [id] : []))
     for (const target of this.targets.values()) {
-      const version = remoteScheduleEventStore.getVersion(target.deviceId)
-      if (version === target.scheduleVersion) continue
-      target.scheduleVersion = version
-      const own = this.options.store.getSessions().filter((one) => one.deviceLinkDeviceId === target.deviceId)
-      const sessionIds = own.map(({ id }) => id)
-      this.loadScheduleIndexSoon(target, sessionIds)
+      const { deviceId } = target
+      const mark = remoteScheduleEventStore.getMirrorInvalidations().get(deviceId)
+      const version = scheduleVersionOf(deviceId)
+      if (mark !== undefined && mark !== target.mirrorMark) {
+        // Nobody knows whether its automations still run.
+        state.set((current) => {
+          const known = current.scheduleIndex
+          const scheduleIndex = invalidateRunningSessionScheduleEntries(known, sessionIdsOf(deviceId))
+          return scheduleIndex === known ? current : { ...current, scheduleIndex }
+        })
+      } else if (version > target.scheduleVersion) this.loadScheduleIndexSoon(target, sessionIdsOf(deviceId))
+      Object.assign(target, { mirrorMark: mark, scheduleVersion: version })
     }
   }
 

@@ -1,5 +1,5 @@
 import { View } from 'react-native'
-import { RemoteCompanionAvatar } from '@/companions/remote-companion-avatar'
+import { RemoteCompanionAvatar } from '@/chat/teammates/remote-companion-avatar'
 import { useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import type { UnknownRecord } from '@/lib/read-record'
@@ -7,7 +7,7 @@ import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
 import { iconSize } from '@/theme/tokens'
 import type { TaskTeammate } from '../../data/tasks/task-teammates'
-import { OFFLINE_AVATAR_OPACITY } from '../teammates/bot-strip-cell'
+import { OFFLINE_AVATAR_OPACITY } from '../teammates/teammate-face'
 
 /** A bot that follows the task. The text beside it names it, so that a screen reader passes over the picture. */
 export function TaskFollowMark({ follower, testID }: { follower: RemoteCollectionRow; testID?: string }) {
@@ -39,7 +39,14 @@ function TeammateMark({ avatar, name, deviceId, testID }: MarkProps) {
   const isOnline = useIsDeviceWithinReach(deviceId)
   return (
     <View aria-hidden testID={testID} style={!isOnline && { opacity: OFFLINE_AVATAR_OPACITY }}>
-      <RemoteCompanionAvatar avatar={avatar} name={name} size={iconSize.md} />
+      <RemoteCompanionAvatar
+        framed
+        avatar={avatar}
+        deviceId={deviceId}
+        name={name}
+        online={isOnline}
+        size={iconSize.md}
+      />
     </View>
   )
 }

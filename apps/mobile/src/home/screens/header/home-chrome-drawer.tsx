@@ -1,4 +1,4 @@
-import { LogOut, type LucideIcon, Monitor, Search, Settings, UserRoundX, UsersRound } from 'lucide-react-native'
+import { LogOut, type LucideIcon, Monitor, Puzzle, Search, Settings, UserRoundX, UsersRound } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native'
 import { GestureDetector, GestureHandlerRootView, usePanGesture } from 'react-native-gesture-handler'
@@ -8,6 +8,7 @@ import { scheduleOnRN } from 'react-native-worklets'
 import type { MobileUser } from '@/auth/mobile-user'
 import { useTranslation } from '@/i18n/use-translation'
 import { Modal } from '@/platform/views/modal'
+import { useHasUnreadPlugins } from '@/plugins/screen/list/use-plugin-rows'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, motionDuration, spacing, textStyles } from '@/theme/tokens'
@@ -33,6 +34,7 @@ interface DrawerProps {
   onOpenSearch(): void
   onOpenAccounts(): void
   onOpenDevices(): void
+  onOpenPlugins(): void
   onOpenSettings(): void
   onDeleteAccount(): void
   onLogout(): void
@@ -41,6 +43,7 @@ interface DrawerProps {
 /** Slides in from the side: what concerns the account and the app rather than one task. */
 export function HomeChromeDrawer(props: DrawerProps) {
   const { open, user, onClose, onClosed } = props
+  const hasUnreadPlugins = useHasUnreadPlugins(open)
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const insets = useSafeAreaInsets()
@@ -145,6 +148,13 @@ export function HomeChromeDrawer(props: DrawerProps) {
                 id="accounts"
               />
               <Entry icon={Monitor} label={t('devices.management.title')} onPress={props.onOpenDevices} id="devices" />
+              <Entry
+                icon={Puzzle}
+                label={t('plugins.title')}
+                unread={hasUnreadPlugins}
+                onPress={props.onOpenPlugins}
+                id="plugins"
+              />
               <Entry icon={Settings} label={t('settings.title')} onPress={props.onOpenSettings} id="settings" />
               <View style={styles.gap} />
               <Entry
@@ -185,9 +195,12 @@ interface EntryProps {
   onPress(): void
   destructive?: boolean
   busy?: boolean
+  /** There is something to see behind it. */
+  unread?: boolean
 }
 
-function Entry({ id, icon: Icon, label, onPress, destructive = false, busy = false }: EntryProps) {
+function Entry({ id, icon: Icon, label, onPress, destructive = false, busy = false, unread = false }: EntryProps) {
+  const { t } = useTranslation()
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   return (
@@ -207,6 +220,9 @@ function Entry({ id, icon: Icon, label, onPress, destructive = false, busy = fal
       <Text numberOfLines={1} style={[styles.label, destructive && { color: colors.destructive }]}>
         {label}
       </Text>
+      {unread ? (
+        <View accessible accessibilityLabel={t('plugins.unread')} style={styles.dot} testID={`menu.${id}.unread`} />
+      ) : null}
       {busy ? <Spinner /> : null}
     </Touchable>
   )
@@ -222,6 +238,7 @@ const createStyles = (colors: Palette) =>
     name: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary },
     email: { ...textStyles.footnote, color: colors.textSecondary },
     gap: { flex: 1 },
+    dot: { width: 8, height: 8, borderRadius: 4, backgroundColor: colors.statusDone },
     entry: {
       minHeight: 48,
       flexDirection: 'row',

@@ -12,6 +12,7 @@ import { Pressable, View } from 'react-native'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 import { mobileInteractionStyles } from '@/ui/buttons/interaction-styles'
+import { Touchable } from '@/ui/buttons/touchable'
 import { useDisclosurePrepare } from '@/ui/disclosure/disclosure-scope'
 import { Text } from '@/ui/text/text'
 import { homeListStyles } from './home-list-styles'
@@ -35,18 +36,20 @@ interface FolderHeaderProps {
   accessibilityLabel?: string
   /** What a folded folder would hide, and where it is. */
   children?: ReactNode
+  /** Stands behind the rest, and does something else than folding. */
+  action?: { label: string; Icon: LucideIcon; onPress(): void; testID?: string }
   testID?: string
 }
 
 /** The quiet line above a group of tasks, which folds it. */
 export function FolderHeader(props: FolderHeaderProps) {
-  const { kind, title, count, collapsed, onToggle } = props
+  const { kind, title, count, collapsed, onToggle, action } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(homeListStyles)
   const prepareMove = useDisclosurePrepare()
   const Chevron = collapsed ? ChevronRight : ChevronDown
   const Icon = ICONS[kind]
-  return (
+  const header = (
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={props.accessibilityLabel ?? title}
@@ -55,7 +58,11 @@ export function FolderHeader(props: FolderHeaderProps) {
       onLongPress={props.holds ? () => undefined : undefined}
       onPressIn={() => prepareMove(true)}
       testID={props.testID}
-      style={({ pressed }) => [styles.projectRow, pressed && mobileInteractionStyles.pressed]}
+      style={({ pressed }) => [
+        styles.projectRow,
+        action && styles.projectRowWithAction,
+        pressed && mobileInteractionStyles.pressed,
+      ]}
     >
       <View style={styles.projectMarks}>
         <Chevron size={iconSize.sm} strokeWidth={iconStroke.medium} color={colors.textSecondary} />
@@ -69,5 +76,19 @@ export function FolderHeader(props: FolderHeaderProps) {
       </View>
       {props.children}
     </Pressable>
+  )
+  if (!action) return header
+  return (
+    <View>
+      {header}
+      <Touchable
+        accessibilityLabel={action.label}
+        onPress={action.onPress}
+        style={styles.projectAction}
+        testID={action.testID}
+      >
+        <action.Icon size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+      </Touchable>
+    </View>
   )
 }

@@ -1,6 +1,6 @@
 import { StyleSheet } from 'react-native'
 import type { Palette } from '@/theme/palettes'
-import { fontWeight, lineHeight, radius, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, lineHeight, navigationChrome, radius, spacing, textStyles } from '@/theme/tokens'
 import { HOME_FOLDER_HEIGHT, HOME_SINGLE_LINE_HEIGHT, HOME_TWO_LINE_HEIGHT } from '../list/home-list-entries'
 
 /** How long a finger rests on a task before its actions open. */
@@ -75,6 +75,17 @@ export const homeListStyles = (colors: Palette) =>
       paddingTop: spacing.sm,
       paddingRight: spacing.lg,
       backgroundColor: colors.surface,
+    },
+    projectRowWithAction: { paddingRight: navigationChrome.target },
+    projectAction: {
+      position: 'absolute',
+      top: spacing.sm,
+      bottom: 0,
+      // Its icon ends where the tasks' times do.
+      right: spacing.lg - (navigationChrome.target - iconSize.md) / 2,
+      width: navigationChrome.target,
+      alignItems: 'center',
+      justifyContent: 'center',
     },
     /** The chevron's tip meets the margin, and the title stands where the tasks' titles begin. */
     projectMarks: { width: 40, paddingLeft: 11, flexDirection: 'row', alignItems: 'center' },

@@ -1,3 +1,4 @@
+import { SquarePen } from 'lucide-react-native'
 import { View } from 'react-native'
 import { GestureDetector } from 'react-native-gesture-handler'
 import { useTranslation } from '@/i18n/use-translation'
@@ -31,22 +32,24 @@ interface ProjectRowProps {
 
 /** A project's header: folded by a tap, dragged aside for more, and carried to another place. */
 export function ProjectRow(props: ProjectRowProps) {
-  const { row, registry, drag, onNewTask, onOpenTasks, onSearch } = props
-  const { key } = row.project
-  const carries = row.kind === 'project' ? drag : null
+  const { row, registry, drag, onOpenTasks, onSearch } = props
   if (row.kind !== 'project') return <Header {...props} />
   return (
     <SwipeableProjectHeader
-      projectKey={key}
+      projectKey={row.project.key}
       registry={registry}
-      onNewTask={row.project.workingDir && row.project.deviceId ? () => onNewTask(row) : undefined}
+      onNewTask={beginnerOf(props)}
       onOpenTasks={() => onOpenTasks(row)}
       onSearch={() => onSearch(row)}
     >
-      {carries ? <CarriedHeader {...props} drag={carries} /> : <Header {...props} />}
+      {drag ? <CarriedHeader {...props} drag={drag} /> : <Header {...props} />}
     </SwipeableProjectHeader>
   )
 }
+
+/** Absent where nobody knows in which folder a task would begin. */
+const beginnerOf = ({ row, onNewTask }: ProjectRowProps) =>
+  row.kind === 'project' && row.project.workingDir && row.project.deviceId ? () => onNewTask(row) : undefined
 
 function CarriedHeader(props: ProjectRowProps & { drag: ProjectDrag }) {
   const { drag, row } = props
@@ -69,8 +72,10 @@ function CarriedHeader(props: ProjectRowProps & { drag: ProjectDrag }) {
   )
 }
 
-function Header({ row, collapsed, machine, drag, onToggle }: ProjectRowProps) {
+function Header(props: ProjectRowProps) {
+  const { row, collapsed, machine, drag, onToggle } = props
   const { t } = useTranslation()
+  const begin = beginnerOf(props)
   const { key, title, sessionCount, sessions } = row.project
   const hidden = collapsed ? resolveMobileCollapsedGroupStatus(sessions, remoteSessionStore.isSessionRunning) : null
   return (
@@ -81,6 +86,12 @@ function Header({ row, collapsed, machine, drag, onToggle }: ProjectRowProps) {
       collapsed={collapsed}
       holds={drag !== null && row.kind === 'project'}
       onToggle={() => onToggle(key)}
+      action={
+        begin && {
+          ...{ label: t('devices.list.projectActions.newTask'), Icon: SquarePen },
+          ...{ onPress: begin, testID: 'home.projectNewTask' },
+        }
+      }
       testID="home.projectHeader"
     >
       {machine ? <HomeProjectMachineLabel {...machine} /> : null}

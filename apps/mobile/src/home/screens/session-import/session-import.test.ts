@@ -22,7 +22,8 @@ function startImport(count: number) {
       ref.kind === 'job'
         ? { items: [item(steps.shift() ?? 'ready')] }
         : { groups: [{ key: 'g', entries: entries(count) }] }
-    return { blocks: [{ id: 'x', primitive: 'session-import', data }] } as Result
+    const blocks = [{ id: 'x', primitive: 'session-import', fallbackMarkdown: '', data }]
+    return { ref, display: { title: 'Import' }, blocks } as Result
   }
   const model = new SessionImport(invoke, { deviceId: 'pc', deviceName: 'PC' }, 'en', clock)
   return { asked, clock, model }

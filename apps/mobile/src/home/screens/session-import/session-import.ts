@@ -4,11 +4,14 @@ import { type Clock, systemClock } from '@/lib/clock'
 import { asRecord, readFitting, readName, readNumber, readText } from '@/lib/read-record'
 import { formatRemoteError } from '@/lib/remote-error'
 import { createStore } from '@/lib/store'
+import { readRemoteResourceBlock } from '@/resources/read-remote-resource'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
-import { invokeRemoteResourceAction, readRemoteResourceBlock } from '@/resources/remote-resource-client'
+import { invokeRemoteResourceAction } from '@/resources/remote-resource-client'
 
 const PRIMITIVE = SESSION_IMPORT_REF.collectionId
 const MAX_AT_ONCE = 400
+/** Years of conversations. */
+const BOUNDS = { blocks: 1, values: 500_000, listLength: 20_000 }
 /** More than this takes a while: the user says twice that he wants it. */
 const LARGE = { entries: 50, bytes: 1024 ** 3 }
 const FINAL = new Set(['action', 'failed', 'cancelled', 'ready'])
@@ -127,7 +130,7 @@ export class SessionImport {
   }
 
   private read = (ref: typeof SESSION_IMPORT_REF) =>
-    readRemoteResourceBlock(this.invoke, this.host, ref, PRIMITIVE, this.locale)
+    readRemoteResourceBlock(this.invoke, this.host, ref, PRIMITIVE, this.locale, BOUNDS)
 
   private async attempt(run: () => Promise<void>): Promise<void> {
     this.change({ isBusy: true, error: null })

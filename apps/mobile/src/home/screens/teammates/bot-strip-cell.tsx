@@ -1,19 +1,10 @@
-import { View } from 'react-native'
 import { TEAMMATE_AVATAR } from '@/chat/teammate-status'
-import { RemoteCompanionAvatar } from '@/companions/remote-companion-avatar'
+import { RemoteCompanionAvatar } from '@/chat/teammates/remote-companion-avatar'
 import { useTranslation } from '@/i18n/use-translation'
 import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
-import type { Palette } from '@/theme/palettes'
-import { useThemedStyles } from '@/theme/theme-provider'
-import { spacing, textStyles } from '@/theme/tokens'
-import { Touchable } from '@/ui/buttons/touchable'
-import { Text } from '@/ui/text/text'
-import { TeammateStatusDot } from './teammate-status-dot'
+import { StripCell } from './teammate-face'
 import { type HostConnection, useHostConnection, useTeammateRowStatus } from './use-teammate-status'
-
-/** How a teammate looks whose computer is away. */
-export const OFFLINE_AVATAR_OPACITY = 0.45
 
 interface CellProps {
   row: RemoteCollectionRow
@@ -21,11 +12,11 @@ interface CellProps {
   onPress(): void
 }
 
-/** One teammate: its picture, and whether it works, waits or failed. */
+/** One bot in the strip. */
 export function BotStripCell({ row, connectionState, onPress }: CellProps) {
-  const styles = useThemedStyles(createStyles)
   const { t, language } = useTranslation()
   const { display, ref } = row.item
+  const { deviceId } = row.host
   const title = resolveRemoteText(display.title, language)
   const connected = useHostConnection(row, connectionState)
   const status = useTeammateRowStatus(row, connected)
@@ -36,27 +27,20 @@ export function BotStripCell({ row, connectionState, onPress }: CellProps) {
     status !== 'idle' && t(`devices.companions.avatarStatus.${status}`),
   ]
   return (
-    <Touchable
-      accessibilityLabel={label.filter(Boolean).join(', ')}
-      onPress={onPress}
-      testID={`home.teammatesStrip.bot.${row.host.deviceId}.${ref.id}`}
-      style={styles.cell}
-    >
-      <View>
-        <View style={isAway && { opacity: OFFLINE_AVATAR_OPACITY }}>
-          <RemoteCompanionAvatar avatar={display.avatar} name={title} size={TEAMMATE_AVATAR.strip} />
-        </View>
-        <TeammateStatusDot status={status} />
-      </View>
-      <Text numberOfLines={1} style={styles.name}>
-        {title}
-      </Text>
-    </Touchable>
+    <StripCell
+      {...{ title, isAway, status, onPress }}
+      label={label.filter(Boolean).join(', ')}
+      picture={
+        <RemoteCompanionAvatar
+          framed
+          avatar={display.avatar}
+          deviceId={deviceId}
+          name={title}
+          online={connected === true}
+          size={TEAMMATE_AVATAR.strip}
+        />
+      }
+      testID={`home.teammatesStrip.bot.${deviceId}.${ref.id}`}
+    />
   )
 }
-
-const createStyles = (colors: Palette) =>
-  ({
-    cell: { width: 64, minHeight: TEAMMATE_AVATAR.stripTarget, alignItems: 'center', gap: spacing.xs },
-    name: { ...textStyles.caption, maxWidth: '100%', color: colors.textSecondary },
-  }) as const

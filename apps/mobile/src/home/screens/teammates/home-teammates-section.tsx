@@ -1,7 +1,8 @@
 import { useMemo, useState } from 'react'
 import { ScrollView, View } from 'react-native'
+import { botGroupRoute } from '@/chat/group-screen/group-route'
+import { useTeammateNavigation } from '@/chat/teammates/use-teammate-navigation'
 import { useTranslation } from '@/i18n/use-translation'
-import { conversationSessionId, type RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { spacing } from '@/theme/tokens'
 import { Chevron } from '@/ui/buttons/chevron'
 import { Touchable } from '@/ui/buttons/touchable'
@@ -12,35 +13,44 @@ import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import { useHomeRoster } from '../../data/roster/home-roster'
 import { BotStripCell } from './bot-strip-cell'
+import { GroupStripCell } from './group-entries'
+import { type TeammateEntry, teammateEntries } from './teammate-entries'
+import { TeammatesMenu } from './teammates-menu'
 import { TeammatesSheet } from './teammates-sheet'
 
-/** The helpers that live on the user's computers, the newest first. */
+/** Bots that live on the user's computers and groups of people and bots, the one with the latest word first. */
 export function useHomeTeammates() {
   const known = useHomeRoster()
-  const items = known?.teammates.items
-  const rows = useMemo(() => newestFirst(items ?? []), [items])
-  return { rows, remembered: known?.teammates.remembered ?? true, connectionState: known?.roster.connectionState }
+  const bots = known?.teammates.items
+  const groups = known?.groups.items
+  const entries = useMemo(() => teammateEntries(bots ?? [], groups ?? []), [bots, groups])
+  return { entries, remembered: known?.teammates.remembered ?? true }
 }
 
-interface SectionProps extends Pick<ReturnType<typeof useHomeTeammates>, 'rows' | 'connectionState'> {
+interface SectionProps {
+  entries: readonly TeammateEntry[]
   shown: boolean
   disabled: boolean
 }
 
 /** The teammates in one line, with a way to all of them; no room at all where there are none. */
-export function HomeTeammatesSection({ rows, connectionState = unknown, shown, disabled }: SectionProps) {
+export function HomeTeammatesSection({ entries, shown, disabled }: SectionProps) {
   const { t } = useTranslation()
+  const known = useHomeRoster()
   const { sidebar, runNavigation } = useTaskListPlace()
   const navigate = useTaskListNavigation({ sidebar, runNavigation })
+  const { openTeammate } = useTeammateNavigation(navigate)
   const [showsAll, setShowsAll] = useState(false)
-  const open = (row: RemoteCollectionRow) => {
-    const sessionId = conversationSessionId(row)
-    const { deviceId, deviceName } = row.host
-    if (sessionId) navigate({ pathname: '/sessions/[sessionId]', params: { sessionId, deviceId, deviceName } })
+  if (!known) return null
+  const { connectionState, groupTargets } = known.roster
+  const { isOnline } = known.groups
+  const open = ({ kind, row }: TeammateEntry) => {
+    if (kind === 'group') navigate(botGroupRoute(row.host, row.item.ref.id))
+    else openTeammate(row)
   }
   return (
     <>
-      <Unfolding open={shown && rows.length > 0}>
+      <Unfolding open={shown && entries.length > 0}>
         <View
           pointerEvents={disabled ? 'none' : 'auto'}
           style={{ flexDirection: 'row', alignItems: 'center', opacity: disabled ? 0.4 : 1 }}
@@ -52,12 +62,20 @@ export function HomeTeammatesSection({ rows, connectionState = unknown, shown, d
             showsHorizontalScrollIndicator={false}
             contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.xs, paddingVertical: spacing.sm }}
           >
-            {rows.map((row) => (
-              <RowBoundary key={row.key} of={row}>
-                <BotStripCell row={row} connectionState={connectionState} onPress={() => open(row)} />
+            {entries.map((entry) => (
+              <RowBoundary key={`${entry.kind}:${entry.row.key}`} of={entry.row}>
+                {entry.kind === 'group' ? (
+                  <GroupStripCell row={entry.row} isOnline={isOnline} onPress={() => open(entry)} />
+                ) : (
+                  <BotStripCell row={entry.row} connectionState={connectionState} onPress={() => open(entry)} />
+                )}
               </RowBoundary>
             ))}
           </ScrollView>
+          <TeammatesMenu
+            targets={groupTargets}
+            onOpenGroup={(host, groupId) => navigate(botGroupRoute(host, groupId))}
+          />
           <Touchable
             accessibilityLabel={t('devices.list.menu.allTeammates')}
             onPress={() => setShowsAll(true)}
@@ -71,7 +89,7 @@ export function HomeTeammatesSection({ rows, connectionState = unknown, shown, d
       <MountOnFirstOpen open={showsAll}>
         {() => (
           <TeammatesSheet
-            {...{ rows, connectionState }}
+            {...{ entries, connectionState, isOnline }}
             visible={showsAll}
             onClose={() => setShowsAll(false)}
             onOpen={open}
@@ -81,11 +99,3 @@ export function HomeTeammatesSection({ rows, connectionState = unknown, shown, d
     </>
   )
 }
-
-const unknown = () => null
-
-/** Without a conversation there is nothing that could be opened. */
-const newestFirst = (rows: readonly RemoteCollectionRow[]): RemoteCollectionRow[] =>
-  rows
-    .filter((row) => row.item.ref.kind === 'bot' && conversationSessionId(row) !== null)
-    .sort((a, b) => (b.item.display.timestamp ?? 0) - (a.item.display.timestamp ?? 0) || a.key.localeCompare(b.key))

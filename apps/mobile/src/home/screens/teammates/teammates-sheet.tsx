@@ -2,28 +2,33 @@ import { useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import { groupBy } from '@/lib/group-by'
-import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
+import type { RemoteCollectionRow, RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
 import { ContextSheetGroup } from '@/ui/context-sheet/context-sheet-rows'
 import { RowBoundary } from '@/ui/notices/row-boundary'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
+import { GroupListRow } from './group-entries'
+import type { TeammateEntry } from './teammate-entries'
 import { TeammateRow } from './teammate-row'
 import type { HostConnection } from './use-teammate-status'
 
 interface SheetProps {
-  rows: readonly RemoteCollectionRow[]
+  entries: readonly TeammateEntry[]
   connectionState: HostConnection
+  /** Of a group's computer. */
+  isOnline(host: RemoteResourceTarget): boolean
   visible: boolean
   onClose(): void
-  onOpen(row: RemoteCollectionRow): void
+  onOpen(entry: TeammateEntry): void
 }
 
-/** All teammates, with what each said or does. */
-export function TeammatesSheet({ rows, connectionState, visible, onClose, onOpen }: SheetProps) {
+/** All teammates and groups, with what each said or does. */
+export function TeammatesSheet({ entries, connectionState, isOnline, visible, onClose, onOpen }: SheetProps) {
   const { t, language } = useTranslation()
-  const chosen = useRef<RemoteCollectionRow | null>(null)
+  const chosen = useRef<TeammateEntry | null>(null)
   const nameOf = ({ item }: RemoteCollectionRow) =>
     resolveRemoteText(item.display.title, language).normalize('NFKC').toLocaleLowerCase(language)
+  const rows = entries.flatMap(({ kind, row }) => (kind === 'bot' ? [row] : []))
   const namesakes = groupBy(rows, nameOf)
   const hosts = rows.map(({ host }) => ({ deviceId: host.deviceId, name: host.deviceName }))
   return (
@@ -32,27 +37,33 @@ export function TeammatesSheet({ rows, connectionState, visible, onClose, onOpen
       title={t('devices.list.menu.teammates')}
       onClose={onClose}
       onClosed={() => {
-        const row = chosen.current
+        const entry = chosen.current
         chosen.current = null
-        if (row) onOpen(row)
+        if (entry) onOpen(entry)
       }}
       testID="home.teammates"
     >
       <ContextSheetGroup>
-        {rows.map((row) => {
+        {entries.map((entry) => {
+          const { kind, row } = entry
           const { deviceId, deviceName } = row.host
           const isAmbiguous = (namesakes.get(nameOf(row))?.length ?? 0) > 1
+          const choose = () => {
+            chosen.current = entry
+            onClose()
+          }
           return (
-            <RowBoundary key={row.key} of={row}>
-              <TeammateRow
-                row={row}
-                connectionState={connectionState}
-                device={isAmbiguous ? deviceDisplayName(deviceId, deviceName, hosts) : undefined}
-                onPress={() => {
-                  chosen.current = row
-                  onClose()
-                }}
-              />
+            <RowBoundary key={`${kind}:${row.key}`} of={row}>
+              {kind === 'group' ? (
+                <GroupListRow row={row} isOnline={isOnline} onPress={choose} />
+              ) : (
+                <TeammateRow
+                  row={row}
+                  connectionState={connectionState}
+                  device={isAmbiguous ? deviceDisplayName(deviceId, deviceName, hosts) : undefined}
+                  onPress={choose}
+                />
+              )}
             </RowBoundary>
           )
         })}

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
-import { asRecord, readName } from '@/lib/read-record'
-import { REMOTE_RESOURCE_GET_CHANNEL } from '@/resources/remote-resource-client'
+import { readName } from '@/lib/read-record'
+import { getRemoteResource } from '@/resources/read-remote-resource'
 import {
   hasPublicWorkingSubject,
   WORKING_PHASE_KEYS,
@@ -32,11 +32,11 @@ export function useCompanionGenerationCopy({ deviceId, botId, phase, turnId }: G
   useEffect(() => {
     if (isKnown || !hasPublicWorkingSubject(phase)) return
     let isWanted = true
-    const client = { protocolVersion: 1, primitives: ['status'], locale: language }
     const ref = { collectionId: TEAMMATE_COLLECTION_ID, kind: 'bot', id: `working:${botId}/${phase}` }
-    void invoke(deviceId, REMOTE_RESOURCE_GET_CHANNEL, [{ client, ref }]).then(
-      (answer) => {
-        const text = readWorkingCopy(answer)
+    void getRemoteResource(invoke, { deviceId, deviceName: deviceId }, ref, language).then(
+      ({ blocks }) => {
+        const block = blocks?.find(({ id, primitive }) => id === 'working' && primitive === 'status')
+        const text = readName(block?.fallbackMarkdown, MAX_COPY)
         if (text && isWanted) setCopy({ scope, text })
       },
       () => undefined,
@@ -46,14 +46,4 @@ export function useCompanionGenerationCopy({ deviceId, botId, phase, turnId }: G
     }
   }, [scope, isKnown, invoke, connectionEpoch])
   return isKnown ? copy.text : t(WORKING_PHASE_KEYS[phase])
-}
-
-function readWorkingCopy(answer: unknown): string | null {
-  const blocks = asRecord(answer)?.blocks
-  const isStatus = (value: unknown) => {
-    const { id, primitive } = asRecord(value) ?? {}
-    return id === 'working' && primitive === 'status'
-  }
-  const block = Array.isArray(blocks) ? blocks.find(isStatus) : null
-  return readName(asRecord(block)?.fallbackMarkdown, MAX_COPY)
 }

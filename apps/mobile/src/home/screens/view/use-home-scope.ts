@@ -1,8 +1,16 @@
 import { useEffect } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
+import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { MOBILE_HOME_ALL_DEVICES } from '../../data/list/home-device-filters'
 import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
-import { buildHomeScopePullDownActions, parseHomeScopePullDownAction } from '../../data/menus/home-scope-menu'
+import {
+  buildHomeScopePullDownActions,
+  homeScopeCollections,
+  openHomeRemoteCollection,
+  parseHomeScopePullDownAction,
+} from '../../data/menus/home-scope-menu'
+import { useHomeRoster } from '../../data/roster/home-roster'
+import { TEAMMATE_COLLECTION_ID } from '../../data/roster/teammate-roster'
 import { setHomeSyncScope } from '../../data/sync/home-sync'
 import type { HomeView } from './home-view'
 
@@ -21,14 +29,21 @@ export function useHomeScope({ change, preferences, hydrated }: HomeView, home: 
     if (isLost) change({ selectedDevice: null })
   }, [isLost, change])
 
+  // Teammates stand on the home itself.
+  const collections = homeScopeCollections(useHomeRoster()?.roster.home ?? [], TEAMMATE_COLLECTION_ID)
+  const navigate = useGuardedPush()
   const allLabel = t('devices.presentation.home.allComputers')
   const chosen = deviceFilters.find(({ deviceId }) => deviceId === selectedDeviceId && deviceId !== null)
   return {
     title: selectedDeviceId ? (chosen?.label ?? selectedDevice?.name ?? allLabel) : allLabel,
-    actions: buildHomeScopePullDownActions(deviceFilters, allLabel),
+    actions: buildHomeScopePullDownActions(deviceFilters, allLabel, collections),
     onAction(id: string) {
       const action = parseHomeScopePullDownAction(id)
-      if (action.kind !== 'select') return
+      if (action.kind === 'collection') {
+        const collection = collections.find((one) => one.id === action.collectionId)
+        if (collection) openHomeRemoteCollection(collection, navigate)
+        return
+      }
       const filter = deviceFilters.find((one) => one.id === action.filterId)
       const isAll = action.filterId === MOBILE_HOME_ALL_DEVICES || !filter?.deviceId
       change({ selectedDevice: isAll ? null : { deviceId: filter.deviceId ?? '', name: filter.label } })

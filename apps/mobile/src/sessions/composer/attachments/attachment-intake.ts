@@ -37,7 +37,13 @@ export interface ComposerAttachmentIntakeOptions {
   onError(text: string | null): void
   onUploaded(record: MobileAttachment, source: AttachmentUploadCandidate, localId: string): void
   onPicked?(): void
+  /** Takes the files elsewhere than to a computer, to a place that also forgets them itself. */
+  upload?: ComposerUpload
 }
+export type ComposerUpload = (
+  file: { uri: string; name: string; size: number; mimeType?: string },
+  signal: AbortSignal,
+) => Promise<MobileAttachment>
 
 interface Platform {
   pickPhotos: typeof pickPhotos
@@ -83,11 +89,15 @@ export function createAttachmentIntake(
     return () => key === undefined || (read().attachmentScopeKey === key && generation === captured)
   }
 
-  const discard = (record: MobileAttachment, getToken: () => Promise<string | null>) =>
-    platform.discard(record, { getToken, request: read().mediaRequest })
+  const discard = (record: MobileAttachment, getToken: () => Promise<string | null>) => {
+    if (!read().upload) platform.discard(record, { getToken, request: read().mediaRequest })
+  }
   const queue = createAttachmentUploadQueue({
-    upload: (description, uri, options) =>
-      platform.upload(description, uri, { ...options, deps: { request: read().mediaRequest } }),
+    upload(description, uri, options) {
+      const { upload, mediaRequest } = read()
+      if (upload) return upload({ ...description, uri }, options.signal)
+      return platform.upload(description, uri, { ...options, deps: { request: mediaRequest } })
+    },
     discard: (record, uploadToken) => discard(record, async () => uploadToken),
     preprocess: preprocessMobileImageForUpload,
     statSize: statMobileAttachmentFileSize,

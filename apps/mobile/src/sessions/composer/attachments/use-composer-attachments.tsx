@@ -10,6 +10,7 @@ import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
 import { type MobileAttachment, mergeAttachmentsWithinLimit } from '../../outbox/attachments/attachment-record'
 import { drainComposerAttachments, submitQueuedAnnotations } from '../annotations/composer-handoffs'
 import { useComposerAnnotationEditing } from '../annotations/use-composer-annotation-editing'
+import type { ComposerUpload } from './attachment-intake'
 import { type ClaimedAttachments, claimAttachments } from './claimed-attachments'
 import { type ComposerContents, composerContents } from './composer-contents'
 import { attachmentLightboxImage } from './tray/attachment-lightbox-image'
@@ -23,6 +24,8 @@ export interface ComposerAttachmentsOptions {
   scope: string
   /** The computer that gets the message. */
   deviceId: string
+  /** Where its files go instead. */
+  upload?: ComposerUpload
 }
 
 export interface ComposerAttachments {
@@ -55,7 +58,7 @@ export interface ComposerAttachments {
 }
 
 export function useComposerAttachments(options: ComposerAttachmentsOptions): ComposerAttachments {
-  const { scope, deviceId } = options
+  const { scope, deviceId, upload } = options
   const { anywhere } = useRemoteFiles({ deviceId, sessionId: scope, workdir: '' })
   const { apiFetch, getAccessToken, accountGeneration } = useAuth()
   // biome-ignore lint/correctness/useExhaustiveDependencies: each account has composers of its own
@@ -69,6 +72,7 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
       attachmentScopeKey: scope,
       deviceId,
       getAccessToken,
+      ...(upload && { upload }),
       mediaRequest: (path, { token: _, ...request }) => apiFetch(path, request),
       getAttachmentCount: () => contents.get().attachments.length,
       onError: setError,

@@ -4,6 +4,7 @@ import {
   textComposerDocument,
 } from '../document/composer-document'
 import { appendComposerNode, mentionComposerNode } from '../document/document-editing'
+import { truncateQuoteText } from './composer-drafts'
 import * as drafts from './mobile-composer-drafts'
 
 interface NamedPath {
@@ -23,13 +24,21 @@ export function mentionPath(document: ComposerDocument, path: NamedPath): Compos
   return appendComposerNode(appendComposerNode(apart, mention), { type: 'text', text: ' ' })
 }
 
-/** For a task whose composer is not on the screen: it finds the path when it comes back. */
-export async function addPathToDraft(sessionId: string, path: NamedPath): Promise<void> {
+/** For a task whose composer is not on the screen: it finds the change when it comes back. */
+async function changeDraft(sessionId: string, change: (document: ComposerDocument) => ComposerDocument): Promise<void> {
   await Promise.all([drafts.readComposerDraft(sessionId), drafts.readComposerDocumentDraft(sessionId)])
   const document =
     drafts.readComposerDocumentDraftSync(sessionId) ??
     textComposerDocument(drafts.readComposerDraftSync(sessionId) ?? '')
-  const next = mentionPath(document, path)
+  const next = change(document)
   drafts.saveComposerDocumentDraft(sessionId, next)
   drafts.saveComposerDraft(sessionId, composerDocumentProjectedText(next))
 }
+
+export const addPathToDraft = (sessionId: string, path: NamedPath): Promise<void> =>
+  changeDraft(sessionId, (document) => mentionPath(document, path))
+
+export const addQuoteToDraft = (sessionId: string, text: string): Promise<void> =>
+  changeDraft(sessionId, (document) =>
+    appendComposerNode(document, { type: 'quote', quote: { text: truncateQuoteText(text) } }),
+  )

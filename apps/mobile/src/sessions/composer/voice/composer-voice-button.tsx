@@ -25,6 +25,7 @@ export function ComposerVoiceButton({ dictation, disabled }: ComposerVoiceButton
   const { t } = useTranslation()
   const { state, isActive, isStarting } = dictation
   const isListening = state === 'listening'
+  const isWriting = state === 'submitting' || state === 'refining'
   const { label, pillWidth } = useMobileVoiceRecordingTimer({ expanded: isListening, counting: isListening })
   const { showProcessing } = useMobileVoiceProcessingIndicator(state)
   const isHeld = useRef(false)
@@ -32,9 +33,9 @@ export function ComposerVoiceButton({ dictation, disabled }: ComposerVoiceButton
     <VoicePillWidthFrame width={pillWidth}>
       <Touchable
         accessibilityLabel={t(isListening ? 'session.common.voiceStopRecording' : 'session.screen.voiceStartInput')}
-        accessibilityState={{ busy: isStarting || state === 'submitting' }}
+        accessibilityState={{ busy: isStarting || isWriting }}
         // What has begun can always be ended.
-        disabled={state === 'submitting' || (disabled && !isActive)}
+        disabled={isWriting || (disabled && !isActive)}
         delayLongPress={HOLD_MS}
         hitSlop={5}
         onPressIn={dictation.prepare}

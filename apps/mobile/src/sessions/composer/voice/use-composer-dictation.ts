@@ -13,10 +13,17 @@ interface ComposerDictationProps {
   scope: string
   deviceId: string
   draft: SessionDraft
+  /** The message that is being answered. */
+  replyToMessage?: () => string
 }
 
 /** Puts what is said into a composer, where the user may write, mention and move the caret meanwhile. */
-export function useComposerDictation({ scope, deviceId, draft }: ComposerDictationProps): DictationControl {
+export function useComposerDictation({
+  scope,
+  deviceId,
+  draft,
+  replyToMessage,
+}: ComposerDictationProps): DictationControl {
   const begun = useRef<{ document: ComposerDocument; selection: ComposerSelection } | null>(null)
   /** Where the dictation has left the caret. */
   const caret = useRef<number | null>(null)
@@ -56,5 +63,5 @@ export function useComposerDictation({ scope, deviceId, draft }: ComposerDictati
     }),
     [draft, write],
   )
-  return useDictation({ deviceId, ...field })
+  return useDictation({ deviceId, replyToMessage, ...field })
 }

@@ -30,10 +30,13 @@ interface AttachmentStripProps {
   align: 'left' | 'right'
   layout: MessageContentLayout
   onOpen?: (payload: MessagePayload) => void
+  /** The picture at this address could not be drawn. */
+  onImageError?: (url: string) => void
 }
 
 /** What was sent along with a message: pictures first, then files. */
-export function AttachmentStrip({ attachments, messageKey, align, layout, onOpen }: AttachmentStripProps) {
+export function AttachmentStrip(props: AttachmentStripProps) {
+  const { attachments, messageKey, align, layout, onOpen, onImageError } = props
   const place = useContext(ChatFilePathContext) ?? {}
   // What was sent from this phone is shown from it.
   useSentAttachmentThumbsVersion()
@@ -54,6 +57,7 @@ export function AttachmentStrip({ attachments, messageKey, align, layout, onOpen
               layout={layout}
               media={{ kind: 'image', url: image.uri ?? '', previewable: image.previewable }}
               onOpen={open(image)}
+              onImageError={onImageError && (() => onImageError(image.uri ?? ''))}
               variant="attachment"
             />
           ))}

@@ -1,6 +1,5 @@
 import { Fragment, useContext } from 'react'
 import { withKeys } from '@/lib/with-keys'
-import { openUrl } from '@/platform/device/links'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, monoFont, radius, spacing } from '@/theme/tokens'
@@ -19,6 +18,7 @@ import {
   mobileMarkdownInlineHasMark,
 } from '../../rich-text/markdown/markdown-model'
 import { ChatPathChipSpan } from './chat-path-chip-span'
+import { MailLinkSpan } from './mail-link-span'
 import { MarkdownContext } from './markdown-context'
 import { MarkdownSessionLinkSpan } from './session-link-span'
 
@@ -70,17 +70,7 @@ function MarkdownLink({ base, inline, linked }: { base: SpanStyle; inline: Mobil
   const session = parseSessionDeepLinkUrl(url)
   if (session) return <MarkdownSessionLinkSpan base={base} inline={inline} linked={linked} session={session} />
   if (!opensLinks) return <Text style={base}>{text}</Text>
-  if (isWebUrl(url)) {
-    return (
-      <Text
-        accessibilityRole="link"
-        onPress={() => void Promise.resolve(openUrl(url)).catch(() => undefined)}
-        style={[base, linked]}
-      >
-        {text}
-      </Text>
-    )
-  }
+  if (isWebUrl(url)) return <MailLinkSpan style={[base, linked]} text={text} url={url} />
   return <LinkPathChipSpan bare={bare} baseStyle={base} display={text} linked={linked} url={url} />
 }
 

@@ -1,12 +1,12 @@
-import { useEffect, useMemo } from 'react'
+import { useContext, useEffect, useMemo } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { isModelBlobUrl } from 'tamber-shared/tool-calls/tool-result-files'
 import { managedToolMediaKind } from 'tamber-shared/tool-calls/tool-result-payload'
 import { useTranslation } from '@/i18n/use-translation'
 import { parsePluginCardData } from '@/plugins/cards/card-data'
 import { PluginCardActions } from '@/plugins/cards/plugin-card-actions'
+import { CARD_ACTIONS } from '@/plugins/results/followed-card'
 import { pluginCardPlainText } from '@/plugins/results/plugin-card-text'
-import { CARD_ACTIONS } from '@/plugins/results/plugin-resource-reader'
 import { usePluginResultCard } from '@/plugins/results/use-plugin-result-card'
 import type { RemoteBlock } from '@/resources/remote-resource-blocks'
 import type { Palette } from '@/theme/palettes'
@@ -15,11 +15,14 @@ import { radius, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
 import type { MessageContentLayout } from '../../message-content-layout'
 import { buildFilePayload, buildMediaPayload } from '../../presentation/messages/message-payload'
+import { PrStatusRow } from '../../pull-requests/pr-status-row'
 import { taskAutoArchive } from '../../session-actions/task-auto-archive'
 import { FileChip } from '../bubble/attachment-strip'
+import { MessageListRevealContext } from '../list/use-message-visibility'
 import { MessageContentOpenButton } from '../payload/content-open-button'
 import type { MessageRowActions } from '../row-actions'
 import { MediaPreview } from './media-preview'
+import { useCardFiles } from './use-card-files'
 
 interface PluginResultCardProps {
   callId: string
@@ -34,6 +37,8 @@ interface PluginResultCardProps {
 export function PluginResultCard({ callId, sessionId, excludedUrls, layout, actions }: PluginResultCardProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
+  const files = useCardFiles(actions.remoteDeviceId)
+  const reveal = useContext(MessageListRevealContext)
   const { blocks, error, hidden, retry } = usePluginResultCard(actions.remoteDeviceId, sessionId, callId)
   const card = useMemo(
     () => parsePluginCardData(blocks?.find(({ primitive }) => primitive === CARD_ACTIONS)?.data),
@@ -55,10 +60,13 @@ export function PluginResultCard({ callId, sessionId, excludedUrls, layout, acti
       ))}
       {card ? (
         <PluginCardActions
+          {...files}
           key={JSON.stringify([sessionId, callId, card.pluginId])}
+          PrStatus={PrStatusRow}
           card={card}
           callId={callId}
           deviceId={actions.remoteDeviceId}
+          onCaret={reveal ?? undefined}
           onOpenSessionLink={actions.onOpenSessionLink}
           reread={retry}
           sessionId={sessionId}

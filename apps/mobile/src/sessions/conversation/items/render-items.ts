@@ -1,3 +1,4 @@
+import type { ReactElement } from 'react'
 import type { HistoryWorkBinding } from '../../history-view/history-view-types'
 import type { PendingSendItem } from '../../outbox/pending/pending-send-item'
 import { lastingRowId } from '../../presentation/messages/message-order'
@@ -53,6 +54,14 @@ export type MessageRenderItem =
   | SubagentGroupItem
   | { type: 'fork_origin'; key: string; parentSessionId: string; forkedAtMessageId: string }
   | PendingSendItem
+  /** A row of a conversation that is no task's, drawn by the feature that it belongs to. */
+  | {
+      type: 'drawn'
+      key: string
+      row: ReactElement
+      /** Stands at the end without being news. */
+      isAside?: boolean
+    }
 
 export interface MessageRenderOptions {
   isSessionStreaming?: boolean

@@ -108,6 +108,7 @@ class GalleryCollector {
       case 'todo':
       case 'agent_task':
       case 'fork_origin':
+      case 'drawn':
         break
       default:
         logUnhandledRenderItem(item)

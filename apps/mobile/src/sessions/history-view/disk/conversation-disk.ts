@@ -1,7 +1,5 @@
-import { getMobileAuthOwner } from '@/auth/auth-owner'
-import { getActiveMobileSessionRealm } from '@/auth/session-realm'
-import { parseJson, readText } from '@/lib/read-record'
-import { clearHistoryDiskWhere, type HistoryDiskAuthority, historyDisk } from './history-disk-authority'
+import { parseJson } from '@/lib/read-record'
+import { type HistoryDiskAuthority, historyDisk } from './history-disk-authority'
 import { HISTORY_DISK_ITEM_BYTES, historyValueBytes } from './history-disk-store'
 
 /** Conversations of other kinds keep their pages beside the session histories. */
@@ -26,15 +24,4 @@ export async function writeConversationDisk(authority: HistoryDiskAuthority, val
   } catch {
     return false
   }
-}
-
-/** A room of the signed-in account, with all its threads. */
-export function clearConversationDisk(conversationId: string): Promise<void> {
-  const realm = getActiveMobileSessionRealm()
-  const { accountId } = getMobileAuthOwner()
-  return clearHistoryDiskWhere((parts) => {
-    if (!parts || parts[0] !== realm || parts[1] !== accountId || parts[2] !== 'chat-server') return false
-    const item = parseJson(readText(parts[3]) ?? '')
-    return Array.isArray(item) && item[0] === conversationId
-  })
 }

@@ -1,12 +1,11 @@
 import { historyWorkSummaries } from 'tamber-shared/history/history-items'
 import { beforeEach, expect, test } from 'vitest'
 import { setMobileAuthOwner } from '@/auth/auth-owner'
-import { ManualClock, settle } from '@/lib/manual-clock'
+import { ManualClock } from '@/lib/manual-clock'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 import { FakeHistoryHost } from '../history-fixtures'
 import { HistoryViewController } from '../history-view-controller'
 import { nextHistoryCacheReceipt } from '../reads/history-receipts'
-import { clearMobileChatHistoryStore, createMobileChatHistoryStore } from './chat-history-store'
 import { clearHistoryDisk, historyDiskAuthority } from './history-disk-authority'
 import type { HistoryDiskIO } from './history-disk-io'
 import { HistoryDiskStore, historyValueBytes } from './history-disk-store'
@@ -152,20 +151,4 @@ test('copies are small, and those of older versions are found', async () => {
     200_000,
     '{"text":"b"}',
   ])
-})
-
-test('of two writers of a conversation’s past the one that has not read the other’s is refused', async () => {
-  const open = () => createMobileChatHistoryStore('ann', 'global', 'https://chat', 'v1', always)
-  const [one, two] = [open(), open()]
-  const state = (generation: number) => ({ snapshot: {}, generation })
-  await one.write('room', state(1))
-  await expect(two.write('room', state(2))).rejects.toMatchObject({ code: 'CHAT_CACHE_CONFLICT' })
-  expect(await two.read('room')).toEqual(state(1))
-  await two.write('room', state(2))
-  const late = two.write('room', state(3))
-  const refused = expect(late).rejects.toMatchObject({ code: 'OWNER_CHANGED' })
-  await clearMobileChatHistoryStore()
-  await refused
-  await settle()
-  expect(await open().read('room')).toBeUndefined()
 })

@@ -1,4 +1,8 @@
-import type { RegistryProvider } from 'model-providers/provider-registry'
+import {
+  effectiveSourceIdForModel,
+  movedZephynAutoSourceId,
+  type RegistryProvider,
+} from 'model-providers/provider-registry'
 import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
 import type { FastMode, PermissionMode } from 'tamber-shared/channels'
 import type { MobileAgentCapabilities } from '@/device-link/provider/catalogs/agent-capabilities'
@@ -18,6 +22,8 @@ export interface KnownComputer {
   remoteAgentOf?: (agentKind: AgentKind) => ChosenRuntime | undefined
   /** The runtime that its owner used last; undefined until it has said. */
   hostRuntimeOf: (agentKind: AgentKind) => HostDraftRuntime | null | undefined
+  /** How fast the model was to work when it was picked last. */
+  speedOf?: (agentKind: AgentKind, providerId: string, modelId: string) => FastMode | undefined
 }
 
 /** A model that the user has picked, with its agent. */
@@ -77,14 +83,25 @@ function rowsOf(known: KnownComputer, agentKind: AgentKind, runtime?: HostDraftR
 
 const isDefaultFor = (agentKind: AgentKind) => (row: Row) => row.model.newSessionDefault?.includes(agentKind) === true
 
-/** The row that serves a wanted model: from its own provider, or from another one that has it. */
-function rowFor(rows: readonly Row[], { model, providerId }: { model: string; providerId: string | null }) {
+/** The row that serves a wanted model: from its own provider, or from the one that stands in for it. */
+function rowFor(
+  { providers }: KnownComputer,
+  rows: readonly Row[],
+  { agentKind, model, providerId }: { agentKind: AgentKind; model: string; providerId: string | null },
+) {
   const serving = rows.filter((row) => row.model.id === model)
-  return serving.find(({ provider }) => provider?.id === providerId) ?? serving[0]
+  const from = (id: string | null) => serving.find(({ provider }) => provider?.id === id)
+  const wantedId = movedZephynAutoSourceId(providers, { model, providerId, agent: agentKind }) ?? providerId
+  return from(wantedId) ?? from(effectiveSourceIdForModel(providers, null, model, agentKind)) ?? serving[0]
 }
 
-/** For somebody who never chose: an agent that a subscription pays for, else the one that comes with the product. */
-function firstAgent(known: KnownComputer): AgentKind | null {
+/**
+ * For somebody who never chose, on a computer where nobody has: an agent that a subscription pays for, else the one that
+ * comes with the product.
+ */
+function firstAgent(computer: KnownComputer): AgentKind | null {
+  if (computer.hostRuntimeOf(AGENT_KINDS[0]) !== null) return null
+  const known = { ...computer, providers: computer.providers.filter((provider) => !provider.modelDiscoveryFailure) }
   const isManaged = ({ provider, model }: Row) =>
     provider?.id === 'zq' &&
     provider.source === 'builtin' &&
@@ -97,7 +114,10 @@ function firstAgent(known: KnownComputer): AgentKind | null {
 }
 const accessOf = ({ access }: RegistryProvider) => (access as { kind?: unknown } | undefined)?.kind
 
-function fastModeFor({ supportsFastMode = false, supportsUltrafastMode }: RowModel, fastMode: FastMode): FastMode {
+function fastModeFor(
+  { supportsFastMode = false, supportsUltrafastMode }: RowModel,
+  fastMode: FastMode = false,
+): FastMode {
   if (fastMode === 'ultrafast') return supportsUltrafastMode ? fastMode : supportsFastMode
   return fastMode && supportsFastMode
 }
@@ -127,8 +147,9 @@ export function chooseRuntime(
   const runtime = own ?? hostRuntime
   const rows = rowsOf(known, agentKind, runtime)
   const asked = { effort: runtime?.effort ?? '', fastMode: own?.fastMode ?? (false as FastMode) }
+  const remembered = ({ provider, model }: Row) => provider && known.speedOf?.(agentKind, provider.id, model.id)
   if (runtime) {
-    const row = rowFor(rows, runtime)
+    const row = rowFor(known, rows, { ...runtime, agentKind })
     const isListed = row !== undefined && known.catalogue !== 'loading'
     // A pick stands even when the computer does not list it: sending says so then.
     const stands = own !== undefined && (!chosen.isRuntimeFromElsewhere || known.catalogue === 'loading')
@@ -137,7 +158,7 @@ export function chooseRuntime(
       const served = row
         ? { providerId: row.provider?.id ?? null, effort: reconcileEffortForModel(row.model, asked.effort) }
         : {}
-      const fastMode = row ? fastModeFor(row.model, asked.fastMode) : asked.fastMode
+      const fastMode = row ? fastModeFor(row.model, own ? own.fastMode : (remembered(row) ?? false)) : asked.fastMode
       return { agentKind, model, providerId, ...asked, ...served, fastMode, permissionMode }
     }
   }
@@ -145,7 +166,8 @@ export function chooseRuntime(
   const model = row?.model
   return {
     ...{ agentKind, permissionMode },
-    ...{ model: model?.id ?? '', providerId: row?.provider?.id ?? null, fastMode: false },
+    ...{ model: model?.id ?? '', providerId: row?.provider?.id ?? null },
+    fastMode: row ? fastModeFor(row.model, remembered(row) ?? false) : false,
     effort: model ? reconcileEffortForModel(model, asked.effort) : asked.effort,
   }
 }
@@ -154,7 +176,7 @@ export function chooseRuntime(
 export function isModelGone(known: KnownComputer, { agentKind, model, providerId, agentDeviceId }: Runtime): boolean {
   if (agentDeviceId || !model || known.catalogue === 'loading') return false
   const rows = rowsOf(known, agentKind)
-  return rows.length > 0 && !rowFor(rows, { model, providerId })
+  return rows.length > 0 && !rowFor(known, rows, { agentKind, model, providerId })
 }
 
 /** Nobody has signed in to this agent on the computer. */
@@ -170,7 +192,7 @@ export function isAgentSignedOut({ catalogue, providers }: KnownComputer, runtim
 
 /** The model's own name, where the computer tells it. */
 export function modelLabelOf(known: KnownComputer, { agentKind, model }: Runtime): string {
-  const row = rowFor(rowsOf(known, agentKind), { model, providerId: null })?.model as
+  const row = rowsOf(known, agentKind).find((candidate) => candidate.model.id === model)?.model as
     | { label?: string; displayName?: string }
     | undefined
   return row?.label ?? row?.displayName ?? model

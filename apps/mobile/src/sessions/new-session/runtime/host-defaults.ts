@@ -2,12 +2,14 @@ import { useEffect, useSyncExternalStore } from 'react'
 import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
 import type { FastMode } from 'tamber-shared/channels'
 import { subscribeMobileAuthOwner } from '@/auth/auth-owner'
+import type { Push } from '@/device-link/link-features'
 import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { sleep } from '@/lib/clock'
 import { DeviceStore } from '@/lib/device-store'
-import { asRecord, readFlag, readName, readTrimmed } from '@/lib/read-record'
+import { Listeners } from '@/lib/listeners'
+import { asRecord, readFlag, readName, readOneOf, readTrimmed } from '@/lib/read-record'
 import { remoteSessionStore } from '../../store/remote-session-store'
 
 /** What a computer starts an agent's new tasks with. */
@@ -23,6 +25,13 @@ type HostDefaults = Partial<Record<AgentKind, HostDraftRuntime | null>>
 /** Kept for the life of the app, so that the next new task begins with them. */
 const store = new DeviceStore<HostDefaults>()
 subscribeMobileAuthOwner(() => store.clear())
+
+/** The owner has chosen something else at the desk, or another phone has. */
+const changes = new Listeners<[deviceId: string, agentKind: AgentKind]>()
+export function noteHostDefaultsChanged({ source, data }: Push): void {
+  const agentKind = readOneOf(asRecord(data)?.agent, AGENT_KINDS)
+  if (agentKind) changes.emit(source, agentKind)
+}
 
 const ASKS = 3
 const ASK_AGAIN_MS = 1_500
@@ -95,8 +104,12 @@ export function useHostDefaults(deviceId: string, transport: MobileTamberTranspo
       }
     }
     for (const agentKind of AGENT_KINDS) void ask(agentKind)
+    const unfollow = changes.add((source, agentKind) => {
+      if (source === deviceId) void ask(agentKind)
+    })
     return () => {
       isLive = false
+      unfollow()
     }
   }, [deviceId, status, connectionEpoch, transport, openLink])
 

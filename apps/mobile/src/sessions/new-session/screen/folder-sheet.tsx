@@ -1,9 +1,9 @@
 import { Check, Eye, Folder, FolderSearch, FolderUp, House, type LucideIcon, MessagesSquare } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
-import { FlatList } from 'react-native'
+import { FlatList, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
-import { iconSize, iconStroke } from '@/theme/tokens'
+import { iconSize, iconStroke, spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
@@ -160,7 +160,11 @@ export function FolderSheet({ visible, deviceId, recent, chosen, onClose, onChoo
                   <ContextSheetRow key={path} icon={icon(Folder)} label={path} onPress={() => void browse(path)} />
                 ))}
               </ContextSheetGroup>
-              {isReading ? <Spinner /> : null}
+              {isReading ? (
+                <View style={{ alignItems: 'center', padding: spacing.sm }}>
+                  <Spinner />
+                </View>
+              ) : null}
             </>
           }
           ListEmptyComponent={

@@ -1,8 +1,11 @@
+import { useIsFocused } from 'expo-router'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
+import { PluginUiEnablePrompt } from '@/plugins/management/ui-enable-prompt'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
@@ -28,6 +31,7 @@ import { NewSessionAdditions } from './new-session-additions'
 import type { NewSessionParams } from './new-session-params'
 import { NewSessionTools } from './new-session-tools'
 import { useBeginTask } from './use-begin-task'
+import { useInterruptedText } from './use-interrupted-text'
 import { useNewSessionChoices } from './use-new-session-choices'
 import { useRecoveredDraft } from './use-recovered-draft'
 import { WorkplaceRows } from './workplace-rows'
@@ -40,9 +44,11 @@ interface FormProps {
   recovering: CreationRecord | null
   /** The text could not leave, and is kept: go on from there. */
   onKept: (record: CreationRecord) => void
+  /** A text that waits for another try, if there is one. */
+  findWaiting: () => CreationRecord | null
 }
 
-export function NewSessionForm({ params, recovering, onKept }: FormProps) {
+export function NewSessionForm({ params, recovering, onKept, findWaiting }: FormProps) {
   const { t } = useTranslation()
   const styles = useThemedStyles(createStyles)
   const insets = useSafeAreaInsets()
@@ -80,6 +86,8 @@ export function NewSessionForm({ params, recovering, onKept }: FormProps) {
   const hasText = useStore({ get: draft.source.getSnapshot, subscribe: draft.source.subscribe }, ({ document }) =>
     composerDocumentHasContent(document),
   )
+  const isUntouched = !recovering && !hasText && count === 0 && startedAt === null
+  useInterruptedText(isUntouched, findWaiting, onKept)
   const dictation = useComposerDictation({ scope, deviceId, draft })
   /** Whoever sends while speaking means all that was said. */
   const sendAfterSpeech = async () => {
@@ -87,6 +95,8 @@ export function NewSessionForm({ params, recovering, onKept }: FormProps) {
   }
   const [isAdding, setAdding] = useState(false)
   const isSending = startedAt !== null
+  const isFocused = useIsFocused()
+  const isWithinReach = useIsDeviceWithinReach(deviceId)
   const place = device && {
     ...{ deviceId, sessionId: '', agentKind: settings.agentKind },
     workingDir: settings.workingDir,
@@ -101,6 +111,12 @@ export function NewSessionForm({ params, recovering, onKept }: FormProps) {
             {notice}
           </Text>
         ) : null}
+        <PluginUiEnablePrompt
+          deviceId={deviceId}
+          deviceName={device?.name ?? ''}
+          online={isWithinReach}
+          active={isFocused && !isSending}
+        />
         <SlowSendNotice startedAt={startedAt} phase={phase} />
         <ComposerPalette place={place} {...{ transport, draft, isAdding }} maxHeight={paletteMaxHeight} />
         <View style={{ paddingBottom: insets.bottom + spacing.sm }}>

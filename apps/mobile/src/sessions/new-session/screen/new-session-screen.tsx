@@ -1,5 +1,5 @@
 import { useLocalSearchParams } from 'expo-router'
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { ConversationPaneLayout } from '@/ui/panes/conversation-pane-layout'
 import { activateCurrentOutbox, mobileDurableOutbox as outbox } from '../../outbox/records/mobile-outbox'
 import { outboxStorageKey } from '../../outbox/records/outbox-record'
@@ -11,7 +11,7 @@ import type { NewSessionParams } from './new-session-params'
 /** Begins a task: what is to be done, and where and with what. A text that could not become a task comes back here. */
 export function NewRemoteSessionScreen() {
   const params = useLocalSearchParams() as NewSessionParams
-  const { isReady, record, takeUp } = useTextThatWaits(params)
+  const { isReady, record, takeUp, find } = useTextThatWaits(params)
   return (
     <ConversationPaneLayout>
       {isReady ? (
@@ -20,6 +20,7 @@ export function NewRemoteSessionScreen() {
           params={params}
           recovering={record}
           onKept={takeUp}
+          findWaiting={find}
         />
       ) : null}
     </ConversationPaneLayout>
@@ -29,10 +30,10 @@ export function NewRemoteSessionScreen() {
 /** The failed task that the user comes back from, or the last one that still waits for another try. */
 function useTextThatWaits({ recoverySessionId, deviceId, workingDir, suggestion, draft }: NewSessionParams) {
   const asksForSomethingNew = Boolean(workingDir || suggestion || draft)
-  const find = () => {
+  const find = useCallback(() => {
     if (recoverySessionId) return findNewSessionEditDraft(outbox, { sessionId: recoverySessionId })
     return asksForSomethingNew ? null : findNewSessionEditDraft(outbox, { deviceId })
-  }
+  }, [recoverySessionId, asksForSomethingNew, deviceId])
   // Without the ledger nobody knows whether something waits.
   const [state, setState] = useState<{ record: CreationRecord | null } | null>(
     asksForSomethingNew && !recoverySessionId ? { record: null } : null,
@@ -56,6 +57,7 @@ function useTextThatWaits({ recoverySessionId, deviceId, workingDir, suggestion,
   return {
     isReady: state !== null,
     record: state?.record ?? null,
-    takeUp: (record: CreationRecord) => setState({ record }),
+    takeUp: useCallback((record: CreationRecord) => setState({ record }), []),
+    find,
   }
 }

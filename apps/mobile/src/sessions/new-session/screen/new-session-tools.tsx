@@ -1,13 +1,9 @@
 import { Cpu } from 'lucide-react-native'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { AGENT_KINDS } from 'tamber-shared/agent-kind'
 import type { PermissionMode } from 'tamber-shared/channels'
 import { useTranslation } from '@/i18n/use-translation'
-import {
-  draftModelMemoryFor,
-  hydrateDraftModelMemory,
-  useDraftModelMemoryVersion,
-} from '@/models/choices/draft-model-memory'
+import { draftModelMemoryFor } from '@/models/choices/draft-model-memory'
 import { ModelPickerSheet } from '@/models/picker-sheet/model-picker-sheet'
 import { MobilePermissionPickerList } from '@/models/pickers/permission-picker-list'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
@@ -72,8 +68,6 @@ function ModelSheet({ visible, choices, onClose }: SheetProps) {
   const { device, draft, transport, choose, remember } = choices
   const deviceId = device?.deviceId ?? ''
   const { model: modelId, agentKind, providerId, effort, fastMode, agentDeviceId = null } = draft
-  useEffect(() => void hydrateDraftModelMemory(), [])
-  useDraftModelMemoryVersion()
   return (
     <ModelPickerSheet
       {...{ visible, onClose, deviceId }}

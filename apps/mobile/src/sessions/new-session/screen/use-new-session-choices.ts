@@ -3,6 +3,11 @@ import type { AgentKind } from 'tamber-shared/agent-kind'
 import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useAgentCapabilities } from '@/models/catalog/use-agent-capabilities'
+import {
+  draftModelMemoryFor,
+  hydrateDraftModelMemory,
+  useDraftModelMemoryVersion,
+} from '@/models/choices/draft-model-memory'
 import { useDeviceProviders } from '@/models/providers/use-device-providers'
 import { useRemoteHomeSessions } from '../../store/use-session-store'
 import type { CreationRecord } from '../creation/creation-records'
@@ -76,12 +81,15 @@ export function useNewSessionChoices(params: NewSessionParams, recovering: Creat
     pi: useAgentCapabilities(deviceId, deviceId ? 'pi' : null).capabilities,
   }
   const hostDefaults = useHostDefaults(deviceId, transport)
+  useEffect(() => void hydrateDraftModelMemory(), [])
+  useDraftModelMemoryVersion()
   const known: KnownComputer = {
     providers: directory.providers,
     ...(directory.modelVisibilityOverrides && { visibilityOverrides: directory.modelVisibilityOverrides }),
     catalogue: directory.unsupported ? 'none' : directory.ready ? 'ready' : 'loading',
     capabilitiesOf: (agentKind) => capabilities[agentKind],
     hostRuntimeOf: (agentKind) => hostDefaults[agentKind],
+    speedOf: draftModelMemoryFor(deviceId).getFast,
     remoteAgentOf(agentKind) {
       const { deviceId: agentDeviceId, ...pick } = preferences?.remoteAgentByDevice[deviceId]?.[agentKind] ?? {}
       const isThere = computers?.some((computer) => computer.deviceId === agentDeviceId && computer.isAvailable)

@@ -29,7 +29,8 @@ export function readFolderListing(answer: unknown): FolderListing {
   const folders = (Array.isArray(record.entries) ? record.entries : []).flatMap((value) => {
     const entry = asRecord(value)
     const name = readText(entry?.name)
-    const isFolder = entry?.isDirectory === true || entry?.kind === 'dir' || entry?.type === 'directory'
+    const isFolder =
+      entry?.isDirectory === true || entry?.type === 'directory' || entry?.kind === 'dir' || entry?.kind === 'symlink'
     if (!name || !isFolder) return []
     const path = readText(entry?.path) ?? resolvedPath.replace(/[/\\]+$/, '') + separator + name
     return [{ name, path, isHidden: name.startsWith('.') }]

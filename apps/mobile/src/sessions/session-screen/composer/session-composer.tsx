@@ -4,12 +4,14 @@ import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { readText } from '@/lib/read-record'
+import { useStore } from '@/lib/use-store'
 import { useDrawerPull } from '@/ui/panes/drawer/drawer-pull'
 import { ComposerCard } from '../../composer/composer-card'
 import { buildSessionOperationLayout } from '../../composer/composer-layout'
 import { ComposerPalette } from '../../composer/palettes/composer-palette'
 import { appendComposerPluginTrigger } from '../../composer/palettes/composer-plugins'
 import { ContextSheetPlugins } from '../../composer/palettes/context-sheet-plugins'
+import { findLastAssistantMessageText } from '../../composer/voice/last-answer'
 import { useComposerDictation } from '../../composer/voice/use-composer-dictation'
 import { useSessionPendingInteractions, useSessionRunning } from '../../store/use-session-store'
 import { useLinkedMessage } from '../links/use-linked-message'
@@ -28,9 +30,13 @@ interface SessionComposerProps {
 /** Where the user writes to the agent of this task. */
 export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   const { draft, attachments, queueEdit, messageEdit, rewind, send, isSending, isEditing } = composer
-  const { place, session, transport } = useSessionScreen()
+  const { place, session, transport, conversation, isHeld } = useSessionScreen()
+  const mayNotSend = useStore(isHeld)
   const loadReference = useLinkedMessage({ place })
-  const dictation = useComposerDictation({ scope: place.sessionId, deviceId: place.deviceId, draft })
+  const dictation = useComposerDictation({
+    ...{ scope: place.sessionId, deviceId: place.deviceId, draft },
+    replyToMessage: () => findLastAssistantMessageText(conversation.get()?.items ?? []),
+  })
   /** Whoever sends while speaking means all that was said. */
   const sendAfterSpeech = async () => {
     if (await dictation.finish()) await send()
@@ -71,7 +77,7 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
         attachments={attachments}
         loadReference={loadReference}
         placeholder={composerDisabledReason ?? t(`composer.placeholder.${interaction ? 'instead' : 'add'}`)}
-        canSend={canSend && canUseComposer && !isSending}
+        canSend={canSend && canUseComposer && !isSending && !mayNotSend}
         // What is typed into a message while it is being saved would be lost.
         disabled={isRevoked || (isEditing && isSending)}
         maxHeight={composerMaxHeight}

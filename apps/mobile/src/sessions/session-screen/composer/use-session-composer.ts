@@ -96,7 +96,7 @@ export function useSessionComposer(screen: SessionScreenState) {
     if (!(await sendNew(clientId, document, attachments.claim()))) draft.putBack(document)
   }
   const send = async () => {
-    if (sending.current || !session) return
+    if (sending.current || !session || screen.isHeld.get()) return
     sending.current = true
     setSending(true)
     // The stored draft goes only once the outbox has the message.

@@ -6,19 +6,23 @@ import {
   FolderOpen,
   FolderPlus,
   Info,
+  LogOut,
   type LucideIcon,
   MessagesSquare,
   Monitor,
   Pencil,
   Pin,
   Search,
+  Smartphone,
   Sparkles,
   Tag,
   Target,
   Trash2,
+  Users,
 } from 'lucide-react-native'
+import { liveScreenParam } from 'tamber-shared/remote-desktop/live-screens'
 import { useTranslation } from '@/i18n/use-translation'
-import { isScopedPeer } from '@/labels/computers/scoped-peers'
+import { isScopedPeer, isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { useTaskTagName } from '@/labels/tasks/tag-face'
 import { normalizeTaskTags } from '@/labels/tasks/task-tags'
 import { useStore } from '@/lib/use-store'
@@ -32,6 +36,7 @@ import { pushRoute } from '@/ui/navigation/guarded-push'
 import { showConfirm } from '@/ui/sheets/confirm'
 import { sessionAllowsProjectMove } from '../../session-actions/move/use-session-project-move-sheet'
 import { mobileSessionBulkPatch } from '../../session-actions/session-bulk-patch'
+import { openTaskScreen } from '../live-screens/task-screen-button'
 import { SessionOverviewNote } from '../overview/session-overview-note'
 import { SessionMenuPrLinks } from '../pull-requests/session-menu-pr-links'
 import { type SessionSheet, useSessionScreen } from '../session-screen-context'
@@ -45,6 +50,9 @@ import type { TaskUsage } from '../usage/use-task-usage'
 import { useSessionMeta } from './use-session-meta'
 
 export function MenuView({ model, usage }: { model: ModelChoice; usage: TaskUsage }) {
+  const { deviceId } = useSessionScreen().place
+  // What only the owner of the task may change is not offered to others.
+  if (isSharedTaskPeer(deviceId)) return <GuestMenu />
   return (
     <>
       <OverviewNote />
@@ -54,6 +62,27 @@ export function MenuView({ model, usage }: { model: ModelChoice; usage: TaskUsag
       <PullRequests />
       <OpenGroup />
       <TaskGroup />
+    </>
+  )
+}
+
+function GuestMenu() {
+  const { t } = useTranslation()
+  const { sheet } = useSessionScreen()
+  return (
+    <>
+      <PullRequests />
+      <OpenGroup />
+      <ContextSheetGroup label={t('session.menu.task')}>
+        <ContextSheetRow
+          destructive
+          dismissBeforePress
+          icon={<MenuIcon icon={LogOut} destructive />}
+          label={t('sharedTask.leave')}
+          onPress={() => sheet.set({ kind: 'leave' })}
+          testID="session.menu.leave"
+        />
+      </ContextSheetGroup>
     </>
   )
 }
@@ -130,7 +159,9 @@ function PermissionGroup() {
 function OpenGroup() {
   const { t } = useTranslation()
   const { place, session, sheet } = useSessionScreen()
-  const sideChatCount = useSideChatCount(useStore(sheet, (open) => open?.kind === 'menu'))
+  const isGuest = isSharedTaskPeer(place.deviceId)
+  const liveScreens = useStore(useSessionScreen().liveScreens)
+  const sideChatCount = useSideChatCount(useStore(sheet, (open) => open?.kind === 'menu') && !isGuest)
   const entry = (icon: LucideIcon, label: string, next: SessionSheet, id: string, value?: string) => (
     <ContextSheetRow
       key={id}
@@ -161,22 +192,43 @@ function OpenGroup() {
           icon={<MenuIcon icon={Monitor} />}
           label={t('remoteDesktop.title')}
           trailing="chevron"
-          onPress={() => {
-            const { deviceId, deviceName } = place
-            pushRoute({ pathname: '/devices/desktop/[deviceId]', params: { deviceId, deviceName } })
-          }}
+          onPress={() => openTaskScreen(place)}
           testID="session.menu.remoteDesktop"
         />
       )}
+      {liveScreens.map((screen) => (
+        <ContextSheetRow
+          key={liveScreenParam(screen)}
+          dismissBeforePress
+          icon={<MenuIcon icon={Smartphone} />}
+          label={screen.name}
+          trailing="chevron"
+          onPress={() => openTaskScreen(place, screen)}
+          testID={`session.menu.screen-${screen.plugin}-${screen.id}`}
+        />
+      ))}
       {entry(Search, 'session.screen.searchTitle', { kind: 'search' }, 'search')}
-      {entry(
-        MessagesSquare,
-        'session.sideChat.listTitle',
-        { kind: 'side-chats' },
-        'sideChats',
-        sideChatCount ? String(sideChatCount) : undefined,
-      )}
-      {entry(Target, 'interaction.contextSheet.goalLabel', { kind: 'goal' }, 'goal')}
+      {isGuest
+        ? null
+        : entry(
+            MessagesSquare,
+            'session.sideChat.listTitle',
+            { kind: 'side-chats' },
+            'sideChats',
+            sideChatCount ? String(sideChatCount) : undefined,
+          )}
+      {isGuest ? null : entry(Target, 'interaction.contextSheet.goalLabel', { kind: 'goal' }, 'goal')}
+      <ContextSheetRow
+        dismissBeforePress
+        icon={<MenuIcon icon={Users} />}
+        label={t('sharedTask.sharing')}
+        trailing="chevron"
+        onPress={() => {
+          const { sessionId, deviceId } = place
+          pushRoute({ pathname: '/shared-session', params: { sessionId, deviceId } })
+        }}
+        testID="session.menu.sharing"
+      />
       {entry(Info, 'session.menu.sessionInfo', { kind: 'menu', view: 'info' }, 'info')}
     </ContextSheetGroup>
   )

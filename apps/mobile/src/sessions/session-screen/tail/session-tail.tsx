@@ -1,6 +1,7 @@
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
+import { shouldShowFailedScheduleNotice } from '@/resources/schedules/schedule-runs'
 import { spacing } from '@/theme/tokens'
 import { ErrorNotice } from '@/ui/notices/error-notice'
 import { useSessionRunning } from '../../store/use-session-store'
@@ -21,8 +22,14 @@ export function SessionTail() {
   const { state, busy, proceed, dismiss } = useSessionTail()
   const failedRun = useLatestFailedRun()
   const isRunning = useSessionRunning(place.sessionId)
-  if (!state && !error)
-    return failedRun && !isRunning ? <FailedScheduleNotice run={failedRun} onDiagnose={diagnose} /> : null
+  const tellsOfRun = shouldShowFailedScheduleNotice({
+    latestFailedRun: failedRun,
+    tailError: state,
+    error,
+    running: isRunning,
+  })
+  if (failedRun && tellsOfRun) return <FailedScheduleNotice run={failedRun} onDiagnose={diagnose} />
+  if (!state && !error) return null
   return (
     <View style={{ gap: spacing.sm, paddingBottom: spacing.sm }}>
       {state ? (

@@ -1,15 +1,31 @@
 /** Nobody can own this name: addresses below it mean files of the page's folder. */
 export const FILES_ORIGIN = 'https://files.invalid'
 
-const addressOf = (path: string) => `${FILES_ORIGIN}/${path.split('/').map(encodeURIComponent).join('/')}`
+function addressOf(path: string): string {
+  const [file = '', query] = own.keepsQueries ? path.split(/\?(.*)/s) : [path]
+  return `${FILES_ORIGIN}/${file.split('/').map(encodeURIComponent).join('/')}${query ? `?${query}` : ''}`
+}
+
+/** How else a page may name its own files, and whether what follows a "?" says which file is meant. */
+export interface OwnAddresses {
+  aliases: readonly string[]
+  keepsQueries: boolean
+}
+let own: OwnAddresses = { aliases: [], keepsQueries: false }
+export const setOwnAddresses = (addresses: OwnAddresses): void => {
+  own = addresses
+}
 
 /** The file that an address in a document means; null for one that leads elsewhere. */
 export function filePathOf(address: string, document: string): string | null {
   try {
-    const url = new URL(address, addressOf(document))
+    let url = new URL(address, addressOf(document))
+    const alias = own.aliases.find((start) => url.href.startsWith(start))
+    if (alias !== undefined) url = new URL(`${FILES_ORIGIN}/${url.href.slice(alias.length)}`)
     if (url.origin !== FILES_ORIGIN) return null
     const path = decodeURIComponent(url.pathname.slice(1))
-    return path.endsWith('/') || path === '' ? `${path}index.html` : path
+    const file = path.endsWith('/') || path === '' ? `${path}index.html` : path
+    return own.keepsQueries ? file + url.search : file
   } catch {
     return null
   }

@@ -1,13 +1,16 @@
-import { documentAddress, filePathOf } from './file-addresses'
+import { documentAddress, filePathOf, type OwnAddresses, setOwnAddresses } from './file-addresses'
 import { createPageFiles } from './page-files'
 import type { PageAnswer, PageRequest } from './page-messages'
+import { createPageModules } from './page-modules'
 import { closeWaysOut, leadProgramsToFiles, lendStorage } from './page-surroundings'
 
 /** Set by the page around this program. */
-declare const PAGE: { entry: string; prelude: string; policy: string }
+declare const PAGE: { entry: string; prelude: string; policy: string; own: OwnAddresses }
+setOwnAddresses(PAGE.own)
 
 const send = (request: PageRequest) => parent.postMessage(JSON.stringify(request), '*')
 const files = createPageFiles(send)
+const modules = createPageModules(files.read)
 let shown = PAGE.entry
 /** For the page's own programs: texts to whoever shows the page, and back. */
 const hostPage = {
@@ -26,6 +29,8 @@ function receive(event: MessageEvent): void {
 /** What blocks the first sight of a page is loaded before it; pictures and films follow. */
 const LATER = 'img[src], source[src], video[src], audio[src], video[poster], track[src]'
 const MARK = 'data-file-'
+/** They would load what modules load in their own way, or ask the net. */
+const IDLE_HINTS = 'base, link[rel~="preconnect"], link[rel~="dns-prefetch"], link[rel~="modulepreload"]'
 
 async function prepare(html: string): Promise<{ text: string; later: number }> {
   const page = new DOMParser().parseFromString(html, 'text/html')
@@ -34,7 +39,7 @@ async function prepare(html: string): Promise<{ text: string; later: number }> {
   policy.content = PAGE.policy
   const base = page.createElement('base')
   base.href = documentAddress(shown)
-  for (const other of page.querySelectorAll('base, link[rel~="preconnect"], link[rel~="dns-prefetch"]')) other.remove()
+  for (const other of page.querySelectorAll(IDLE_HINTS)) other.remove()
   page.head.prepend(policy, base)
   if (PAGE.prelude) {
     const prelude = page.createElement('script')
@@ -57,7 +62,8 @@ async function prepare(html: string): Promise<{ text: string; later: number }> {
     }
   await Promise.all([
     ...[...page.querySelectorAll('link[href]')].map((link) => replace(link, 'href')),
-    ...[...page.querySelectorAll('script[src]')].map((script) => replace(script, 'src')),
+    ...[...page.querySelectorAll('script[src]:not([type="module"])')].map((script) => replace(script, 'src')),
+    prepareModules(page),
     ...[...page.querySelectorAll('style')].map(async (style) => {
       style.textContent = await files.cssOf(style.textContent ?? '', shown)
     }),
@@ -66,6 +72,23 @@ async function prepare(html: string): Promise<{ text: string; later: number }> {
     }),
   ])
   return { text: `<!doctype html>${page.documentElement.outerHTML}`, later: later.length }
+}
+
+async function prepareModules(page: Document): Promise<void> {
+  const listed = page.querySelector('script[type="importmap"]')
+  if (listed) await modules.explain(listed.textContent ?? '', shown).catch(() => undefined)
+  const programs = [...page.querySelectorAll('script[type="module"]')]
+  await Promise.all(
+    programs.map(async (script) => {
+      const path = filePathOf(script.getAttribute('src') ?? '', shown)
+      if (!script.hasAttribute('src')) script.textContent = await modules.prepare(script.textContent ?? '', shown)
+      else if (path !== null) script.setAttribute('src', (await modules.addressOf(path)) ?? '')
+    }),
+  )
+  const list = listed ?? page.createElement('script')
+  list.setAttribute('type', 'importmap')
+  list.textContent = modules.takeList() ?? '{}'
+  page.head.querySelector('base')?.after(list)
 }
 
 async function show(path: string): Promise<void> {
@@ -107,7 +130,8 @@ function listen(): void {
 
 closeWaysOut()
 lendStorage()
-leadProgramsToFiles(files, () => shown)
+leadProgramsToFiles(files, modules, () => shown)
+modules.lend()
 Object.defineProperty(window, 'hostPage', { value: hostPage })
 listen()
 void show(PAGE.entry)

@@ -1,8 +1,9 @@
 import { filePathOf } from './file-addresses'
 import type { PageFiles } from './page-files'
+import type { PageModules } from './page-modules'
 
 /** The ways in which programs load files, each led to the files of the folder. `document` is the page that is shown. */
-export function leadProgramsToFiles(files: PageFiles, document: () => string): void {
+export function leadProgramsToFiles(files: PageFiles, modules: PageModules, document: () => string): void {
   const pathOf = (address: unknown) => filePathOf(String(address), document())
 
   const browserFetch = window.fetch.bind(window)
@@ -47,7 +48,8 @@ export function leadProgramsToFiles(files: PageFiles, document: () => string): v
         set(this: Element, address: string) {
           const path = /^(?:blob|data|about):/i.test(String(address)) ? null : pathOf(address)
           if (path === null) return set.call(this, address)
-          void files.addressOf(path).then((found) => {
+          const isModule = this instanceof HTMLScriptElement && this.type === 'module'
+          void (isModule ? modules.loadWhole(path) : files.addressOf(path)).then((found) => {
             if (found) set.call(this, found)
             else this.dispatchEvent(new Event('error'))
           })

@@ -17,8 +17,8 @@ interface Step {
   /** A sign-in at this service. */
   service?: string
   /** One field, for something that only the computer may read; false refuses what was typed. */
-  secret?: { label: string; description?: string; accept: (value: string) => boolean }
-  connection?: { key: string; accept: (host: string, token: string) => boolean }
+  secret?: { label: string; description?: string }
+  connection?: { key: string }
 }
 interface Setup {
   wisp: { id: string; name: string }
@@ -30,7 +30,6 @@ export const connectPlugin: Scene = {
   words: /\bconnect\b|\bplugin\b|^\[wisp:calendar\]/i,
   about: '"$calendar"       a plugin needs a sign-in and a place; both can be given from the phone',
   async play(turn) {
-    const { store } = turn.desktop
     const { action } = await setUp(turn, {
       wisp: { id: 'calendar', name: 'Calendar' },
       intro: 'Watering days can stand in your calendar.',
@@ -41,13 +40,7 @@ export const connectPlugin: Scene = {
         },
         {
           ...{ id: 'city', title: 'Say where the garden is', description: 'Rain is looked up for this place' },
-          secret: {
-            label: 'City',
-            accept(city) {
-              store.setValue('calendar city', city)
-              return true
-            },
-          },
+          secret: { label: 'City' },
         },
       ],
     })
@@ -66,14 +59,11 @@ export const connectMeter: Scene = {
       steps: [
         {
           ...{ id: 'meter', title: 'Connect the meter', description: 'The address stands on the back of the meter' },
-          connection: { key: 'meter', accept: () => true },
+          connection: { key: 'meter' },
         },
         {
           ...{ id: 'key', title: 'Enter the meter’s key', description: 'Without it the meter keeps its numbers' },
-          secret: {
-            ...{ label: 'Key', description: 'It begins with “wm-”' },
-            accept: (key) => key.trim().startsWith('wm-'),
-          },
+          secret: { label: 'Key', description: 'It begins with “wm-”' },
         },
       ],
     })
@@ -91,7 +81,7 @@ const actionOf = ({ id, service, secret, connection }: Step) => {
 
 /** Asks for one thing after the other, in any order; the conversation keeps how far that is. */
 async function setUp(turn: Turn, { wisp, intro, steps }: Setup): Promise<Decision> {
-  const { interactions, pluginNeeds, sessions, options } = turn.desktop
+  const { interactions, pluginNeeds, plugins, sessions, options } = turn.desktop
   const { clock, signInAt } = options
   const rowId = randomUUID()
   const phases = new Map<string, { phase: string; errorCode?: string }>()
@@ -115,6 +105,8 @@ async function setUp(turn: Turn, { wisp, intro, steps }: Setup): Promise<Decisio
     const isDone = steps.every(({ id }) => phases.get(id)?.phase === 'satisfied')
     if (isDone) interactions.settleHere(revised.requestId, { kind: 'plugin_setup', action: 'done' })
   }
+  /** Only the plugin itself knows what it can use. */
+  const fits = ({ id }: Step, value: unknown) => plugins.call(wisp.id, 'accept', id, value)
   const needOf = (step: Step): PluginNeed => {
     const about = { wispName: wisp.name, title: step.title, description: step.description, intro }
     const { service, secret, connection } = step
@@ -123,7 +115,7 @@ async function setUp(turn: Turn, { wisp, intro, steps }: Setup): Promise<Decisio
       return {
         ...{ wispId: wisp.id, flag: 'secretSubmission' },
         offer: (state) => ({ kind: 'secret-entry', state, presentation: { ...about, ...field } }),
-        accept: (answer) => finish(step, secret.accept(parsePluginSecretValue(answer).value)),
+        accept: async (answer) => finish(step, await fits(step, parsePluginSecretValue(answer).value)),
       }
     }
     if (connection) {
@@ -131,10 +123,7 @@ async function setUp(turn: Turn, { wisp, intro, steps }: Setup): Promise<Decisio
       return {
         ...{ wispId: wisp.id, flag: 'connectionSubmission' },
         offer: (state) => ({ kind: 'connection-entry', state, presentation }),
-        accept(answer) {
-          const { host, token } = parsePluginConnectionValue(answer).value
-          finish(step, connection.accept(host, token))
-        },
+        accept: async (answer) => finish(step, await fits(step, parsePluginConnectionValue(answer).value)),
       }
     }
     return {

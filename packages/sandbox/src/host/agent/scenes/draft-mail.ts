@@ -1,12 +1,29 @@
-import { addMailDraft } from '../../plugins/mail-card.ts'
 import type { Scene } from '../scene.ts'
+import { usePlugin } from '../use-plugin.ts'
 
 export const draftMail: Scene = {
-  words: /\bmail draft\b|\bdraft a mail\b/i,
+  words: /\bmail draft\b|\bdraft a mail\b|^\[wisp:mail\]/i,
   about: '"draft a mail"    a mail to correct and send; it can be taken back for ten seconds, then lies in sent-mail',
   async play(turn) {
-    const cardId = addMailDraft(turn.desktop, turn.sessionId)
-    await turn.use('mcp__mail__draft', { to: 'Fern' }, async () => JSON.stringify({ zqt_card_id: cardId }))
+    await usePlugin(turn, 'mail', 'draft', { to: 'Fern' })
     await turn.say('The draft is ready. Read it before you send it.', { isLast: true })
+  },
+}
+
+export const rewriteMail: Scene = {
+  words: /\brewrite the mail\b/i,
+  about: '"rewrite the mail" a new draft takes the place of the last one',
+  async play(turn) {
+    await usePlugin(turn, 'mail', 'rewrite')
+    await turn.say('I wrote it anew.', { isLast: true })
+  },
+}
+
+export const linkMail: Scene = {
+  words: /\bmail thread\b/i,
+  about: '"mail thread"     it links to a mail among others; the last one has a picture that tells when it is read',
+  async play(turn) {
+    const link = 'https://mail.garden.example/m/8'
+    await turn.say(`Rosa has answered: [the bill for the seeds](${link}).`, { isLast: true })
   },
 }

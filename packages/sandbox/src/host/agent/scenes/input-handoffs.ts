@@ -11,6 +11,7 @@ import { drawCode } from '../../plugins/code-picture.ts'
 import type { Scene } from '../scene.ts'
 import type { Turn } from '../turn.ts'
 
+const FINISH_MS = 1_000
 type StepOfPage = Parameters<typeof inputHandoffPresentation>[0]
 const field = (id: string, label: string, contentType: string) => ({ id, kind: 'text', label, contentType })
 const SHOP = { app: 'Browser', window: 'Seed shop', origin: 'https://seeds.example' }
@@ -77,7 +78,8 @@ async function handOver(
   step: object,
   take: (submission: InputHandoffSubmission, revise: (changes: object) => void) => boolean,
 ): Promise<Decision> {
-  const { interactions, pluginNeeds } = turn.desktop
+  const { interactions, pluginNeeds, options } = turn.desktop
+  const { clock } = options
   let current: InteractionRequest | null = null
   const revise = (changes: object) => {
     if (current) current = interactions.revise(current.requestId, { ...changes }) ?? current
@@ -97,8 +99,12 @@ async function handOver(
           const { submission } = parseInputHandoffValueReply(answer)
           const shown = inputHandoffPresentation(current as unknown as StepOfPage)
           if (!validateInputHandoffSubmissionForStep(shown, submission)) throw new Error('Not the answer to this step')
-          if (take(submission, revise))
-            interactions.settleHere(request.requestId, { kind: 'input_handoff', action: 'done' })
+          if (!take(submission, revise)) return
+          revise({ phase: 'finishing', until: clock.now() + FINISH_MS })
+          clock.setTimeout(
+            () => interactions.settleHere(request.requestId, { kind: 'input_handoff', action: 'done' }),
+            FINISH_MS,
+          )
         },
       })
     })

@@ -1,12 +1,11 @@
-import { addValveCard } from '../../plugins/valve-card.ts'
 import type { Scene } from '../scene.ts'
+import { usePlugin } from '../use-plugin.ts'
 
 export const showValve: Scene = {
   words: /\bvalve\b/i,
-  about: '"valve"           a plugin’s card with buttons and a form, which open and close the garden’s valve',
+  about: '"valve"           a card that opens and closes the garden’s valve; it asks back from 500 litres on',
   async play(turn) {
-    const cardId = addValveCard(turn.desktop, turn.sessionId)
-    await turn.use('mcp__meter__show_valve', {}, async () => JSON.stringify({ zqt_card_id: cardId }))
+    await usePlugin(turn, 'meter', 'show_valve')
     await turn.say('Here is the valve. You can open it yourself.', { isLast: true })
   },
 }

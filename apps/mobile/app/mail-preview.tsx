@@ -1,0 +1,1 @@
+export { MailPreviewScreen as default } from '@/sessions/mail-preview/mail-preview-screen'

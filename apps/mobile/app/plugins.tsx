@@ -1,0 +1,1 @@
+export { PluginListScreen as default } from '@/plugins/screen/plugins-screen'

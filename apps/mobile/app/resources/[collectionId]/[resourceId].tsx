@@ -1,0 +1,1 @@
+export { RemoteResourceResolverScreen as default } from '@/sessions/resource-sessions/remote-resource-resolver-screen'

@@ -1,0 +1,1 @@
+export { RemoteCollectionScreen as default } from '@/home/screens/collections/remote-collection-screen'

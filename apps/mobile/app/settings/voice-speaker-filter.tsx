@@ -1,0 +1,1 @@
+export { VoiceSpeakerFilterScreen as default } from '@/settings/voice/voice-speaker-filter-screen'

@@ -1,0 +1,111 @@
+import type { Page } from '@playwright/test'
+import { beforeAll, it } from 'vitest'
+import { buildWebApp } from '../../../scripts/web-app.mjs'
+import { reportFigure } from '../testing/figures'
+import { composerInput } from './composer-input'
+import { shownMessages } from './conversation'
+import { signInByEmail } from './sign-in'
+import { openPhone } from './slow-phone'
+import { startWorld } from './start-world'
+
+/* Beginning a task, on a phone four times slower than this machine, that knows two thousand others. */
+
+const TASKS = 2_000
+const ROUNDS = 5
+const KEYS = 40
+const SLOW_ANSWER_MS = 5_000
+
+beforeAll(async () => {
+  process.env.ZEPHYN_WEB ||= await buildWebApp()
+})
+
+/** From the tap on what the selector finds until the conversation in front holds the text. */
+const untilShown = (page: Page, selector: string, text: string) =>
+  page.evaluate(
+    async ([selector, text]) => {
+      const frame = () => new Promise(requestAnimationFrame)
+      const inFront = (found: string) =>
+        [...document.querySelectorAll<HTMLElement>(found)].find((element) => {
+          const { x, y, width, height } = element.getBoundingClientRect()
+          return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+        })
+      const start = performance.now()
+      inFront(selector)?.click()
+      while (!inFront('[data-testid="session.messages"]')?.textContent?.includes(text)) await frame()
+      await frame()
+      return performance.now() - start
+    },
+    [selector, text] as const,
+  )
+
+/** What the app does for a letter, in milliseconds of its only thread. */
+async function workForKey(page: Page): Promise<number> {
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Performance.enable')
+  const worked = async () => {
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+    const { metrics } = await devTools.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN
+  }
+  await composerInput(page).click()
+  await page.keyboard.type('Water ')
+  const before = await worked()
+  for (let key = 0; key < KEYS; key++) await page.keyboard.type('a', { delay: 50 })
+  const seconds = (await worked()) - before
+  await composerInput(page).fill('')
+  return (seconds * 1_000) / KEYS
+}
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number
+const home = async (page: Page) => {
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  await page.getByTestId('home.newChatButton').waitFor()
+  await page.waitForTimeout(1_000)
+}
+
+it('shows a task that was just sent like one that was opened before', async () => {
+  const world = await startWorld({ SANDBOX_PAST_TASKS: String(TASKS) })
+  const { browser, page, slowDown } = await openPhone(world)
+  try {
+    const { deviceId = '' } = (await world.control.computers())[0] ?? {}
+    await signInByEmail(page, world)
+    const known = page.getByRole('button', { name: /^Explain the watering rules/ })
+    await known.click()
+    await shownMessages(page).getByText('Plants it does not know get three days.').waitFor()
+    await home(page)
+    await slowDown()
+    const [opened, sent, keysInTask, keysInNew]: number[][] = [[], [], [], []]
+    for (let round = 0; round < ROUNDS; round++) {
+      const row = '[aria-label^="Explain the watering rules"][role="button"]'
+      opened?.push(await untilShown(page, row, 'Plants it does not know get three days.'))
+      await page.waitForTimeout(1_000)
+      keysInTask?.push(await workForKey(page))
+      await home(page)
+
+      await page.getByTestId('home.newChatButton').click()
+      await page.getByTestId('newSession.modelPill').filter({ visible: true }).waitFor()
+      await page.waitForTimeout(1_000)
+      keysInNew?.push(await workForKey(page))
+      const text = `Fail in season ${round}`
+      await composerInput(page).fill(text)
+      await page.waitForTimeout(300)
+      await world.control.delayNextAnswer(deviceId, 'tamber:create-session', SLOW_ANSWER_MS)
+      sent?.push(await untilShown(page, '[data-testid="composer.send"]', text))
+      await home(page)
+    }
+    const [open, send, inTask, inNew] = [opened, sent, keysInTask, keysInNew].map((values) => median(values ?? []))
+    console.log(
+      `open ${open?.toFixed(0)} ms, send ${send?.toFixed(0)} ms; a key ${inTask?.toFixed(1)} and ${inNew?.toFixed(1)} ms`,
+    )
+    const ratio = (value = Number.NaN, against = Number.NaN) => ({ value: value / against, unit: '×' })
+    reportFigure({
+      name: '"Send" to the message in its new task, against opening one',
+      ...ratio(send, open),
+      goal: '≤ 1.5',
+    })
+    reportFigure({ name: 'a key in a new task, against one in a task', ...ratio(inNew, inTask), goal: '≤ 1.5' })
+  } finally {
+    await browser.close()
+    await world.end()
+  }
+})

@@ -1,0 +1,111 @@
+import type { Page } from '@playwright/test'
+import { composerInput } from './composer-input'
+import { send, shownMessages } from './conversation'
+import { signInByEmail } from './sign-in'
+import { expect, test, type World } from './world'
+
+async function firstComputer(world: World): Promise<string> {
+  const [{ deviceId = '' } = {}] = await world.control.computers()
+  return deviceId
+}
+const strip = (page: Page) => page.getByTestId('home.teammatesStrip')
+const taskOf = (page: Page, name: string) => page.getByRole('button', { name: new RegExp(name) }).first()
+const sendButton = (page: Page) => page.getByRole('button', { name: 'Send', exact: true }).filter({ visible: true })
+
+test('what ran by the clock shows by itself, and is read for good once it was opened', async ({ page, world }) => {
+  const deviceId = await firstComputer(world)
+  await signInByEmail(page, world)
+  const { id } = await world.control.addAutomation(deviceId, { name: 'Dew point', prompt: 'What is thirsty?' })
+  await world.control.runAutomation(deviceId, id)
+  const task = taskOf(page, 'Dew point')
+  await expect(task).toContainText('1 unread')
+  await task.click()
+  await expect(shownMessages(page).getByText('What is thirsty?')).toBeVisible()
+  await page.goBack()
+  await expect(task).not.toContainText('unread')
+  await world.control.restartComputer(deviceId)
+  await page.reload()
+  await expect(task).toBeVisible()
+  await expect(task).not.toContainText('unread')
+})
+
+test('a run without its plugin says so in its task, until one succeeds', async ({ page, world }) => {
+  const deviceId = await firstComputer(world)
+  await signInByEmail(page, world)
+  const round = { name: 'Weather round', prompt: 'Will it rain?' }
+  const { id } = await world.control.addAutomation(deviceId, round)
+  await world.control.runAutomation(deviceId, id)
+  await taskOf(page, 'Weather round').click()
+  await expect(shownMessages(page).getByText('Will it rain?')).toBeVisible()
+  const sessionId = /sessions\/([^?]+)/.exec(page.url())?.[1]
+  const bound = { ...round, id, targetSessionId: sessionId }
+  await world.control.addAutomation(deviceId, { ...bound, needsPlugin: 'weather' })
+  await world.control.runAutomation(deviceId, id)
+  const notice = page.getByTestId('session.failedScheduleNotice')
+  await expect(notice).toContainText('Weather')
+  await world.control.addAutomation(deviceId, bound)
+  await world.control.runAutomation(deviceId, id)
+  await expect(notice).toBeHidden()
+})
+
+test('a teammate is met once it is set up, and followed where its computer goes on with it', async ({
+  page,
+  world,
+}) => {
+  const deviceId = await firstComputer(world)
+  await signInByEmail(page, world)
+  await world.control.changeTeammate(deviceId, 'moss', { stage: 'failed' })
+  await strip(page).getByRole('button', { name: /^Moss/ }).click()
+  await expect(page.getByTestId('remoteResource.stage')).toHaveText('The setup was not finished.')
+  await page.getByTestId('remoteResource.retry').click()
+  await expect(page.getByTestId('remoteResource.stage')).toHaveText(/…$/)
+  await expect(shownMessages(page).getByText('Everything from before last spring.')).toBeVisible()
+  await world.control.changeTeammate(deviceId, 'moss', { moves: true })
+  await expect(shownMessages(page).getByText('Let us go on here.')).toBeVisible()
+  await world.control.changeTeammate(deviceId, 'moss', { leaves: true })
+  await expect(page.getByTestId('remoteResource.notice')).toBeVisible()
+  await world.control.stopComputer(deviceId)
+  await page.goto('/')
+  await expect(strip(page).getByRole('button', { name: /^Fern/ })).toBeVisible()
+  await expect(page.getByText('Moss')).toHaveCount(0)
+})
+
+test('one record that nobody can read costs nothing but itself', async ({ page, world }) => {
+  await world.control.changeTeammate(await firstComputer(world), 'fern', { isSpoilt: true })
+  await signInByEmail(page, world)
+  await expect(strip(page).getByRole('button', { name: /^Moss/ })).toBeVisible()
+  await expect(strip(page).getByRole('button', { name: /^Fern/ })).toHaveCount(0)
+})
+
+test('while the computer says that it is busy, nothing is sent', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  await taskOf(page, 'Explain the watering rules').click()
+  await send(page, 'Start the sprinkler')
+  const card = page.getByTestId('session.resourceCard')
+  await expect(card).toContainText('The sprinkler is at work.')
+  await composerInput(page).fill('And the ferns?')
+  await expect(sendButton(page)).toBeDisabled()
+  await expect(card).toContainText('The sprinkler rests.')
+  await expect(sendButton(page)).toBeEnabled()
+  await card.getByRole('button', { name: 'Water once more' }).click()
+  await expect(sendButton(page)).toBeDisabled()
+  await card.getByRole('button', { name: 'Stop the sprinkler' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Stop', exact: true }).click()
+  await expect(sendButton(page)).toBeEnabled()
+})
+
+test('a linked mail opens among its others, and an answer to it begins with its quote', async ({ page, world }) => {
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(request.url()))
+  await signInByEmail(page, world)
+  await taskOf(page, 'Explain the watering rules').click()
+  await send(page, 'Show the mail thread')
+  await shownMessages(page).getByRole('link').last().click()
+  const screen = page.getByTestId('mailPreview.screen')
+  await expect(screen.frameLocator('iframe').getByText('The bill is attached.')).toBeVisible()
+  await expect(screen.getByRole('button', { name: 'Show more mails: 5' })).toBeVisible()
+  await expect(screen.getByText('bill-48.pdf')).toBeVisible()
+  await screen.getByRole('button', { name: 'Reply', exact: true }).click()
+  await expect(composerInput(page)).toContainText('Blue poppies')
+  expect(asked.filter((url) => url.includes('seeds.example'))).toEqual([])
+})

@@ -1,0 +1,81 @@
+import { useCallback, useEffect, useRef } from 'react'
+import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
+import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
+import { startFocusedTopicSubscription } from '@/device-link/remote-sync/focused-topic'
+import { createFollowedReads } from '@/device-link/remote-sync/followed-reads'
+import type { RemoteSyncRun } from '@/device-link/remote-sync/sync-coordinator'
+import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
+import { whileInForeground } from './while-in-foreground'
+
+type ResourceChange = Parameters<Parameters<DeviceLinkContextValue['onRemoteResourceChanged']>[0]>[1]
+
+interface DeviceReads {
+  deviceId: string
+  /** Another one begins anew; empty, nothing is read. */
+  binding: string
+  /** Which news of the computer are a reason to read again. */
+  concerns: (change: ResourceChange) => boolean
+  /** Failures that heal are tried again. */
+  read: (run: RemoteSyncRun) => Promise<void>
+  /** Nobody looks any more, or the computer is away: what was read may be old. */
+  onPause?: () => void
+}
+
+/** Changes that come in one breath are read once. */
+const BREATH_MS = 300
+
+/** Reads something of a computer for as long as its screen is before the user, and again after each change. */
+export function useDeviceReads(options: DeviceReads): { readAgain: (delayMs?: number) => void } {
+  const { deviceId, binding } = options
+  const { status, connectionEpoch, subscribe, unsubscribe, onRemoteResourceChanged } = useDeviceLink(deviceId)
+  const latest = useRef(options)
+  useEffect(() => {
+    latest.current = options
+  })
+  const ask = useRef<(delayMs: number) => void>(undefined)
+  const isOnline = binding !== '' && deviceId !== '' && status === 'online'
+  useFocusEffect(
+    // biome-ignore lint/correctness/useExhaustiveDependencies: each binding and each connection begin anew
+    useCallback(() => {
+      if (!isOnline) return undefined
+      let timer: ReturnType<typeof setTimeout> | undefined
+      const reads = createFollowedReads(
+        async (run) => {
+          const failures: unknown[] = []
+          await latest.current.read(run).catch((failure) => failures.push(failure))
+          if (!run.isStale()) reads.settle(failures)
+        },
+        () => true,
+      )
+      const readSoon = (delayMs: number) => {
+        clearTimeout(timer)
+        timer = setTimeout(() => void reads.request('changed'), delayMs)
+      }
+      ask.current = readSoon
+      const stops = [
+        whileInForeground(() => {
+          const stop = reads.follow()
+          void reads.request('changed')
+          return () => {
+            clearTimeout(timer)
+            stop()
+            latest.current.onPause?.()
+          }
+        }),
+        onRemoteResourceChanged((from, change) => {
+          if (from === deviceId && latest.current.concerns(change)) readSoon(BREATH_MS)
+        }),
+        startFocusedTopicSubscription({
+          ...{ deviceId, owner: `resource:${binding}`, topic: SESSIONS_TOPIC },
+          ...{ subscribe, unsubscribe },
+        }),
+      ]
+      return () => {
+        if (ask.current === readSoon) ask.current = undefined
+        for (const stop of stops) stop()
+      }
+    }, [isOnline, deviceId, binding, connectionEpoch, subscribe, unsubscribe, onRemoteResourceChanged]),
+  )
+  return { readAgain: useCallback((delayMs = 0) => ask.current?.(delayMs), []) }
+}

@@ -1,0 +1,116 @@
+import type { OpenRecord } from 'tamber-shared/records'
+import type { Desktop } from '../desktop.ts'
+import { unknownId } from '../refusal.ts'
+import type { TeammateChange } from '../types.ts'
+import type { CreateCollection } from './collection.ts'
+
+const ID = 'teammates'
+const STAGES = ['profile', 'skills', 'avatar', 'welcome', 'ready', 'failed'] as const
+type Stage = (typeof STAGES)[number]
+
+/** A helper that lives on this computer and has a conversation of its own. */
+export interface Teammate {
+  id: string
+  name: string
+  about: string
+  emoji: string
+  sessionId: string
+  /** The tasks that it keeps an eye on. */
+  follows?: string[]
+  /** How far its setup is; missing once it is ready. Each look takes it one step further. */
+  stage?: Stage
+  /** Its record in lists can't be read. */
+  isSpoilt?: boolean
+}
+
+/** As its owner would, or as things go on a computer. */
+export function changeTeammate(desktop: Desktop, id: string, change: TeammateChange): void {
+  const { store, sessions, push } = desktop
+  const mates = store.value<Teammate[]>(ID, [])
+  const mate = mates.find((one) => one.id === id)
+  if (!mate) return
+  const session = store.session(mate.sessionId)
+  const next = { ...mate, ...(change.stage && { stage: change.stage }), isSpoilt: change.isSpoilt ?? mate.isSpoilt }
+  if (change.moves && session) {
+    const { title, source, companion, workspaceKind, projectDir, workingDir } = session
+    const moved = sessions.create({ title, source, companion, workspaceKind, projectDir, workingDir })
+    sessions.writeAlone(moved.id, { role: 'assistant', content: 'Let us go on here.' })
+    next.sessionId = moved.id
+  }
+  if (change.leaves) sessions.patch(mate.sessionId, { status: 'deleted' })
+  store.setValue(
+    ID,
+    mates.flatMap((one) => (one !== mate ? [one] : change.leaves ? [] : [next])),
+  )
+  push('tamber:remote-resources:changed', { collectionId: ID })
+}
+
+export const createTeammates: CreateCollection = ({ store, push }) => {
+  const teammates = () => store.value<Teammate[]>(ID, [])
+  const save = (mates: Teammate[]) => {
+    store.setValue(ID, mates)
+    push('tamber:remote-resources:changed', { collectionId: ID })
+  }
+  const toResource = ({ id, name, about, emoji, sessionId, follows = [], stage, isSpoilt }: Teammate): OpenRecord => {
+    if (isSpoilt) return { ref: { collectionId: ID, kind: 'bot', id }, display: null }
+    const session = store.session(sessionId)
+    const lastReplyAt = session ? Date.parse(session.updatedAt) : undefined
+    return {
+      ref: { collectionId: ID, kind: 'bot', id },
+      revision: session?.updatedAt ?? '0',
+      display: {
+        title: name,
+        subtitle: about,
+        preview: session?.preview || undefined,
+        timestamp: lastReplyAt,
+        lastReplyAt,
+        avatar: { kind: 'emoji', value: emoji, fallbackText: name.slice(0, 1) },
+      },
+      links: [
+        ...(session ? [{ rel: 'conversation', target: { kind: 'session', sessionId } }] : []),
+        ...follows.map((followed) => ({ rel: 'following', target: { kind: 'session', sessionId: followed } })),
+      ],
+      ...(stage && {
+        blocks: [{ id: 'invitation', primitive: 'status', fallbackMarkdown: '', data: { stage } }],
+        // The first is never what somebody wants who only wants it tried again.
+        actions: [
+          { id: 'delete', label: 'Delete', tone: 'destructive', confirmation: { title: `Delete ${name}?` } },
+          ...(stage === 'failed' ? [{ id: 'retry', label: 'Try again' }] : []),
+        ],
+      }),
+    }
+  }
+  const change = (id: string, changes: Partial<Teammate>) =>
+    save(teammates().map((mate) => (mate.id === id ? { ...mate, ...changes } : mate)))
+  return {
+    id: ID,
+    info: () =>
+      teammates().length === 0
+        ? null
+        : {
+            ...{ id: ID, resourceKind: 'bot', placement: 'home-scope' },
+            title: { fallback: 'Teammates', translations: { 'zh-CN': '伙伴' } },
+          },
+    list: () => teammates().map(toResource),
+    get({ id }) {
+      const mate = teammates().find((candidate) => candidate.id === id)
+      if (!mate) throw unknownId('resource')
+      const { stage } = mate
+      if (stage && stage !== 'failed' && stage !== 'ready') {
+        const next = STAGES[STAGES.indexOf(stage) + 1]
+        store.setValue(
+          ID,
+          teammates().map((one) => (one.id === id ? { ...one, stage: next } : one)),
+        )
+      }
+      return toResource(mate)
+    },
+    invoke({ resourceRef, actionId }) {
+      const id = resourceRef?.id ?? ''
+      if (actionId === 'retry') change(id, { stage: 'profile' })
+      else if (actionId === 'delete') save(teammates().filter((mate) => mate.id !== id))
+      else throw unknownId('action')
+      return { effects: [] }
+    },
+  }
+}
