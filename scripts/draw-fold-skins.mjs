@@ -20,11 +20,11 @@ const shaded = ({ light, body, shade }, id = 'body') =>
   `<linearGradient id="${id}" x1="0" y1="0" x2="0" y2="1"><stop offset="0" stop-color="${light}"/><stop offset=".08" stop-color="${body}"/><stop offset=".9" stop-color="${body}"/><stop offset="1" stop-color="${shade}"/></linearGradient>`
 
 /** A case with a window for the screen; `mark` is what stands below it. */
-function display(colors, [x, y, width, height], radius, mark) {
+function display(colors, [x, y, width, height], mark) {
   const { frame, shade, light } = colors
   return svg(
     WIDE,
-    `<defs>${shaded(colors)}</defs>${box(0, 0, 1536, 1024, radius, 'url(#body)')}
+    `<defs>${shaded(colors)}</defs>${box(0, 0, 1536, 1024, 0, 'url(#body)')}
     ${box(x - 26, y - 26, width + 52, height + 52, 30, shade)}${box(x - 22, y - 18, width + 44, height + 44, 28, light)}
     ${box(x - 14, y - 14, width + 28, height + 28, 18, frame)}${mark}`,
   )
@@ -49,26 +49,15 @@ const pad = (width, height, colors, shapes) =>
   svg({ width, height }, `<defs>${shaded(colors)}</defs>${box(2, 2, width - 4, height - 4, 16, colors.shade)}${shapes}`)
 
 const slot = (x, y, width, color) => box(x, y, width, 10, 5, color)
-const lamp = (x, y, color) => `<circle cx="${x}" cy="${y}" r="8" fill="${color}"/>`
 const { sand, stone, slate, coal } = CASES
 
 const PICTURES = {
-  display: display(sand, [170, 144, 1197, 617], 60, slot(980, 880, 340, sand.shade) + lamp(210, 885, '#7CC79C')),
-  'display-compact': display(
-    sand,
-    [70, 67, 1398, 781],
-    46,
-    slot(1060, 936, 300, sand.shade) + lamp(110, 940, '#7CC79C'),
-  ),
-  'display-edge': display(stone, [67, 68, 1404, 886], 34, ''),
-  'macii-display': display(
-    stone,
-    [110.6, 84, 1314.8, 747.5],
-    40,
-    slot(110, 930, 220, stone.shade) + lamp(1400, 932, '#78B7EE'),
-  ),
-  'powerbook-display': display(slate, [122.9, 112.6, 1290.2, 783.4], 70, lamp(768, 960, '#7CC79C')),
-  'thinkpad-display': display(coal, [107.5, 109.6, 1321, 824.3], 24, box(1330, 962, 90, 24, 4, '#B3363A')),
+  display: display(sand, [170, 144, 1197, 617], slot(980, 880, 340, sand.shade)),
+  'display-compact': display(sand, [70, 67, 1398, 781], 46, slot(1060, 936, 300, sand.shade)),
+  'display-edge': display(stone, [67, 68, 1404, 886], ''),
+  'macii-display': display(stone, [110.6, 84, 1314.8, 747.5], 40, slot(110, 930, 220, stone.shade)),
+  'powerbook-display': display(slate, [122.9, 112.6, 1290.2, 783.4], slot(668, 960, 200, slate.shade)),
+  'thinkpad-display': display(coal, [107.5, 109.6, 1321, 824.3], slot(1240, 964, 180, '#B3363A')),
   keycap: keycap('#F7F4EC', '#B5AE9E', '#E3DED0'),
   'keycap-dark': keycap('#4A4D52', '#191B1D', '#33363A'),
   trackpoint: svg(

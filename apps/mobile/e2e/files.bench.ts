@@ -87,46 +87,6 @@ it('shows the first of 500 pages like that of five', async () => {
   })
 })
 
-it('follows two fingers without losing frames', async () => {
-  const { page } = phone
-  await page.getByTestId('files.cell.to-save').click()
-  await page.getByTestId('files.cell.pictures').click()
-  await page.getByTestId('files.cell.leaf.png').click()
-  await page.getByTestId('message.imageLightboxPicture').filter({ visible: true }).first().waitFor()
-  await page.waitForTimeout(2_000)
-  const devTools = await page.context().newCDPSession(page)
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', distance = 0) =>
-    devTools.send('Input.dispatchTouchEvent', {
-      type,
-      touchPoints: type === 'touchEnd' ? [] : [-1, 1].map((side, id) => ({ x: 206 + side * distance, y: 420, id })),
-    })
-  await page.evaluate(() => {
-    const seen = { frames: 0, lost: 0 }
-    let last = performance.now()
-    const next = (now: number) => {
-      seen.frames++
-      seen.lost += Math.max(0, Math.round((now - last) / (1_000 / 60)) - 1)
-      last = now
-      requestAnimationFrame(next)
-    }
-    requestAnimationFrame(next)
-    Object.assign(window, { seen })
-  })
-  await touch('touchStart', 30)
-  for (let step = 0; step < 120; step++) {
-    await touch('touchMove', 90 - 60 * Math.cos(step / 12))
-    await page.waitForTimeout(16)
-  }
-  await touch('touchEnd')
-  const { frames, lost } = await page.evaluate(
-    () => (window as unknown as { seen: { frames: number; lost: number } }).seen,
-  )
-  console.log(`a pinch shows ${frames} frames and loses ${lost}`)
-  reportFigure({ name: 'files: frames lost in a pinch', value: (100 * lost) / (frames + lost), unit: '%', goal: '≤ 5' })
-  await page.getByTestId('preview.close').click()
-  for (let up = 0; up < 2; up++) await page.getByTestId('files.back').click()
-})
-
 /** What all processes of the browser hold of this machine's memory for themselves. */
 async function memoryOf(browser: Browser): Promise<number> {
   const devTools = await browser.newBrowserCDPSession()
@@ -171,4 +131,42 @@ it.runIf(process.platform === 'linux')('shares a gibibyte with the memory that t
     unit: '×',
     goal: '≤ 1.2',
   })
+})
+
+it('follows two fingers without losing frames', async () => {
+  const { page } = phone
+  await page.getByTestId('files.cell.to-save').click()
+  await page.getByTestId('files.cell.pictures').click()
+  await page.getByTestId('files.cell.leaf.png').click()
+  await page.getByTestId('message.imageLightboxPicture').filter({ visible: true }).first().waitFor()
+  await page.waitForTimeout(2_000)
+  const devTools = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', distance = 0) =>
+    devTools.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: type === 'touchEnd' ? [] : [-1, 1].map((side, id) => ({ x: 206 + side * distance, y: 420, id })),
+    })
+  await page.evaluate(() => {
+    const seen = { frames: 0, lost: 0 }
+    let last = performance.now()
+    const next = (now: number) => {
+      seen.frames++
+      seen.lost += Math.max(0, Math.round((now - last) / (1_000 / 60)) - 1)
+      last = now
+      requestAnimationFrame(next)
+    }
+    requestAnimationFrame(next)
+    Object.assign(window, { seen })
+  })
+  await touch('touchStart', 30)
+  for (let step = 0; step < 120; step++) {
+    await touch('touchMove', 90 - 60 * Math.cos(step / 12))
+    await page.waitForTimeout(16)
+  }
+  await touch('touchEnd')
+  const { frames, lost } = await page.evaluate(
+    () => (window as unknown as { seen: { frames: number; lost: number } }).seen,
+  )
+  console.log(`a pinch shows ${frames} frames and loses ${lost}`)
+  reportFigure({ name: 'files: frames lost in a pinch', value: (100 * lost) / (frames + lost), unit: '%', goal: '≤ 5' })
 })

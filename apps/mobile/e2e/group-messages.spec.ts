@@ -11,7 +11,6 @@ async function addGroup({ control }: World) {
   return groupId
 }
 const said = (page: Page, text: string) => page.getByTestId(/^botGroup\.message\./).filter({ hasText: text })
-const messagesOf = '/v1/conversations/*'
 
 test('two people write in a group; a message whose answer was lost stands there once', async ({
   page,
@@ -22,17 +21,23 @@ test('two people write in a group; a message whose answer was lost stands there 
   await signInByEmail(page, world)
   await page.goto(`/companions/groups/${groupId}`)
   const graces = await (await browser.newContext({ baseURL: world.origin })).newPage()
-  await graces.goto(`/companions/groups/${groupId}`)
+  await graces.goto('/')
   await passSignIn(graces, world, 'grace@example.com')
+  await graces.getByRole('button', { name: 'Personal account' }).click()
+  await graces.getByRole('button', { name: /^Balcony/ }).click()
 
   await send(page, 'The beans are up')
   await expect(said(graces, 'The beans are up')).toBeVisible()
   await send(graces, 'All seven of them')
   await expect(said(page, 'All seven of them')).toBeVisible()
 
-  await world.control.faultHttp({ path: messagesOf, method: 'POST', losesAnswer: true, times: 1 })
+  await world.control.faultHttp({
+    path: `/v1/conversations/${groupId}/messages`,
+    method: 'POST',
+    losesAnswer: true,
+    times: 1,
+  })
   await send(page, 'And the peas')
-  await world.control.silenceChat()
   await send(page, 'Nearly')
   await expect(said(graces, 'Nearly')).toBeVisible({ timeout: 60_000 })
   await expect(said(graces, 'And the peas')).toHaveCount(1)

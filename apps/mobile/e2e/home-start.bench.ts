@@ -1,47 +1,12 @@
-import type { Page } from '@playwright/test'
 import { it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
 import { reportFigure } from '../testing/figures'
+import { median, type Start, start, TASK, watch } from './app-start'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
 
 const STARTS = 15
-
-/** From the beginning of the start until something is drawn, and the scripts that were read until then. */
-interface Start {
-  ms: number
-  scriptBytes: number
-}
-
-const TASK = '[data-testid^="home.sessionInfo."]'
-
-/** Notes when each of the selectors is drawn first. */
-const watch = (page: Page, selectors: string[]) =>
-  page.addInitScript((wanted) => {
-    const starts: Record<string, Start> = {}
-    const look = () => {
-      const drawn = wanted.filter((selector) => !starts[selector] && document.querySelector(selector))
-      if (Object.keys(starts).length < wanted.length) requestAnimationFrame(look)
-      else Object.assign(window, { starts })
-      if (drawn.length === 0) return
-      const scripts = performance.getEntriesByType('resource').filter((file) => file.name.endsWith('.js'))
-      const sizes = scripts.map((script) => (script as PerformanceResourceTiming).decodedBodySize)
-      const scriptBytes = sizes.reduce((sum, size) => sum + size, 0)
-      // The frame that was being made shows it, the next one begins when that is done.
-      requestAnimationFrame((ms) => {
-        for (const selector of drawn) starts[selector] = { ms, scriptBytes }
-      })
-    }
-    look()
-  }, selectors)
-
-async function start(page: Page): Promise<Record<string, Start>> {
-  await page.reload()
-  const started = await page.waitForFunction(() => (window as unknown as { starts?: Record<string, Start> }).starts)
-  return (await started.jsonValue()) as Record<string, Start>
-}
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number
 
 it('draws the cached home nearly as soon as an app with nothing in it', async () => {
   const ZEPHYN_WEB = process.env.ZEPHYN_WEB || (await buildWebApp())
@@ -78,4 +43,29 @@ it('draws the cached home nearly as soon as an app with nothing in it', async ()
   reportFigure({ name: 'scripts that the browser reads until then', value: megabytes, unit: 'MB', goal: '≤ 3' })
   for (const { browser } of [home, blank]) await browser.close()
   await Promise.all([world.end(), blankWorld.end()])
+})
+
+it('draws the home as soon with 200 teammates as with two', async () => {
+  const ZEPHYN_WEB = process.env.ZEPHYN_WEB || (await buildWebApp())
+  const phones = []
+  for (const SANDBOX_TEAMMATES of ['0', '200']) {
+    const world = await startWorld({ ZEPHYN_WEB, SANDBOX_TEAMMATES })
+    const phone = await openPhone(world)
+    await signInByEmail(phone.page, world)
+    await phone.page.getByTestId('home.teammatesStrip').waitFor()
+    await phone.page.waitForTimeout(3_000)
+    await world.control.takeRelayAway(600_000)
+    await watch(phone.page, [`#root ${TASK}`])
+    await phone.slowDown()
+    phones.push({ ...phone, world, times: [] as number[] })
+  }
+  for (let round = 0; round < STARTS; round++)
+    for (const { page, times } of phones) times.push((await start(page))[`#root ${TASK}`]?.ms ?? Number.NaN)
+  const [few = 0, many = 0] = phones.map(({ times }) => median(times.slice(3)))
+  console.log(`home with two teammates after ${few.toFixed(0)} ms, with 202 after ${many.toFixed(0)} ms`)
+  reportFigure({ name: 'home with 200 more teammates, against two', value: many / few, unit: '×', goal: '≤ 1.2' })
+  for (const { browser, world } of phones) {
+    await browser.close()
+    await world.end()
+  }
 })

@@ -18,15 +18,16 @@ test('what ran by the clock shows by itself, and is read for good once it was op
   const { id } = await world.control.addAutomation(deviceId, { name: 'Dew point', prompt: 'What is thirsty?' })
   await world.control.runAutomation(deviceId, id)
   const task = taskOf(page, 'Dew point')
-  await expect(task).toContainText('1 unread')
+  // The agent's sign, and the mark of what nobody has seen.
+  const signs = task.getByRole('img')
+  await expect(signs).toHaveCount(2)
   await task.click()
   await expect(shownMessages(page).getByText('What is thirsty?')).toBeVisible()
   await page.goBack()
-  await expect(task).not.toContainText('unread')
+  await expect(signs).toHaveCount(1)
   await world.control.restartComputer(deviceId)
   await page.reload()
-  await expect(task).toBeVisible()
-  await expect(task).not.toContainText('unread')
+  await expect(signs).toHaveCount(1)
 })
 
 test('a run without its plugin says so in its task, until one succeeds', async ({ page, world }) => {
@@ -103,9 +104,26 @@ test('a linked mail opens among its others, and an answer to it begins with its 
   await shownMessages(page).getByRole('link').last().click()
   const screen = page.getByTestId('mailPreview.screen')
   await expect(screen.frameLocator('iframe').getByText('The bill is attached.')).toBeVisible()
-  await expect(screen.getByRole('button', { name: 'Show more mails: 5' })).toBeVisible()
+  await expect(screen.getByRole('button', { name: 'Show more mails: 4' })).toBeVisible()
   await expect(screen.getByText('bill-48.pdf')).toBeVisible()
   await screen.getByRole('button', { name: 'Reply', exact: true }).click()
   await expect(composerInput(page)).toContainText('Blue poppies')
   expect(asked.filter((url) => url.includes('seeds.example'))).toEqual([])
+
+  // Asleep, the computer reads nothing: the link is one like any other.
+  await world.control.stopComputer(await firstComputer(world))
+  const opened = page.waitForEvent('popup')
+  await shownMessages(page).getByRole('link').last().click()
+  expect((await opened).url()).toBe('https://mail.garden.example/m/8')
+})
+
+test('what a computer lists that the app does not know opens with its task', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /Choose computers$/ }).click()
+  await page.getByRole('menuitem', { name: 'Beds' }).click()
+  await page.getByTestId('remoteResources.item.new').click()
+  await expect(page.getByTestId('remoteResource.notice')).toContainText('no conversation')
+  await page.goBack()
+  await page.getByTestId('remoteResources.item.fern').click()
+  await expect(shownMessages(page).getByText('Plants it does not know get three days.')).toBeVisible()
 })

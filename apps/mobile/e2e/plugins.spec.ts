@@ -114,3 +114,30 @@ test('a tap on the picture of a code lands where it was made', async ({ page, wo
   await code.click({ position: { x: 70, y: 210 } })
   await expect(shownMessages(page).getByText('25 % from the left and 75 % from the top')).toBeVisible()
 })
+
+test('a plugin asks back before it floods the beds, and hears the answer', async ({ page, world }) => {
+  await askFor(page, world, 'Show me the valve')
+  const card = page.getByTestId('message.pluginResultCard').filter({ visible: true })
+  await card.getByLabel('Litres').fill('600')
+  await card.getByRole('button', { name: 'Open the valve' }).click()
+  await expect(card.getByTestId('plugins.card.question')).toContainText('600 litres flood two beds.')
+  await card.getByRole('button', { name: 'Leave it closed' }).click()
+  await expect(card.getByTestId('plugins.card.question')).toBeHidden()
+  await expect(card).toContainText('The valve is closed.')
+})
+
+test('a mail takes a file along, and its recipients and pictures show before it leaves', async ({ page, world }) => {
+  await askFor(page, world, 'Draft a mail to Fern')
+  const card = page.getByTestId('message.pluginResultCard').filter({ visible: true })
+  await expect(card.getByText('Fern Green')).toBeVisible()
+  await expect(page.frameLocator('[data-testid="plugins.mail.body"] iframe').getByRole('img')).toHaveJSProperty(
+    'complete',
+    true,
+  )
+  const choosing = page.waitForEvent('filechooser')
+  await card.getByTestId('plugins.mail.attach').click()
+  await (await choosing).setFiles({ name: 'seeds.txt', mimeType: 'text/plain', buffer: Buffer.from('48 bags') })
+  await expect(card.getByTestId('plugins.mail.attachment')).toContainText('seeds.txt')
+  await card.getByRole('button', { name: /^Remove: seeds/ }).click()
+  await expect(card.getByTestId('plugins.mail.attachment')).toHaveCount(0)
+})

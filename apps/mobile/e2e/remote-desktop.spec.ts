@@ -92,3 +92,81 @@ test('a second phone has to ask before it takes the screen, and the first one sa
   await expect(page.getByTestId('remoteDesktop.failure')).toContainText('Another device')
   await context.close()
 })
+
+test('the computer is heard from afar, and in order again at the desk afterwards', async ({ page, world }) => {
+  const { frame, computer, placeOf } = await openScreen(page, world)
+  const deviceId = computer?.deviceId ?? ''
+  const desk = () => world.control.desk(deviceId)
+  // Nobody has to be asked for a screen that this phone has already.
+  await page.reload()
+  await expect(frame.locator('#network-status')).toContainText('Direct video')
+  await expect.poll(desk).toMatchObject({ isCovered: true, isMuted: false })
+  await page.getByTestId('remoteDesktop.operations').click()
+  await page.getByTestId('remoteDesktop.mouseButtonsSwitch').click()
+  await page.getByTestId('remoteDesktop.security').click()
+  await page.getByTestId('remoteDesktop.hostMuteSwitch').click()
+  await expect.poll(desk).toMatchObject({ isMuted: true })
+  await page.getByTestId('remoteDesktop.closePanel').click()
+
+  // The pointer to the chimes, then the button under the thumb.
+  await page.mouse.move(...(await placeOf(760, 700)))
+  const loudness = frame.locator('#sound').evaluate(async (sound: HTMLAudioElement) => {
+    const context = new AudioContext()
+    const analyser = context.createAnalyser()
+    context.createMediaStreamSource(sound.srcObject as MediaStream).connect(analyser)
+    const samples = new Float32Array(analyser.fftSize)
+    for (;;) {
+      analyser.getFloatTimeDomainData(samples)
+      const loudest = Math.max(...samples.map(Math.abs))
+      if (loudest > 0.02) return loudest
+      await new Promise(requestAnimationFrame)
+    }
+  })
+  await frame.getByRole('button', { name: 'Left mouse button' }).click()
+  expect(await loudness).toBeGreaterThan(0)
+
+  // Where the video's way breaks, still pictures follow until it is there again.
+  await world.control.setScreen(deviceId, { cutsVideo: true })
+  await expect(frame.locator('#network-status')).toContainText('Still pictures')
+  await expect(frame.locator('#network-status')).toContainText('Direct video')
+  await page.getByTestId('remoteDesktop.back').click()
+  await expect.poll(desk).toMatchObject({ held: [], isCovered: false, isMuted: false, isLocked: true })
+})
+
+test('a task leads to the device that it is tried on, and a half-folded phone has its keyboard below', async ({
+  page,
+  world,
+}) => {
+  await signInByEmail(page, world)
+  const { deviceId = '' } = (await world.control.computers()).find(({ name }) => name === COMPUTER) ?? {}
+  const desk = () => world.control.desk(deviceId)
+  await page.getByRole('button', { name: /^Add a reminder for the basil/ }).click()
+  await page.getByTestId('session.liveScreenButton').click()
+  await expect(page.getByTestId('liveScreen.menu')).toBeVisible()
+  const box = await page.getByTestId('remoteDesktop.viewer').boundingBox()
+  const finger = await touchScreen(page)
+  await finger.down((box?.width ?? 0) / 2, (box?.height ?? 0) * 0.12)
+  await finger.up()
+  await expect.poll(desk).toMatchObject({ device: 'Watering' })
+  await page.getByTestId('liveScreen.menu').click({ force: true })
+  await page.getByTestId('liveScreen.action.home').click()
+  await expect.poll(desk).toMatchObject({ device: 'Home' })
+  await page.getByTestId('liveScreen.back').click()
+
+  await page.getByTestId('session.controlsToggle').click()
+  await page.getByTestId('session.menu.remoteDesktop').click()
+  await expect(page.getByTestId('remoteDesktop.toolbar')).toBeVisible()
+  const client = await page.context().newCDPSession(page)
+  await client.send('Emulation.setDeviceMetricsOverride', {
+    ...{ width: 412, height: 915, deviceScaleFactor: 1, mobile: true },
+    displayFeature: { orientation: 'horizontal', offset: 447, maskLength: 20 },
+  })
+  await expect(page.getByTestId('remoteDesktop.foldKeyboard')).toBeVisible()
+  const [picture, keyboard] = await Promise.all(
+    ['viewer', 'foldKeyboard'].map((id) => page.getByTestId(`remoteDesktop.${id}`).boundingBox()),
+  )
+  expect((picture?.y ?? 0) + (picture?.height ?? 0)).toBeLessThanOrEqual(keyboard?.y ?? 0)
+  await page.getByTestId('remoteDesktop.key.KeyA').click({ force: true })
+  const folder = (await world.control.computers()).find((computer) => computer.deviceId === deviceId)?.workFolder ?? ''
+  await expect.poll(() => readFile(join(folder, 'Notes.txt'), 'utf8').catch(() => '')).toBe('a')
+})

@@ -1,5 +1,5 @@
 // Gathers what the microphone hears into buffers of 16-bit samples, beside the page's own work.
-const BUFFER_SAMPLES = 1024
+const BUFFER_SAMPLES = 1600
 
 class Microphone extends AudioWorkletProcessor {
   constructor() {

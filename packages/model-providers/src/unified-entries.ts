@@ -201,19 +201,17 @@ function mergeAliases(
   entries: readonly UnifiedModelEntry[],
   { providers, aliasPreferences, keepModel }: UnifiedEntryOptions,
 ): UnifiedModelEntry[] {
-  const groupOfModel = new Map<string, SelectionAliasGroup>()
-  const keyOf = (providerId: string, modelId: string) => JSON.stringify([providerId, modelId])
+  const groupsOf = new Map<string, Map<string, SelectionAliasGroup>>()
   for (const provider of providers) {
     const preferencesOf = (agent: AgentKind, modelId: string) => aliasPreferences?.(provider.id, agent, modelId)
+    const groupOfModel = new Map<string, SelectionAliasGroup>()
     for (const group of markedSelectionAliasGroups(provider, preferencesOf))
-      for (const { id } of Object.values(group.members).flat()) {
-        const key = keyOf(provider.id, id)
-        if (!groupOfModel.has(key)) groupOfModel.set(key, group)
-      }
+      for (const { id } of Object.values(group.members).flat()) if (!groupOfModel.has(id)) groupOfModel.set(id, group)
+    if (groupOfModel.size > 0 && !groupsOf.has(provider.id)) groupsOf.set(provider.id, groupOfModel)
   }
-  if (groupOfModel.size === 0) return [...entries]
+  if (groupsOf.size === 0) return [...entries]
 
-  const groupOfEntry = (entry: UnifiedModelEntry) => groupOfModel.get(keyOf(entry.providerId, entry.modelId))
+  const groupOfEntry = (entry: UnifiedModelEntry) => groupsOf.get(entry.providerId)?.get(entry.modelId)
   const joined = new Map<SelectionAliasGroup, UnifiedModelEntry[]>()
   for (const entry of entries) {
     const group = groupOfEntry(entry)

@@ -102,6 +102,7 @@ export function createComputers(options: ComputerOptions): Computers {
         ...computer,
         isRunning: computer.running,
         providers: () => hosts.get(computer.deviceId)?.providers?.() ?? [],
+        workers: hosts.get(computer.deviceId)?.workers,
       }))
 
   function start(deviceId: string): void {

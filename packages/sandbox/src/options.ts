@@ -125,6 +125,18 @@ Automations run by the clock (cronExpr "* * * * *" is every minute), and teammat
       is being set up again; "stage":"failed" waits for another try, "moves":true goes on in another conversation,
       "leaves":true is gone, "isSpoilt":true has a record that nobody can read
 
+Models of a computer's own stand in .zephyn/providers.json in its work folder; an address is enough:
+  {"providers":[{"name":"Under the desk","address":"http://127.0.0.1:8000/v1"}]}
+A new catalogue of models, or a bad one (older, damaged, huge, endless, silent):
+  npm run -w sandbox steer publishModel '{"id":"gpt-7","name":"GPT-7"}'
+  npm run -w sandbox steer troubleCatalog damaged
+
+Plugins have pages, settings and a shop. "Garden notes" asks before it is installed, the new "Water meter" wants the
+microphone, and "Soil probe" is withdrawn once somebody reads about it. The meter's twin tries to leave its page; its
+button "Crash" ends its program. On Ada's second computer the calendar has crashed too often. Lost on the way:
+  npm run -w sandbox steer delayNextAnswer <computer> tamber:remote-resources:invoke 60000
+  npm run -w sandbox steer hangComputer <computer> 10000
+
 Updates for phones, over https with a certificate of its own, while the sandbox runs:
   npm run -w sandbox steer offerUpdates '{"package":{"version":"1.1.0","buildNumber":2}}'
 prints where they are. With "breakOffAt":0.4 the next download ends there, with "damaged":true it has a wrong byte, with

@@ -203,6 +203,9 @@ export const HOST = {
       'tamber:brume:get-collab-policy',
     ),
     getCollaborationSettings: call<[], BrumeSettings>('tamber:brume:get-collaboration-settings'),
+    listExecutionDevices: call<[], unknown>('tamber:brume:execution-devices'),
+    getWorkerRoles: call<[], unknown>('tamber:worker-roles:get'),
+    applyWorkerRoles: call<[mutation: unknown]>('tamber:worker-roles:apply'),
     getTeamByWorkerSession: call<[workerId: Id], { leadSessionId: Id } | null>(
       'tamber:brume:get-team-by-worker-session',
     ),

@@ -59,9 +59,15 @@ export interface ChatCardBlock {
 export type ChatContentBlock =
   { type: 'text'; text: string } | { type: 'media'; mediaId: string; caption?: string } | ChatCardBlock
 
+export interface ChatMaskPerson {
+  id: string
+  name: string
+  avatarUrl?: string | null
+}
+/** A companion wrote this in its person's name. */
 export interface ChatMaskAttribution {
-  self: boolean
-  companion: { id: string; name: string; avatarUrl?: string | null }
+  self: ChatMaskPerson
+  companion: ChatMaskPerson
   sourceMessageId?: string
 }
 

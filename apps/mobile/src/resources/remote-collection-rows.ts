@@ -62,6 +62,18 @@ export const mergeRemoteCollectionHostShards = <Row extends RemoteCollectionRow>
     (answered.has(deviceId) ? fresh : previous).filter(({ host }) => host.deviceId === deviceId),
   )
 
+/** What reads the same as before is the same row as before: nobody draws it again. */
+export function keepSameRows(
+  previous: readonly RemoteCollectionRow[],
+  fresh: readonly RemoteCollectionRow[],
+): RemoteCollectionRow[] {
+  const known = new Map(previous.map((row) => [row.key, row]))
+  return fresh.map((row) => {
+    const before = known.get(row.key)
+    return before && JSON.stringify(before) === JSON.stringify(row) ? before : row
+  })
+}
+
 /** Computers as a route carries them. */
 export const serializeRemoteResourceTargets = (targets: readonly RemoteResourceTarget[]): string =>
   JSON.stringify(

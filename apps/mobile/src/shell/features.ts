@@ -7,6 +7,7 @@ import { homeOfAccount } from '@/home/account-feature'
 import { modelsOfAccount } from '@/models/account-feature'
 import { modelsOfComputers } from '@/models/link-feature'
 import { pluginsOfAccount } from '@/plugins/account-feature'
+import { remoteDesktopOfAccount } from '@/remote-desktop/account-feature'
 import { resourcesOfAccount } from '@/resources/account-feature'
 import { resourcesOfComputers } from '@/resources/link-feature'
 import { sessionsOfAccount } from '@/sessions/account-feature'
@@ -31,6 +32,7 @@ connectAccountFeatures([
   sessionsOfAccount,
   chatOfAccount,
   homeOfAccount,
+  remoteDesktopOfAccount,
 ])
 
 /** What computers push to a feature, and what it keeps of them. */

@@ -13,8 +13,8 @@ import {
 } from './history/voice-history'
 import { prewarmMobileVoiceStart, takePrewarmedMobileVoiceAsr } from './prewarm'
 import { createMobileVoiceControllerSession, type MobileVoiceControllerSession } from './run/dictation-session'
-import type { VoiceRunState } from './run/voice-input-controller'
 import type { TextSelection, VoiceTextTarget } from './run/voice-placing'
+import type { VoiceRunState } from './run/voice-run'
 import { createMobileZephynVoiceCredential } from './service/voice-credential'
 import {
   mobileVoiceMicPermissionError,

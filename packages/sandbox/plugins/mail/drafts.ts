@@ -30,7 +30,12 @@ const KINDS: Record<string, string> = {
   ...{ to: 'recipients', cc: 'recipients', bcc: 'recipients' },
 }
 
-export function firstDraft(day: string, picture: string): Record<string, string> {
+/** With `length`, the catalogue goes along: about so many characters. */
+export function firstDraft(day: string, picture: string, length = 0): Record<string, string> {
+  const bags = Array.from(
+    { length: Math.ceil(length / 60) },
+    (_, at) => `<p>Bag ${at + 1}: ${'poppy seeds, '.repeat(4)}</p>`,
+  )
   const sprout: Attachment = {
     ...{ key: 'sprout', filename: 'sprout.png', mimeType: 'image/png' },
     ...{ contentId: SPROUT, previewUrl: picture },
@@ -46,7 +51,7 @@ export function firstDraft(day: string, picture: string): Record<string, string>
     bodyHtml: `<table width="560"><tr><td style="padding:8px">
   <table><tr><td><b>Dear&nbsp;Fern,</b></td></tr>
   <tr><td>the seeds come on <i>${day}</i>.</td></tr></table>
-  <p><img src="cid:${SPROUT}" width="240" alt="A sprout"></p>
+  <p><img src="cid:${SPROUT}" width="240" alt="A sprout"></p>${bags.join('')}
 </td></tr></table>`,
     attachmentItems: JSON.stringify([sprout]),
   }

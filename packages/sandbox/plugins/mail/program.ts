@@ -64,7 +64,7 @@ const begin: BeginPlugin = (computer) => {
         return { text: 'The mail is read.', structured }
       }
       if (!cardId) throw new Error('A draft needs a place')
-      if (name === 'draft') replace(cardId, firstDraft('Monday', await picture()))
+      if (name === 'draft') replace(cardId, firstDraft('Monday', await picture(), Number(input.length ?? 0)))
       else if (name === 'rewrite')
         replace(cardId, firstDraft('Wednesday', await picture()), latestIn(partsOf(cardId)[0]))
       else throw new Error('Mail has no such tool')

@@ -37,6 +37,7 @@ import { seedComputer } from './seeds/seed-computer.ts'
 import { Blobs } from './sent-files/blobs.ts'
 import { ReceivedAttachments } from './sent-files/received-attachments.ts'
 import { SentFiles } from './sent-files/sent-files.ts'
+import { Teams } from './team/teams.ts'
 import type { Host, HostOptions } from './types.ts'
 import { WorkFolder } from './work-folder.ts'
 
@@ -56,6 +57,7 @@ export function createHost(options: HostOptions): Host {
   const push: PushToPhones = (channel, payload, ownerStamp) => {
     phones.push(channel, payload, ownerStamp)
     desktop.groups.turns.notice(channel, payload)
+    desktop.teams.notice(channel, payload)
     desktop.scheduler.notice(channel, payload)
   }
   const isWatched = (topic: string) => phones.follows(topic)
@@ -94,6 +96,7 @@ export function createHost(options: HostOptions): Host {
   const pace = options.agentPace ?? Number(process.env.SANDBOX_AGENT_PACE ?? 1)
   desktop.agents = new Agents(desktop, pace, (busy) => phones.setPresence({ busy }))
   desktop.groups = new HostGroups(desktop)
+  desktop.teams = new Teams(desktop)
   desktop.pluginSettings = new PluginSettingsPages(desktop)
   desktop.scheduler = new Scheduler(desktop)
   let leaveCloudGroups = () => {}
@@ -148,8 +151,9 @@ export function createHost(options: HostOptions): Host {
       desktop.agents.isHeld = isHeld
     },
     hang: (ms) => phones.hang(ms),
-    async setScreen({ endsViewing, ...settings }) {
+    async setScreen({ endsViewing, cutsVideo, ...settings }) {
       Object.assign(desktop.screen?.settings ?? {}, settings)
+      if (cutsVideo) await desktop.screen?.screen.stopVideo()
       if (endsViewing) await desktop.screen?.viewings.endByOwner()
     },
     desk: async () => desktop.screen?.screen.desk(),
@@ -162,6 +166,7 @@ export function createHost(options: HostOptions): Host {
     },
     offerModels: (count) => offerModels(desktop, count),
     refreshModels: () => desktop.models.refresh(),
+    workers: desktop.teams.forOthers,
     providers: () => desktop.models.providers,
     closeChannels(names) {
       for (const name of names) closed.add(name)

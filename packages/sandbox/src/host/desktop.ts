@@ -18,6 +18,7 @@ import type { PluginSettingsPages } from './plugins/settings/settings-pages.ts'
 import type { Scheduler } from './schedules/scheduler.ts'
 import type { Blobs } from './sent-files/blobs.ts'
 import type { SentFiles } from './sent-files/sent-files.ts'
+import type { Teams } from './team/teams.ts'
 import type { HostOptions } from './types.ts'
 import type { WorkFolder } from './work-folder.ts'
 
@@ -51,6 +52,7 @@ export interface Desktop {
   history: HistoryViews
   watches: FolderWatches
   agents: Agents
+  teams: Teams
   groups: HostGroups
   scheduler: Scheduler
   push: PushToPhones

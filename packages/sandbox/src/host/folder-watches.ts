@@ -1,4 +1,5 @@
-import { type FSWatcher, watch } from 'node:fs'
+import { type FSWatcher, readdirSync, statSync, watch } from 'node:fs'
+import { join } from 'node:path'
 import { FILE_BROWSER_EVENT_CHANNEL, fsWatchTopic } from 'tamber-shared/event-topics'
 import type { PushToPhones } from './desktop.ts'
 import type { WorkFolder } from './work-folder.ts'
@@ -7,11 +8,17 @@ import type { WorkFolder } from './work-folder.ts'
 const GATHER_MS = 100
 const SILENT = /(?:^|\/)(?:\.git|node_modules|\.zephyn)(?:\/|$)/
 
+interface Followed {
+  root: string
+  /** One for each folder: Node's own way to watch all of them takes minutes when thousands of files come at once. */
+  watchers: Map<string, FSWatcher>
+  /** The last change in each folder that nobody has been told of. */
+  untold: Map<string, string>
+}
+
 /** Tells phones what changes in the folders that they have open. */
 export class FolderWatches {
-  private readonly watchers = new Map<string, FSWatcher>()
-  /** The last change of each folder that nobody has been told of, by what is watched. */
-  private readonly untold = new Map<string, Map<string, string | undefined>>()
+  private readonly followed = new Map<string, Followed>()
   private readonly files: WorkFolder
   private readonly push: PushToPhones
   private readonly isWatched: (topic: string) => boolean
@@ -24,41 +31,65 @@ export class FolderWatches {
 
   /** Until nobody follows the folder any more. */
   async follow(workdir: string): Promise<void> {
-    if (this.watchers.has(workdir)) return
-    const folder = await this.files.inside(workdir).catch(() => null)
-    if (!folder || this.watchers.has(workdir)) return
+    if (this.followed.has(workdir)) return
+    const root = await this.files.inside(workdir).catch(() => null)
+    if (!root || this.followed.has(workdir)) return
+    this.followed.set(workdir, { root, watchers: new Map(), untold: new Map() })
+    this.watchFolder(workdir, '')
+  }
+
+  private watchFolder(workdir: string, relPath: string): void {
+    const followed = this.followed.get(workdir)
+    if (!followed || followed.watchers.has(relPath) || SILENT.test(relPath)) return
+    const folder = join(followed.root, relPath)
+    const pathOf = (name: string) => (relPath ? `${relPath}/${name}` : name)
     try {
-      const watcher = watch(folder, { recursive: true }, (_event, name) => {
-        const relPath = name?.toString().replaceAll('\\', '/')
-        if (!this.isWatched(fsWatchTopic(workdir))) this.end(workdir)
-        else if (!relPath || !SILENT.test(relPath)) this.gather(workdir, relPath)
+      const watcher = watch(folder, (event, name) => {
+        if (!this.isWatched(fsWatchTopic(workdir))) return this.end(workdir)
+        const changed = name ? pathOf(name) : relPath
+        if (SILENT.test(changed)) return
+        if (event === 'rename') this.noteFolder(workdir, changed)
+        this.gather(workdir, changed)
       })
-      watcher.on('error', () => this.end(workdir))
-      this.watchers.set(workdir, watcher)
+      watcher.on('error', () => watcher.close())
+      followed.watchers.set(relPath, watcher)
+      for (const entry of readdirSync(folder, { withFileTypes: true }))
+        if (entry.isDirectory()) this.watchFolder(workdir, pathOf(entry.name))
     } catch {
       // The folder went away meanwhile: whoever reads it finds out.
     }
   }
 
-  private gather(workdir: string, relPath: string | undefined): void {
-    const held = this.untold.get(workdir)
-    const changes = held ?? new Map<string, string | undefined>()
-    changes.set(relPath?.slice(0, relPath.lastIndexOf('/') + 1) ?? '/', relPath)
-    if (held) return
-    this.untold.set(workdir, changes)
-    setTimeout(() => {
-      this.untold.delete(workdir)
-      if (!this.watchers.has(workdir)) return
-      for (const path of changes.values())
-        this.push(FILE_BROWSER_EVENT_CHANNEL, { workdir, ...(path && { relPath: path }) })
-    }, GATHER_MS)
+  /** Something with this name has come or gone. */
+  private noteFolder(workdir: string, relPath: string): void {
+    const followed = this.followed.get(workdir)
+    if (!followed) return
+    if (statSync(join(followed.root, relPath), { throwIfNoEntry: false })?.isDirectory()) {
+      this.watchFolder(workdir, relPath)
+    } else {
+      followed.watchers.get(relPath)?.close()
+      followed.watchers.delete(relPath)
+    }
+  }
+
+  private gather(workdir: string, relPath: string): void {
+    const untold = this.followed.get(workdir)?.untold
+    if (!untold) return
+    if (untold.size === 0) setTimeout(() => this.tell(workdir), GATHER_MS)
+    untold.set(relPath.slice(0, relPath.lastIndexOf('/') + 1), relPath)
+  }
+  private tell(workdir: string): void {
+    const untold = this.followed.get(workdir)?.untold
+    const changes = [...(untold?.values() ?? [])]
+    untold?.clear()
+    for (const relPath of changes) this.push(FILE_BROWSER_EVENT_CHANNEL, { workdir, ...(relPath && { relPath }) })
   }
 
   private end(workdir: string): void {
-    this.watchers.get(workdir)?.close()
-    this.watchers.delete(workdir)
+    for (const watcher of this.followed.get(workdir)?.watchers.values() ?? []) watcher.close()
+    this.followed.delete(workdir)
   }
   stop(): void {
-    for (const workdir of [...this.watchers.keys()]) this.end(workdir)
+    for (const workdir of [...this.followed.keys()]) this.end(workdir)
   }
 }

@@ -5,6 +5,7 @@ import type { OpenRecord } from 'tamber-shared/records'
 import type { State } from '../state.ts'
 import type { HostGroupWork } from './groups/group-turn.ts'
 import type { Desk, HostScreen } from './remote-desktop/host-screen.ts'
+import type { RemoteWorkers } from './team/teams.ts'
 
 /**
  * One open connection of a computer to the relay. It carries what a socket would: the computer sends `hello`, gets
@@ -114,6 +115,8 @@ export interface HostOptions {
     isRunning: boolean
     /** What its agents can use, as it is now. */
     providers: () => readonly RegistryProvider[]
+    /** Absent while the computer is off. */
+    workers?: RemoteWorkers
   }[]
   /** 1 is a person's speed, 0 as fast as it goes. Without it, SANDBOX_AGENT_PACE says. */
   agentPace?: number
@@ -128,6 +131,8 @@ export interface ScreenChange {
   sound?: boolean
   /** Its desktop has several work spaces and a menu of its own. */
   workspaces?: boolean
+  /** The way of the video breaks; it may come again. */
+  cutsVideo?: boolean
   /** Whoever looks is sent away. */
   endsViewing?: boolean
 }
@@ -176,6 +181,7 @@ export interface Host {
   /** Asks the cloud at once for a new catalogue and for what the account may use. */
   refreshModels?(): Promise<void>
   /** What its agents can use. */
+  readonly workers?: RemoteWorkers
   providers?(): readonly RegistryProvider[]
   /** From now on it is one of those that don't open these channels to phones. */
   closeChannels?(names: readonly string[]): void

@@ -20,7 +20,7 @@ const AGENTS = ['cc', 'codex', 'pi'] as const
 const IDENTIFIER = /^[a-zA-Z0-9][a-zA-Z0-9._-]{0,127}$/
 
 /** A text that says something. */
-const isSaid = (value: unknown, max: number): value is string => (readText(value, max)?.trim() ? true : false)
+const isSaid = (value: unknown, max: number): value is string => Boolean(readText(value, max)?.trim())
 const areUnique = (names: readonly unknown[]) => new Set(names).size === names.length
 const readSaid = (value: unknown, max: number) => (isSaid(value, max) ? value : null)
 /** The texts of one list may not be longer than what an agent can take in beside its task. */

@@ -111,10 +111,12 @@ export function pageOperations({ request, history }: ChatService) {
         })
         if (root) messages.push(root)
       }
-      const executions = await request(`${conversation(roomId)}/executions`)
-      const failed = await failures(roomId, messages)
       const isGroup = snapshot.room.kind === 'group' && !threadRootId
-      const plans = isGroup ? await readPlans(roomId, messages) : undefined
+      const [executions, failed, plans] = await Promise.all([
+        request(`${conversation(roomId)}/executions`),
+        failures(roomId, messages),
+        isGroup ? readPlans(roomId, messages) : undefined,
+      ])
       const { generation } = await history.projection(roomId, [])
       if (generation === snapshot.cacheGeneration)
         return {
@@ -145,9 +147,11 @@ export function pageOperations({ request, history }: ChatService) {
       const root = page.messages.find(({ id }) => id === threadRootId)
       const shown = page.messages.filter((message) => message !== root).map((message) => now.get(message.id) ?? message)
       const messages = [...shown, ...older, ...(root ? [now.get(root.id) ?? root] : [])]
-      const failed = await failures(roomId, messages)
       const isGroup = snapshot.room.kind === 'group' && !threadRootId
-      const plans = isGroup ? await readPlans(roomId, messages) : undefined
+      const [failed, plans] = await Promise.all([
+        failures(roomId, messages),
+        isGroup ? readPlans(roomId, messages) : undefined,
+      ])
       const { plans: _, ...rest } = page
       return { ...rest, messages, failures: failed, before: nextBefore(older), ...(plans && { plans }) }
     },

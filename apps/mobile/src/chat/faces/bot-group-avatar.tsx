@@ -49,7 +49,7 @@ export function BotGroupDuoAvatar({ members, deviceId, online, variant, working 
   const styles = useThemedStyles(createStyles)
   const box = VARIANTS[variant]
   const [front, back] = members
-  const face = Math.round(box * (back ? 0.68 : 1))
+  const face = Math.round(box * (back ? 0.62 : 1))
   return (
     <View aria-hidden style={{ width: box, height: box }}>
       {back ? (

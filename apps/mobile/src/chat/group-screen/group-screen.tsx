@@ -18,6 +18,7 @@ import { EdgeFade } from '@/ui/motion/edge-fade'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
 import { ErrorNotice } from '@/ui/notices/error-notice'
+import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { BotGroupMentionIdentity } from '../cards/mention-identity'
 import { BotGroupComposer } from '../composer/bot-group-composer'
@@ -25,12 +26,15 @@ import { BotGroupPaneLayout } from '../conversation/bot-group-pane-layout'
 import type { BotGroupMentionContext } from '../conversation/group-mentions'
 import { groupIdentities } from '../faces/group-identities'
 import { useBotGroupChat } from '../group-chat/use-bot-group-chat'
+import type { MissedMention } from '../mask/mask-records'
+import { GroupMaskCatchupSheet, GroupMaskSettingsSheet, GroupMaskStatus } from '../mask/mask-sheets'
+import { useGroupPersonalMask } from '../mask/use-group-personal-mask'
 import type { BotGroupChat } from '../server-group/bot-group-chat'
 import { GroupSheets } from '../settings/group-sheets'
 import { GroupHeader } from './group-header'
 import { GroupMessages } from './group-messages'
 import { botGroupRouteKey, groupRouteParam } from './group-route'
-import { type GroupPlace, GroupScreenContext, type GroupScreenState, useFollowable } from './group-screen-context'
+import { type GroupPlace, GroupScreenContext, type GroupScreenState, useFollowable, useGroupScreen } from './group-screen-context'
 import { GroupNotThere } from './not-there'
 import { UnsupportedRemoteThread } from './unsupported-thread'
 import { useGroupActions } from './use-group-actions'
@@ -103,6 +107,7 @@ function GroupConversation({ chat, group, place, messageId, onBack }: Conversati
   const [quoted] = useState(() => createStore<BotGroupMessage | null>(null))
   const [called, setCalled] = useState<BotGroupMember | null>(null)
   const [showsSettings, setShowsSettings] = useState(false)
+  const [showsMask, setShowsMask] = useState(false)
   const chatStore = useFollowable(chat)
   const actions = useGroupActions({
     chat: chatStore,
@@ -139,6 +144,7 @@ function GroupConversation({ chat, group, place, messageId, onBack }: Conversati
             testID="botGroup.error"
           />
         ) : null}
+        <PersonalMask showsSettings={showsMask} onCloseSettings={() => setShowsMask(false)} />
         <BotGroupComposer onSend={send} />
       </View>
       <BotGroupMentionIdentity member={called} deviceId={place.deviceId} onClose={() => setCalled(null)} />
@@ -147,8 +153,32 @@ function GroupConversation({ chat, group, place, messageId, onBack }: Conversati
         onClose={() => setShowsSettings(false)}
         onHide={actions.removeFromList}
         leaveScreen={onBack}
+        onMask={() => setShowsMask(true)}
       />
     </GroupScreenContext>
+  )
+}
+
+/** The companion that answers for the user here. */
+function PersonalMask({ showsSettings, onCloseSettings }: { showsSettings: boolean; onCloseSettings(): void }) {
+  const { locate, openThread } = useGroupScreen()
+  const mask = useGroupPersonalMask()
+  const [isOpen, setOpen] = useState(false)
+  const find = ({ messageId, threadRootId }: MissedMention) => {
+    setOpen(false)
+    if (threadRootId) openThread(threadRootId, messageId)
+    else locate(messageId)
+  }
+  return (
+    <>
+      <GroupMaskStatus mask={mask} onPress={() => setOpen(true)} />
+      <MountOnFirstOpen open={isOpen}>
+        {() => <GroupMaskCatchupSheet mask={mask} visible={isOpen} onClose={() => setOpen(false)} onLocate={find} />}
+      </MountOnFirstOpen>
+      <MountOnFirstOpen open={showsSettings}>
+        {() => <GroupMaskSettingsSheet mask={mask} visible={showsSettings} onClose={onCloseSettings} />}
+      </MountOnFirstOpen>
+    </>
   )
 }
 

@@ -180,7 +180,7 @@ function MessageFoot({ row, align, group }: FootProps) {
   const reveal = () => shared?.messageId && openThread('', shared.messageId)
   return (
     <>
-      {canOpenThread ? <BotGroupThreadEntry message={message} identityFor={identityFor} onPress={open} /> : null}
+      {canOpenThread ? <BotGroupThreadEntry {...{ message, identityFor, align }} onPress={open} /> : null}
       {isReply && shared ? <BotGroupThreadPosted messageId={message.id} shared={shared} onPress={reveal} /> : null}
       {row.isLastOfRun ? (
         <BotGroupMessageActions

@@ -1,5 +1,5 @@
 import { Archive, Bot, EyeOff, Link2, LogOut, type LucideIcon, Trash2, UserRound } from 'lucide-react-native'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { BotGroupChatData, BotGroupMember } from 'tamber-shared/bot-groups/chat-data'
 import { useTranslation } from '@/i18n/use-translation'
 import type { UnknownRecord } from '@/lib/read-record'
@@ -56,6 +56,8 @@ export function ChatGroupSettingsSheet(props: SheetProps) {
   const { visible, host, online, management, onClose, onHide, onLeft } = props
   const { t } = useTranslation()
   const k = useSheetTexts()
+  /** Two sheets never change at once. */
+  const afterClosing = useRef<(() => void) | null>(null)
   const [page, setPage] = useState<Page>(HOME)
   const { busy, error, notice, setNotice, run, confirmed } = useSheetActions()
   const { uploadAvatar } = useChatClient()
@@ -152,6 +154,9 @@ export function ChatGroupSettingsSheet(props: SheetProps) {
       onClose={onClose}
       onClosed={() => {
         home()
+        const run = afterClosing.current
+        afterClosing.current = null
+        run?.()
         props.onClosed?.()
       }}
       testID="botGroup.settings"
@@ -172,9 +177,30 @@ export function ChatGroupSettingsSheet(props: SheetProps) {
               mode={group.notificationMode ?? 'all'}
               disabled={!isReady || group.archived === true}
               save={(mode) => act('notifications', { mode })}
-              title={k('notifications')}
             />
           ) : null}
+          <ContextSheetGroup>
+            {self?.actorId && direct ? (
+              <Row
+                icon={UserRound}
+                disabled={!isReady}
+                label={k('profile')}
+                onPress={() => setPage({ kind: 'profile', nickname: self.nickname ?? '' })}
+                testID="botGroup.settings.profile"
+              />
+            ) : null}
+            {props.onMask ? (
+              <Row
+                icon={UserRound}
+                label={t('groupChat.mask.title')}
+                onPress={() => {
+                  afterClosing.current = props.onMask ?? null
+                  onClose()
+                }}
+                testID="botGroup.settings.mask"
+              />
+            ) : null}
+          </ContextSheetGroup>
           <ContextSheetGroup label={k('join')}>
             {direct && manager ? (
               <Row
@@ -193,23 +219,6 @@ export function ChatGroupSettingsSheet(props: SheetProps) {
               onPress={() => setPage({ kind: 'bots' })}
               testID="botGroup.settings.openInviteBots"
             />
-            {self?.actorId && direct ? (
-              <Row
-                icon={UserRound}
-                disabled={!isReady}
-                label={k('profile')}
-                onPress={() => setPage({ kind: 'profile', nickname: self.nickname ?? '' })}
-                testID="botGroup.settings.profile"
-              />
-            ) : null}
-            {props.onMask ? (
-              <Row
-                icon={UserRound}
-                label={t('groupChat.mask.title')}
-                onPress={props.onMask}
-                testID="botGroup.settings.mask"
-              />
-            ) : null}
           </ContextSheetGroup>
           <MembersTab {...{ group, owner, manager, direct, ...members }} busy={!isReady} deviceId={host.deviceId} />
           <ContextSheetGroup label={k('leaving')}>

@@ -10,6 +10,7 @@ interface SheetsProps {
   onClose(): void
   onHide(): Promise<void>
   leaveScreen(): void
+  onMask(): void
 }
 
 /** The settings of the group that is open, wherever it lives. */
@@ -31,7 +32,7 @@ function useHost() {
   return { deviceId, deviceName }
 }
 
-function DirectGroupSettings({ group, chat, visible, onClose, onHide, leaveScreen }: OpenProps) {
+function DirectGroupSettings({ group, chat, visible, onClose, onHide, leaveScreen, onMask }: OpenProps) {
   const management = useBotGroupSettingsManagement(group, visible)
   const act: typeof management.act = async (action, input) => {
     const reply = await management.act(action, input)
@@ -47,12 +48,13 @@ function DirectGroupSettings({ group, chat, visible, onClose, onHide, leaveScree
       online={chat.online}
       onHide={() => void onHide()}
       onLeft={leaveScreen}
+      onMask={group.supportsPersonalMask ? onMask : undefined}
     />
   )
 }
 
 /** Kept by the chat service, reached through a computer. */
-function RelayedGroupSettings({ group, chat, visible, onClose, onHide, leaveScreen }: OpenProps) {
+function RelayedGroupSettings({ group, chat, visible, onClose, onHide, leaveScreen, onMask }: OpenProps) {
   return (
     <ChatGroupSettingsSheet
       {...{ group, visible, onClose }}
@@ -61,6 +63,7 @@ function RelayedGroupSettings({ group, chat, visible, onClose, onHide, leaveScre
       online={chat.online}
       onHide={() => void onHide()}
       onLeft={leaveScreen}
+      onMask={group.supportsPersonalMask ? onMask : undefined}
     />
   )
 }

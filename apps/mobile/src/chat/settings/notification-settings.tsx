@@ -10,11 +10,10 @@ interface NotificationProps {
   mode: string
   disabled: boolean
   save(level: Level): Promise<unknown>
-  title: string
 }
 
 /** When the group may call the user. */
-export function GroupNotificationSettings({ mode, disabled, save, title }: NotificationProps) {
+export function GroupNotificationSettings({ mode, disabled, save }: NotificationProps) {
   const { t } = useTranslation()
   const text = (name: string) => t(`groupChat.settings.notifications.${name}`)
   const [isSaving, setSaving] = useState(false)
@@ -36,7 +35,7 @@ export function GroupNotificationSettings({ mode, disabled, save, title }: Notif
   const value = text(isSaving ? 'saving' : mode)
   const isOff = disabled || isSaving
   return (
-    <ContextSheetGroup label={title} footer={text(`${mode}Hint`)}>
+    <ContextSheetGroup footer={text(`${mode}Hint`)}>
       <BotGroupMenu
         title={label}
         accessibilityLabel={`${label}: ${value}`}

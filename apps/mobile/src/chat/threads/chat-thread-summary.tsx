@@ -22,6 +22,7 @@ interface SummaryProps {
   testID?: string
   accessibilityHint?: string
   compact?: boolean
+  align?: 'left' | 'right'
 }
 
 /** The thread that hangs on a message: who answered, how often, and when last. */
@@ -30,7 +31,7 @@ export function ChatThreadSummary(props: SummaryProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   if (!replyCount) return null
-  const minutes = Math.max(0, Math.floor((Date.now() - (lastReplyAt ?? Date.now())) / MINUTE_MS))
+  const minutes = Math.max(1, Math.floor((Date.now() - (lastReplyAt ?? Date.now())) / MINUTE_MS))
   const age =
     minutes < 60
       ? t('groupChat.thread.lastMinutes', { count: minutes })
@@ -39,7 +40,7 @@ export function ChatThreadSummary(props: SummaryProps) {
     <Touchable
       accessibilityHint={props.accessibilityHint}
       onPress={props.onPress}
-      style={[styles.row, compact && { paddingVertical: 0 }]}
+      style={[styles.row, compact && { paddingVertical: 0 }, props.align === 'right' && { alignSelf: 'flex-end' }]}
       testID={props.testID}
     >
       <View style={styles.avatars}>

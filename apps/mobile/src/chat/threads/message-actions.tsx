@@ -40,7 +40,7 @@ export function BotGroupMessageActions(props: ActionsProps) {
   const time = new Date(message.createdAt)
   const options: BotGroupMenuOption[] = [
     ...(onThread
-      ? [{ id: 'thread', title: t(`groupChat.thread.${message.replyCount === 0 ? 'create' : 'open'}`) }]
+      ? [{ id: 'thread', title: t(`groupChat.thread.${message.replyCount ? 'open' : 'create'}`) }]
       : []),
     ...(onShare && !readOnly
       ? [

@@ -23,10 +23,11 @@ interface EntryProps {
   message: BotGroupMessage
   identityFor: IdentityFor
   onPress: () => void
+  align: 'left' | 'right'
 }
 
 /** The thread that hangs on a message; on one that shows a reply, the thread of that reply. */
-export function BotGroupThreadEntry({ message, identityFor, onPress }: EntryProps) {
+export function BotGroupThreadEntry({ message, identityFor, onPress, align }: EntryProps) {
   const { t } = useTranslation()
   const { threadShare } = message
   const preview = message.threadPreview ?? threadShare?.threadPreview
@@ -49,7 +50,7 @@ export function BotGroupThreadEntry({ message, identityFor, onPress }: EntryProp
       lastReplyAt={replies.at(-1)?.createdAt}
       unread={news.filter(Boolean).join(' · ')}
       accessibilityHint={replies.map(({ authorName, text }) => `${authorName}: ${text}`).join(' · ')}
-      onPress={onPress}
+      {...{ onPress, align }}
       testID={`botGroup.thread.${message.id}`}
       compact
     />

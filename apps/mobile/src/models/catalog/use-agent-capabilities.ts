@@ -23,14 +23,23 @@ export interface KnownCapabilities {
   loading: boolean
   error: string | null
 }
-const NOTHING: KnownCapabilities & { of?: AgentKind } = { capabilities: null, loading: false, error: null }
+type State = KnownCapabilities & { of?: AgentKind }
+const NOTHING: State = { capabilities: null, loading: false, error: null }
+
+const cachedCapabilities = (deviceId: string, kind: AgentKind) =>
+  getCachedAgentCapabilities(buildAgentCapabilitiesCacheKey(deviceId, kind))
+/** Known before the first picture: a list of thousands of models is not put together twice. */
+function knownAtOnce(deviceId: string, kind: AgentKind | null): State {
+  const cached = kind && cachedCapabilities(deviceId, kind)
+  return cached ? { of: kind, capabilities: cached, loading: false, error: null } : NOTHING
+}
 
 /** What an agent offers on a computer; the last known answer at once, then the present one. Null asks for nothing. */
 export function useAgentCapabilities(deviceId: string, kind: AgentKind | null): KnownCapabilities {
   const transport = useMobileTamberTransport(deviceId)
   const { openLink } = useDeviceLinkOperations()
   const { t } = useTranslation()
-  const [state, setState] = useState(NOTHING)
+  const [state, setState] = useState(() => knownAtOnce(deviceId, kind))
 
   useEffect(() => {
     if (!deviceId || !kind) {
@@ -43,9 +52,10 @@ export function useAgentCapabilities(deviceId: string, kind: AgentKind | null): 
     const unsubscribe = subscribeAgentCapabilities(deviceId, kind, (capabilities) =>
       setState({ of: kind, capabilities, loading: false, error: null }),
     )
-    const cached = getCachedAgentCapabilities(buildAgentCapabilitiesCacheKey(deviceId, kind))
-    setState(({ of, capabilities }) => {
-      const shown = cached ?? (of === kind ? capabilities : null)
+    const cached = cachedCapabilities(deviceId, kind)
+    setState((known) => {
+      if (cached && known.of === kind && known.capabilities === cached) return known
+      const shown = cached ?? (known.of === kind ? known.capabilities : null)
       return { of: kind, capabilities: shown, loading: !cached, error: null }
     })
     const fail = (error: string) => {

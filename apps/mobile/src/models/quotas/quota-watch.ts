@@ -117,8 +117,15 @@ export class QuotaWatch {
     if (!isCurrent()) return
     this.reads.delete(target.key)
     if (appState.get() !== 'active') return
-    if (value) this.figures.set(({ values }) => ({ values: { ...values, [target.key]: value }, now: this.clock.now() }))
+    if (value) this.take(target.key, value)
     if (own.again) void this.read(target)
+  }
+
+  /** Most answers say what the last one said. Only its date is kept then: nobody has to draw anything for that. */
+  private take(key: string, value: StoredQuota): void {
+    const known = this.figures.get().values[key]
+    if (known && withoutDates(known) === withoutDates(value)) Object.assign(known, value)
+    else this.figures.set(({ values }) => ({ values: { ...values, [key]: value }, now: this.clock.now() }))
   }
 
   private moveOn(): void {
@@ -127,6 +134,9 @@ export class QuotaWatch {
     if (shownAt(values, now) !== shownAt(values, next)) this.figures.set({ values, now: next })
   }
 }
+
+const withoutDates = (quota: StoredQuota): string =>
+  JSON.stringify(quota, (name, part) => (name === 'updatedAt' ? undefined : part))
 
 /** All that people see of the figures at a moment. */
 function shownAt(values: QuotaFigures['values'], now: number): string {

@@ -24,6 +24,8 @@ export interface EntriesInput {
 /** The models of a computer, each once, whoever can run it. */
 export function mobileUnifiedEntries(input: EntriesInput): UnifiedModelEntry[] {
   const { providers, agents, visibilityOverrides: overrides, keepModel, preferencesOf } = input
+  // Most computers hide nothing: thousands of models then need no key to look them up by.
+  const hasOverrides = overrides !== undefined && Object.keys(overrides).length > 0
   return unifiedModelEntries({
     providers: providers.map(withEffectiveModelContextWindows),
     agents,
@@ -35,7 +37,10 @@ export function mobileUnifiedEntries(input: EntriesInput): UnifiedModelEntry[] {
     ...(overrides
       ? {
           isVisible: (providerId, model, agent) =>
-            isModelVisible(overrides[visibilityKey(agent, providerId, model.id)], model.defaultEnabled),
+            isModelVisible(
+              hasOverrides ? overrides[visibilityKey(agent, providerId, model.id)] : undefined,
+              model.defaultEnabled,
+            ),
         }
       : {}),
   })

@@ -14,7 +14,18 @@ const OWN_DOMAIN = 'zephyn.mail'
 const itemsOf = (values: WispCardFormValues, field: string): MailAttachmentItem[] =>
   parseMailAttachmentItems(values[field] ?? '[]') ?? []
 const shownIds = (values: WispCardFormValues): Set<string> =>
-  new Set(HTML_FIELDS.flatMap((name) => (values[name] ? mailPictureIds(values[name]) : [])))
+  new Set(HTML_FIELDS.flatMap((name) => (values[name] ? pictureIdsOf(values[name]) : [])))
+
+/** Of the texts that were looked at last: each drawing asks several times. */
+const lastSeen = new Map<string, string[]>()
+function pictureIdsOf(html: string): string[] {
+  const ids = lastSeen.get(html) ?? mailPictureIds(html)
+  lastSeen.delete(html)
+  lastSeen.set(html, ids)
+  const [oldest] = lastSeen.keys()
+  if (lastSeen.size > 2 && oldest !== undefined) lastSeen.delete(oldest)
+  return ids
+}
 
 /** Those that are not seen in the text already. */
 export function visibleMailAttachments(values: WispCardFormValues, field = ATTACHMENTS): MailAttachmentItem[] {

@@ -51,6 +51,7 @@ type Wanted =
   | { kind: 'install'; detail: PluginManagementDetail; installed?: InstalledPlugin }
   | { kind: 'uninstall' | 'approve-ui' | 'defer-ui'; installed: InstalledPlugin }
 
+const ASKING_POLL_MS = 10 * PLUGIN_OPERATION_POLL_MS
 const isFinished = ({ outcome }: PluginManagementState) => outcome === 'idle' || isFinalPluginPhase(outcome)
 /** The computer says that it never heard of it. */
 const isNeverBegun = (error: unknown) => pluginManagementErrorCode(error) === 'NOT_FOUND'
@@ -220,6 +221,8 @@ export function createPluginManagementController(
 
   function followOn(own: number): void {
     stopPolling()
+    // While the computer waits for an answer, only another phone can change anything.
+    const wait = state.get().outcome === 'confirmation' ? ASKING_POLL_MS : PLUGIN_OPERATION_POLL_MS
     poll = clock.setTimeout(async () => {
       const { online, busy, operationId, outcome } = state.get()
       if (!isCurrent(own) || !online || !operationId || busy || (outcome !== 'running' && outcome !== 'confirmation'))
@@ -229,7 +232,7 @@ export function createPluginManagementController(
       if (!isCurrent(own) || state.get().busy) return
       if (receipt) await acceptReceipt(receipt, own)
       else followOn(own)
-    }, PLUGIN_OPERATION_POLL_MS)
+    }, wait)
   }
 
   async function reconcile(): Promise<void> {

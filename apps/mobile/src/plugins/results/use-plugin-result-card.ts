@@ -1,6 +1,7 @@
 import { useEffect, useReducer, useRef, useState } from 'react'
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
 import { useAuth } from '@/auth/auth-context'
+import { subscribeMobileAuthOwner } from '@/auth/auth-owner'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { startFocusedTopicSubscription } from '@/device-link/remote-sync/focused-topic'
 import { useTranslation } from '@/i18n/use-translation'
@@ -13,6 +14,19 @@ import { type PluginResource, PluginResourceReader } from './plugin-resource-rea
 
 const COLLECTION = 'plugin-results'
 const KIND = 'card'
+/** One that passes by in a fling is not read. */
+const STANDS_AFTER_MS = 200
+const MAX_SEEN = 200
+/** What cards showed last: one that comes back is as tall as before, and changes only if it did. */
+const seen = new Map<string, PluginResource>()
+subscribeMobileAuthOwner(() => seen.clear())
+function remember(binding: string, resource: PluginResource): PluginResource {
+  seen.delete(binding)
+  seen.set(binding, resource)
+  const [oldest] = seen.keys()
+  if (seen.size > MAX_SEEN && oldest !== undefined) seen.delete(oldest)
+  return resource
+}
 const PRIMITIVES = [CARD_ACTIONS, 'plugin-card-forms', 'plugin-card-rich', 'plugin-card-session-links']
 
 /**
@@ -50,11 +64,10 @@ export function usePluginResultCard(deviceId: string, sessionId: string, callId:
         return card
       },
       isForeground: () => appState.get() === 'active',
-      show: (next) =>
-        setKept((known) => ({ binding, resource: next(known?.binding === binding ? known.resource : null) })),
+      show: (next) => setKept({ binding, resource: remember(binding, next(seen.get(binding) ?? null)) }),
     })
     const owner = `${COLLECTION}:${id}`
-    const stops = [
+    const begin = () => [
       appState.subscribe(() => void reader.load()),
       onRemoteResourceChanged((changedDevice, { collectionId, resourceRefs }) => {
         if (changedDevice !== deviceId || collectionId !== COLLECTION) return
@@ -63,14 +76,19 @@ export function usePluginResultCard(deviceId: string, sessionId: string, callId:
       }),
       startFocusedTopicSubscription({ deviceId, owner, subscribe, topic: SESSIONS_TOPIC, unsubscribe }),
     ]
-    void reader.load()
+    let stops: (() => void)[] = []
+    const timer = setTimeout(() => {
+      stops = begin()
+      void reader.load()
+    }, STANDS_AFTER_MS)
     return () => {
+      clearTimeout(timer)
       reader.end()
       for (const stop of stops) stop()
     }
   }, [isOnline, focused, binding, connectionEpoch, attempt, language, onRemoteResourceChanged, subscribe, unsubscribe])
 
-  const resource = kept?.binding === binding ? kept.resource : null
+  const resource = kept?.binding === binding ? kept.resource : (seen.get(binding) ?? null)
   const blocks = resource?.blocks
   /** Another card has taken the place of this one. */
   const hidden = blocks?.some(

@@ -22,6 +22,7 @@ export class MobileOauthBox {
   disposed = false
   private readonly crypto: PluginOauthCrypto
   private readonly privateKey: Uint8Array
+  private readonly keys = new Map<string, Uint8Array>()
 
   constructor(crypto: PluginOauthCrypto) {
     this.crypto = crypto
@@ -30,14 +31,13 @@ export class MobileOauthBox {
   }
 
   async seal(peerKey: string, label: string, kind: PluginOauthBoxKind, value: unknown): Promise<string> {
-    const key = this.deriveKey(peerKey, label, kind)
+    const key = this.keyFor(peerKey, label, kind)
     const text = utf8Bytes(JSON.stringify(value))
     try {
       if (text.length > PLUGIN_OAUTH_SEALED_MAX_BYTES[kind]) throw invalid()
       const nonce = this.crypto.random(NONCE_BYTES)
       return encodeBase64Url(await this.crypto.encrypt(key, nonce, text, contextOf(label, kind)))
     } finally {
-      key.fill(0)
       text.fill(0)
     }
   }
@@ -45,7 +45,7 @@ export class MobileOauthBox {
   async open(peerKey: string, label: string, kind: PluginOauthBoxKind, box: unknown): Promise<unknown> {
     const sealed = isPluginOauthBox(kind, box) ? decodeBase64Url(box) : null
     if (!sealed) throw invalid()
-    const key = this.deriveKey(peerKey, label, kind)
+    const key = this.keyFor(peerKey, label, kind)
     let text: Uint8Array | null = null
     try {
       text = await this.crypto.decrypt(key, sealed, contextOf(label, kind))
@@ -55,7 +55,6 @@ export class MobileOauthBox {
       // What failed would tell whoever sent it more than they should know.
       throw invalid()
     } finally {
-      key.fill(0)
       text?.fill(0)
     }
   }
@@ -63,16 +62,24 @@ export class MobileOauthBox {
   dispose(): void {
     this.disposed = true
     this.privateKey.fill(0)
+    for (const key of this.keys.values()) key.fill(0)
+    this.keys.clear()
   }
 
-  private deriveKey(peerKey: string, label: string, kind: PluginOauthBoxKind): Uint8Array {
+  /** Reckoning a key takes far longer than using it: each is kept for as long as the conversation. */
+  private keyFor(peerKey: string, label: string, kind: PluginOauthBoxKind): Uint8Array {
     const peer = publicKeyBytes('X25519', peerKey)
     if (this.disposed || !peer) throw invalid()
+    const name = JSON.stringify([peerKey, label, kind])
+    const known = this.keys.get(name)
+    if (known) return known
     let shared: Uint8Array | null = null
     try {
       shared = x25519.getSharedSecret(this.privateKey, peer)
       const info = utf8Bytes(`${PLUGIN_OAUTH_PROTOCOL_LABEL}:${kind}`)
-      return hkdf(sha256, shared, utf8Bytes(label), info, KEY_BYTES)
+      const key = hkdf(sha256, shared, utf8Bytes(label), info, KEY_BYTES)
+      this.keys.set(name, key)
+      return key
     } catch {
       throw invalid()
     } finally {

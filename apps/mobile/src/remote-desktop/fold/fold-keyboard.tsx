@@ -61,7 +61,7 @@ export function FoldDesktopKeyboard(props: FoldKeyboardProps) {
 
 const createStyles = (colors: Palette) =>
   ({
-    keyboard: { flex: 1, backgroundColor: colors.surface },
+    keyboard: { flex: 1, backgroundColor: colors.surfaceChip },
     body: { flex: 1, gap: spacing.md },
     disabled: { opacity: 0.4 },
     keys: { flex: 1, minHeight: 0 },

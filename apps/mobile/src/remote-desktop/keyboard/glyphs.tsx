@@ -3,6 +3,7 @@ import Svg, { Path } from 'react-native-svg'
 
 /** A line icon like the others, on the same grid of 24 points. */
 const glyph = (lines: string): LucideIcon => {
+  // biome-ignore lint/correctness/noComponentHookFactories: each is made once, with this module
   const Glyph = ({ size = 24, color = 'currentColor', strokeWidth = 2 }: LucideProps) => (
     <Svg width={size} height={size} viewBox="0 0 24 24" fill="none">
       <Path d={lines} stroke={color} strokeWidth={strokeWidth} strokeLinecap="round" strokeLinejoin="round" />

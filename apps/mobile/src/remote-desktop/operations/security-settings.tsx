@@ -3,6 +3,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { ActionInfoRow, SettingsSwitchRow } from '@/ui/settings-rows/settings-rows'
+import { supportsAutoUnlock } from '../credentials/auto-unlock'
 import { computerChoices } from '../preferences/stored-choices'
 import { useDesktopSession } from '../session/session-context'
 import { Choice } from './choice'
@@ -17,6 +18,7 @@ export function SecuritySettings() {
   const idleMinutes = useStore(choices.idleMinutes)
   const { privacyActive, safetyNotice } = safety
   const isClipboardTrouble = safetyNotice?.startsWith('clipboardSync') === true
+  const unlocks = supportsAutoUnlock(capabilities?.platform ?? '')
   const minutes = (count: number) =>
     count === 0 ? t('remoteDesktop.idleNever') : t('remoteDesktop.idleMinutes', { count })
   return (
@@ -61,7 +63,7 @@ export function SecuritySettings() {
           ) : null}
         </SettingsGroup>
       ) : null}
-      <SettingsGroup>
+      <SettingsGroup footer={capabilities?.lockOnExit && !unlocks ? t('remoteDesktop.unlockByPassword') : undefined}>
         {capabilities?.lockOnExit ? (
           <SettingsSwitchRow
             label={t('remoteDesktop.lockOnExit')}

@@ -11,6 +11,7 @@ import { asRecord } from '@/lib/read-record'
 import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import { createStore } from '@/lib/store'
 import {
+  keepSameRows,
   mergeRemoteCollectionHostShards,
   normalizeRemoteCollectionItems,
   type RemoteCollectionRow,
@@ -154,7 +155,12 @@ export class RemoteCollectionList {
     const { connectionEpoch } = this.link()
     this.state.set((state) => ({
       ...state,
-      items: mergeRemoteCollectionHostShards(state.items, rows, new Set([deviceId]), this.targets),
+      items: mergeRemoteCollectionHostShards(
+        state.items,
+        keepSameRows(state.items, rows),
+        new Set([deviceId]),
+        this.targets,
+      ),
       replies: new Map(state.replies).set(deviceId, connectionEpoch),
     }))
     this.remember()

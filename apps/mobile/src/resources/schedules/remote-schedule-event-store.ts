@@ -59,7 +59,7 @@ export const remoteScheduleEventStore = {
   /** The same record until the computer says something new. */
   getSnapshot: (deviceId: string): RemoteScheduleEventSnapshot => snapshots.get(deviceId) ?? EMPTY,
   /** Grows with each time that a computer went away; the same map until then. */
-  getMirrorInvalidations: (): ReadonlyMap<string, number> => marks,
+  getMirrorInvalidationSnapshot: (): ReadonlyMap<string, number> => marks,
   subscribe: (listener: () => void): (() => void) => listeners.add(listener),
 
   clearDevice(deviceId: string): void {

@@ -50,13 +50,13 @@ test('each event moves only what it changes', () => {
 
 test('a computer that went away is marked once, and again only after news from it', () => {
   store.invalidateDeviceMirrors(['pc', 'pc', ''])
-  const first = store.getMirrorInvalidations()
+  const first = store.getMirrorInvalidationSnapshot()
   store.invalidateDeviceMirrors(['pc'])
-  expect(store.getMirrorInvalidations()).toBe(first)
+  expect(store.getMirrorInvalidationSnapshot()).toBe(first)
   store.apply('pc', { type: 'ready' })
   store.invalidateDeviceMirrors(['pc'])
-  expect(store.getMirrorInvalidations().get('pc')).toBeGreaterThan(first.get('pc') ?? 0)
+  expect(store.getMirrorInvalidationSnapshot().get('pc')).toBeGreaterThan(first.get('pc') ?? 0)
   expect(store.getSnapshot('pc').version).toBe(0)
   store.clearDeviceMirrorInvalidation('pc')
-  expect(store.getMirrorInvalidations().size).toBe(0)
+  expect(store.getMirrorInvalidationSnapshot().size).toBe(0)
 })

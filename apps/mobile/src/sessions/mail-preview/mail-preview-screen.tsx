@@ -18,7 +18,7 @@ import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
 import { Text } from '@/ui/text/text'
 import { addQuoteToDraft } from '../composer/drafts/add-path-to-draft'
 import { createSessionMedia } from '../session-screen/files/session-media'
-import { MailDraft } from './mail-draft'
+import { DraftEditor } from './draft-editor'
 import { MailThread } from './mail-thread'
 import { useLinkedMail } from './use-linked-mail'
 
@@ -63,11 +63,7 @@ export function MailPreviewScreen() {
         {mail && mail.providers.length > 1 ? (
           <View style={styles.choices}>
             {mail.providers.map(({ id, name }) => (
-              <ActionPill
-                key={id}
-                label={name}
-                onPress={() => setProvider(id)}
-              />
+              <ActionPill key={id} label={name} onPress={() => setProvider(id)} />
             ))}
           </View>
         ) : null}
@@ -75,7 +71,7 @@ export function MailPreviewScreen() {
           <MailThread
             key={message.messageId}
             fetchPicture={fetchPicture}
-            onOpenedLayout={showOpened}
+            onSelectedLayout={showOpened}
             opened={message}
             read={read}
           />
@@ -86,7 +82,12 @@ export function MailPreviewScreen() {
           </View>
         )}
         {mail?.draftCallId ? (
-          <MailDraft callId={mail.draftCallId} deviceId={deviceId} fetchPicture={fetchPicture} sessionId={sessionId} />
+          <DraftEditor
+            callId={mail.draftCallId}
+            deviceId={deviceId}
+            fetchPicture={fetchPicture}
+            sessionId={sessionId}
+          />
         ) : null}
       </ScrollView>
       {message ? (
@@ -118,8 +119,7 @@ function useMailFiles(deviceId: string, sessionId: string): FetchMailPicture {
   )
   useEffect(() => media.release, [media])
   return useMemo(
-    () => async (url, signal) =>
-      (await media.resolve({ kind: 'image', url, thumbnail: true }, { signal })).url,
+    () => async (url, signal) => (await media.resolve({ kind: 'image', url, thumbnail: true }, { signal })).url,
     [media],
   )
 }

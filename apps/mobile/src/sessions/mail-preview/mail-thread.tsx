@@ -20,11 +20,11 @@ interface ThreadMailProps {
 }
 interface MailThreadProps extends ThreadMailProps {
   /** How far below the thread's beginning the opened mail stands. */
-  onOpenedLayout: (y: number) => void
+  onSelectedLayout: (y: number) => void
 }
 
 /** The opened mail among those it belongs to. */
-export function MailThread({ onOpenedLayout, ...props }: MailThreadProps) {
+export function MailThread({ onSelectedLayout, ...props }: MailThreadProps) {
   const { t } = useTranslation()
   const styles = usePluginFormStyles()
   const { opened, fetchPicture } = props
@@ -55,9 +55,9 @@ export function MailThread({ onOpenedLayout, ...props }: MailThreadProps) {
         return (
           <View
             key={row.summary.messageId}
-            onLayout={isOpened ? ({ nativeEvent }) => onOpenedLayout(nativeEvent.layout.y) : undefined}
+            onLayout={isOpened ? ({ nativeEvent }) => onSelectedLayout(nativeEvent.layout.y) : undefined}
           >
-            <ThreadMail {...props} initial={isOpened ? opened : null} summary={row.summary} />
+            <ThreadMessage {...props} initial={isOpened ? opened : null} summary={row.summary} />
           </View>
         )
       })}
@@ -65,12 +65,12 @@ export function MailThread({ onOpenedLayout, ...props }: MailThreadProps) {
   )
 }
 
-interface ThreadMailRowProps extends ThreadMailProps {
+interface ThreadMessageProps extends ThreadMailProps {
   summary: MailSummary
   initial: MailMessage | null
 }
 
-function ThreadMail({ summary, initial, opened, read, fetchPicture }: ThreadMailRowProps) {
+function ThreadMessage({ summary, initial, opened, read, fetchPicture }: ThreadMessageProps) {
   const { t } = useTranslation()
   const styles = usePluginFormStyles()
   const [isExpanded, setExpanded] = useState(initial !== null)

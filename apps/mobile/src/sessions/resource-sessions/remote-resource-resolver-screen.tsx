@@ -39,7 +39,7 @@ function Resolver({ host, resourceRef, title }: ResolverProps) {
   const { t } = useTranslation()
   const styles = useThemedStyles(createStyles)
   const onBack = useGuardedBack()
-  const { notice, stage, retrying, retrySetup } = useResourceResolver(host, resourceRef)
+  const { notice, stage, retrying, retryInvitation } = useResourceResolver(host, resourceRef)
   return (
     <SafeAreaView style={styles.screen} testID="remoteResource.resolver">
       <SimpleStackHeader onBack={onBack} title={title || t('devices.resources.titleFallback')} />
@@ -56,12 +56,12 @@ function Resolver({ host, resourceRef, title }: ResolverProps) {
         ) : null}
         {notice || stage === 'failed' ? null : <RemoteListSyncingPlaceholder />}
         {retrying === 'failed' ? <Text style={styles.text}>{t('devices.companions.actionFailed')}</Text> : null}
-        {stage === 'failed' && retrySetup ? (
+        {stage === 'failed' && retryInvitation ? (
           <View>
             <MainWindowActionButton
               action={{
                 ...{ label: t('devices.resources.retry'), busy: retrying === 'busy', disabled: retrying === 'busy' },
-                ...{ onPress: () => void retrySetup(), testID: 'remoteResource.retry' },
+                ...{ onPress: () => void retryInvitation(), testID: 'remoteResource.retry' },
               }}
             />
           </View>

@@ -40,7 +40,11 @@ export function useBackingResource(): BackingResource | null {
  * Keeps an open conversation with the resource that it belongs to: moved by its computer, it takes the screen along;
  * once access has ended, nothing of it is left.
  */
-export function useResourceBackedSession(place: SessionPlace, { ref, threadRoot, isHistory }: BackingResource): void {
+export function useResourceBackedSession(
+  place: SessionPlace,
+  { ref, threadRoot, isHistory }: BackingResource,
+  title: string,
+): void {
   const { deviceId, deviceName, sessionId } = place
   const { collectionId, kind, id } = ref
   const { language } = useTranslation()
@@ -51,7 +55,7 @@ export function useResourceBackedSession(place: SessionPlace, { ref, threadRoot,
   const params = useLocalSearchParams()
 
   const openResolver = () => {
-    const resource = { collectionId, resourceId: id, resourceKind: kind }
+    const resource = { collectionId, resourceId: id, resourceKind: kind, title }
     const route = { pathname: '/resources/[collectionId]/[resourceId]', params: { ...resource, deviceId, deviceName } }
     router.replace(inheritTaskListEntry(route, params) as Href)
   }

@@ -67,7 +67,7 @@ export function useResourceResolver(host: RemoteResourceTarget, ref: RemoteResou
   const again = setup?.resource.actions?.find(
     ({ disabled, tone, confirmation }) => !disabled && tone !== 'destructive' && !confirmation,
   )
-  const retrySetup = async () => {
+  const retryInvitation = async () => {
     if (!again || retrying === 'busy') return
     setRetrying('busy')
     const action = { collectionId, resourceRef: ref, actionId: again.id }
@@ -83,6 +83,6 @@ export function useResourceResolver(host: RemoteResourceTarget, ref: RemoteResou
     notice: isNamed ? (shown?.notice ?? offline) : t('devices.resources.noHosts'),
     stage: setup?.stage ?? null,
     retrying,
-    retrySetup: again ? retrySetup : undefined,
+    retryInvitation: again ? retryInvitation : undefined,
   }
 }

@@ -16,7 +16,7 @@ import { type SessionDetailSync, useSessionDetailSync } from './sync/use-session
 /** The sheet that lies over the session; one at a time. */
 export type SessionSheet =
   | { kind: 'menu'; view: 'menu' | 'usage' | 'info' | 'rename' | 'folders' }
-  | { kind: 'model' | 'search' | 'tags' | 'move' | 'side-chats' | 'goal' | 'permission' | 'leave' }
+  | { kind: 'model' | 'search' | 'tags' | 'move' | 'side-chats' | 'goal' | 'permission' | 'leave' | 'team' }
 
 export interface ShownConversation extends SessionRenderWindow {
   /** Its rows, from the folded history and from what came since; of an answer being written perhaps only the beginning. */

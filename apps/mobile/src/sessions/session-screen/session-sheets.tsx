@@ -1,4 +1,7 @@
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { useStore } from '@/lib/use-store'
+import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
+import { TeamSheet } from '../team/team-sheet'
 import { GoalSheet } from './goals/goal-sheet'
 import { LeaveJoinedTask } from './menu/leave-joined-task'
 import { SessionMenuSheet } from './menu/session-menu-sheet'
@@ -23,7 +26,18 @@ export function SessionSheets() {
       {session ? <NativePermissionSheet /> : null}
       {session ? <SessionModelSheet /> : null}
       {session ? <GoalSheet /> : null}
+      {session ? <OwnTeamSheet /> : null}
       {isSharedTaskPeer(place.deviceId) ? <LeaveJoinedTask /> : null}
     </>
+  )
+}
+
+function OwnTeamSheet() {
+  const { sheet } = useSessionScreen()
+  const isOpen = useStore(sheet, (open) => open?.kind === 'team')
+  return (
+    <MountOnFirstOpen open={isOpen}>
+      {() => <TeamSheet visible={isOpen} onClose={() => sheet.set(null)} />}
+    </MountOnFirstOpen>
   )
 }

@@ -14,8 +14,9 @@ import { logMobileVoice, shortRunId } from '../service/voice-log'
 import type { AsrConnection } from '../service/voice-run-context'
 import { type AudioGate, MobilePendingAudioGate } from './audio-gate'
 import type { RefinementOptions } from './run-refinement'
-import { VoiceInputController, type VoiceRunState } from './voice-input-controller'
+import { VoiceInputController } from './voice-input-controller'
 import { type TextSelection, VoicePlacing, type VoiceTextTarget } from './voice-placing'
+import type { VoiceRunState } from './voice-run'
 import { VoiceTimelineLogger } from './voice-timeline'
 
 export interface DictationSessionOptions {

@@ -1,7 +1,7 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { errorMessage } from '@/lib/coded-error'
 import { randomUuid } from '@/platform/device/crypto'
-import type { VoiceRunState, VoiceSegment, VoiceTextRange } from './voice-input-controller'
+import type { VoiceRunState, VoiceSegment, VoiceTextRange } from './voice-run'
 import type { VoiceRunEvent } from './voice-timeline'
 
 export interface RefineRequest {

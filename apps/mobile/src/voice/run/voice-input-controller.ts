@@ -4,32 +4,12 @@ import { randomUuid } from '@/platform/device/crypto'
 import { isVoiced } from '../capture/pcm'
 import type { AsrEvent, AudioTrace, MobileAsrProvider } from '../recognition/asr-provider'
 import { keepTrying } from '../recognition/keep-trying'
+import { AsrLiveness } from './asr-liveness'
 import type { AudioGate } from './audio-gate'
 import { normalized, type RefinementOptions, RunRefinement } from './run-refinement'
+import type { VoiceInputCallbacks, VoiceRunState, VoiceSegment, VoiceTextRange } from './voice-run'
 import type { VoiceRunEvent, VoiceTimelineLogger } from './voice-timeline'
 
-export type VoiceRunState = 'idle' | 'listening' | 'submitting' | 'refining' | 'done' | 'error'
-
-export interface VoiceSegment {
-  id: string
-  source: 'mic'
-  status: 'draft' | 'submitted'
-  text: string
-  /** What was heard, when `text` is a refined form of it. */
-  basedOnText?: string
-  updatedAt: number
-}
-/** Where the owner has placed a text. */
-export interface VoiceTextRange {
-  id: string
-  userTouched: boolean
-}
-export interface VoiceInputCallbacks {
-  onStateChanged?(state: VoiceRunState, reason?: string): void
-  onDraftChanged(text: string, segment: VoiceSegment, source: 'partial' | 'stable' | 'refinement'): void
-  onSubmitted(text: string, segment: VoiceSegment): VoiceTextRange | undefined
-  onError?(message: string, code: string | undefined, details: { transcriptKept: boolean }): void
-}
 export interface VoiceInputControllerOptions {
   asr: MobileAsrProvider
   logger: VoiceTimelineLogger
@@ -49,8 +29,6 @@ const MAX_RECOVERIES = 3
 /** A tunnel, or the change from one network to another. */
 const RECOVERY_PATIENCE_MS = 15_000
 const STALL_CHECK_MS = 1_000
-const STALL_VOICED_MS = 2_000
-const STALL_WALL_MS = 4_000
 
 /** One press of the microphone button: from sound to the text that its owner places. */
 export class VoiceInputController {
@@ -71,11 +49,7 @@ export class VoiceInputController {
   private transcriptEmitted = false
   private submitCallbackThrew = false
   private stableWaiters = new Set<(text?: string) => void>()
-  private lastAsrSignalAt = 0
-  private audioMsSinceLastSignal = 0
-  private voicedAudioMsSinceLastSignal = 0
-  private stallWarned = false
-  private everSawAsrSignal = false
+  private readonly liveness: AsrLiveness
   private recovery: Promise<void> | null = null
   private networkRecoveryAttempts = 0
   private endStallCheck = () => {}
@@ -83,6 +57,7 @@ export class VoiceInputController {
   constructor(options: VoiceInputControllerOptions) {
     this.options = options
     this.clock = options.clock ?? systemClock
+    this.liveness = new AsrLiveness(this.clock)
     this.refinement =
       options.refinement === undefined
         ? null
@@ -111,16 +86,13 @@ export class VoiceInputController {
   async start(): Promise<string> {
     if (this.state === 'listening' || this.state === 'submitting' || this.state === 'refining') return this.runId
     const runId = randomUuid()
-    const now = this.clock.monotonic()
     this.runId = runId
-    this.startedAt = now
-    this.lastAsrSignalAt = now
+    this.startedAt = this.clock.monotonic()
+    this.liveness.begin()
     this.latestPartial = this.latestStable = this.latestTranscript = ''
     this.latestTranscriptSource = 'partial'
     this.firstAudioChunkSeen = this.firstPartialSeen = this.speechActivitySeen = false
     this.currentRunCancelled = this.transcriptEmitted = this.submitCallbackThrew = false
-    this.stallWarned = this.everSawAsrSignal = false
-    this.audioMsSinceLastSignal = this.voicedAudioMsSinceLastSignal = 0
     this.recovery = null
     this.networkRecoveryAttempts = 0
     this.refinement?.begin()
@@ -155,10 +127,7 @@ export class VoiceInputController {
       this.speechActivitySeen = true
       this.refinement?.noteSound()
     }
-    if (typeof trace.durationMs === 'number') {
-      this.audioMsSinceLastSignal += trace.durationMs
-      if (voiced) this.voicedAudioMsSinceLastSignal += trace.durationMs
-    }
+    this.liveness.noteAudio(trace.durationMs ?? 0, voiced)
     this.options.asr.appendAudio(chunk, trace)
   }
 
@@ -178,8 +147,7 @@ export class VoiceInputController {
         this.latestTranscriptSource = type
         if (type === 'partial') this.latestPartial = text
         else this.latestStable = text
-        this.noteSignal()
-        this.everSawAsrSignal = true
+        this.liveness.noteSignal(true)
         if (type === 'stable') this.record({ type: 'stable_received', text })
         else if (this.state === 'listening' && !this.firstPartialSeen) {
           this.firstPartialSeen = true
@@ -207,12 +175,6 @@ export class VoiceInputController {
     }
     if (this.state === 'listening' && this.tryRecover('error')) return
     this.fail(message)
-  }
-
-  private noteSignal(): void {
-    this.lastAsrSignalAt = this.clock.monotonic()
-    this.audioMsSinceLastSignal = this.voicedAudioMsSinceLastSignal = 0
-    this.stallWarned = false
   }
 
   private publishDraft(text: string, source: 'partial' | 'stable'): void {
@@ -331,7 +293,7 @@ export class VoiceInputController {
 
   private async retryEmptyRecording(isOpen: () => boolean): Promise<string | undefined> {
     const begun = this.clock.monotonic()
-    this.record({ type: 'asr_recovery_attempted', trigger: 'empty_transcript', attempt: 1, ...this.liveness() })
+    this.record({ type: 'asr_recovery_attempted', trigger: 'empty_transcript', attempt: 1, ...this.liveness.figures() })
     const failed = (reason: string) =>
       this.record({ type: 'asr_recovery_failed', elapsedMs: this.clock.monotonic() - begun, reason })
     try {
@@ -357,7 +319,7 @@ export class VoiceInputController {
     this.networkRecoveryAttempts += 1
     this.record({
       ...{ type: 'asr_recovery_attempted', trigger, attempt: this.networkRecoveryAttempts },
-      ...this.liveness(Math.round),
+      ...this.liveness.figures(Math.round),
     })
     this.recovery = this.recoverNetwork(this.runId).finally(() => {
       this.recovery = null
@@ -371,7 +333,7 @@ export class VoiceInputController {
     try {
       await this.recoverPatiently(isCurrent)
       if (!isCurrent()) return
-      this.noteSignal()
+      this.liveness.noteSignal()
       this.record({ type: 'asr_recovery_succeeded', elapsedMs: this.clock.monotonic() - begun })
     } catch (error) {
       if (!isCurrent()) return
@@ -392,15 +354,6 @@ export class VoiceInputController {
     })
   }
 
-  private liveness(round: (ms: number) => number = (ms) => ms) {
-    return {
-      audioMsSinceLastSignal: round(this.audioMsSinceLastSignal),
-      voicedAudioMsSinceLastSignal: round(this.voicedAudioMsSinceLastSignal),
-      wallMsSinceLastSignal: round(this.clock.monotonic() - this.lastAsrSignalAt),
-      everSawSignal: this.everSawAsrSignal,
-    }
-  }
-
   private checkAsrStall(): void {
     if (this.state !== 'listening') {
       this.endStallCheck()
@@ -408,14 +361,7 @@ export class VoiceInputController {
     }
     if (this.recovery) return
     this.refinement?.duringPause()
-    if (
-      !this.stallWarned &&
-      this.voicedAudioMsSinceLastSignal >= STALL_VOICED_MS &&
-      this.clock.monotonic() - this.lastAsrSignalAt >= STALL_WALL_MS
-    ) {
-      this.stallWarned = true
-      this.record({ type: 'asr_stall_warning', ...this.liveness(Math.round) })
-    }
+    if (this.liveness.takeStall()) this.record({ type: 'asr_stall_warning', ...this.liveness.figures(Math.round) })
   }
 
   private fail(message: string, code?: string): void {

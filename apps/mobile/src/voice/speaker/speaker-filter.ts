@@ -48,7 +48,7 @@ interface Profile {
 
 const HYDRATION_MS = 2_000
 /** Until then what is said waits for the models; later everybody may speak. */
-const LOADING_MS = 10_000
+const LOADING_MS = 15_000
 const MAX_EMBEDDING_VALUES = 4_096
 const PROGRESS_MS = 250
 

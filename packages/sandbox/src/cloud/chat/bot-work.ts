@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
-import type { ChatContentBlock, ChatMessage } from 'tamber-shared/chat-records'
+import type { ChatContentBlock, ChatMaskPerson, ChatMessage } from 'tamber-shared/chat-records'
 import { BOT_GROUP_RUNTIME_FAILURE_CODES } from 'tamber-shared/remote-resources'
 import type { GroupTurn, GroupTurnOutcome } from '../../host/groups/group-turn.ts'
 import type { Actor, ChatStore, Execution } from './chat-store.ts'
 import type { Rooms } from './rooms.ts'
 
 const MAX_CONTEXT = 20
+
+export const maskPerson = ({ id, name, avatar }: Actor): ChatMaskPerson => ({ id, name, avatarUrl: avatar })
 
 export type BotWork = ReturnType<typeof createBotWork>
 
@@ -52,6 +54,12 @@ export function createBotWork(store: ChatStore, rooms: Rooms) {
     }
   }
 
+  function attributionOf({ mask_of, bot_id, source_message_id }: Execution): ChatMessage['maskAttribution'] {
+    const [self, companion] = [mask_of ?? '', bot_id].map((id) => store.actor(id))
+    if (!self || !companion) return undefined
+    return { self: maskPerson(self), companion: maskPerson(companion), sourceMessageId: source_message_id }
+  }
+
   const work = {
     /** Somebody who is told how each turn ended. */
     onEnded(listener: typeof onEnded): void {
@@ -87,8 +95,11 @@ export function createBotWork(store: ChatStore, rooms: Rooms) {
       }
       const threadRootId = store.message(roomId, source_message_id)?.threadRootId ?? null
       const content: ChatContentBlock[] = [{ type: 'text', text: outcome.text }, outcome.process]
+      const maskAttribution = attributionOf(execution)
       const answer =
-        outcome.text && outcome.kind === 'answered' ? rooms.post(roomId, bot_id, { content, threadRootId }) : null
+        outcome.text && outcome.kind === 'answered'
+          ? rooms.post(roomId, execution.mask_of ?? bot_id, { content, threadRootId, maskAttribution })
+          : null
       onEnded(save(execution, { status: 'succeeded' }), outcome, answer?.id ?? null)
     },
 

@@ -1,10 +1,11 @@
 import type { ChatMessage } from 'tamber-shared/chat-records'
 import type { BotWork } from './bot-work.ts'
 import type { Actor, ChatStore, Member } from './chat-store.ts'
+import type { Masks } from './masks.ts'
 import type { Plans } from './plans.ts'
 
 /** Which bots a message speaks to, and what becomes of what they answer. */
-export function createBots(store: ChatStore, plans: Plans, work: BotWork) {
+export function createBots(store: ChatStore, plans: Plans, work: BotWork, masks: Masks) {
   work.onEnded((execution, outcome, messageId) => {
     const { conversation_id: roomId, bot_id, requester_id } = execution
     if (execution.plan_id) plans.stepEnded(execution, messageId)
@@ -33,6 +34,8 @@ export function createBots(store: ChatStore, plans: Plans, work: BotWork) {
 
   return {
     hear(roomId: string, message: ChatMessage): void {
+      for (const { personId, companionId } of masks.standIns(roomId, message))
+        work.request(message, roomId, companionId, { mask_of: personId })
       const bots = addressed(roomId, message)
       const [first] = bots
       if (first && bots.length > 1 && store.room(roomId).speaking_mode === 'sequential') {

@@ -44,6 +44,16 @@ async function follow(person: string, scope: string, after: string) {
   return { batches, ack, close: () => socket.close() }
 }
 
+/** Bots need computers to live on. */
+async function startComputers(): Promise<string> {
+  await sandbox.close()
+  vi.stubEnv('SANDBOX_AGENT_PACE', '0')
+  const folder = await mkdtemp(join(tmpdir(), 'chat-test-'))
+  sandbox = await startTestSandbox({ workFolder: folder, createHost })
+  await signInBoth()
+  return folder
+}
+
 beforeEach(async () => {
   sandbox = await startTestSandbox()
   await signInBoth()
@@ -112,11 +122,7 @@ test('two people change different settings: both stay, and who saw the old ones 
 })
 
 test('a bot answers on the computer of its owner, waits while that is off, and tries a failed step again', async () => {
-  await sandbox.close()
-  vi.stubEnv('SANDBOX_AGENT_PACE', '0')
-  const folder = await mkdtemp(join(tmpdir(), 'chat-test-'))
-  sandbox = await startTestSandbox({ workFolder: folder, createHost })
-  await signInBoth()
+  const folder = await startComputers()
   const room = await garden()
   const { members } = await snapshotOf('ada', room)
   const fern = members.find(({ name }) => name === 'Fern')?.id as string
@@ -148,5 +154,27 @@ test('a bot answers on the computer of its owner, waits while that is off, and t
   await vi.waitFor(async () => expect(await plan()).toMatchObject(failed), 10_000)
   await act('retry')
   await vi.waitFor(async () => expect((await plan()).steps[1].status).toBe('done'), 10_000)
+  await rm(folder, { recursive: true })
+}, 60_000)
+
+test('a companion answers for its person who is away, and says so', async () => {
+  const folder = await startComputers()
+  const room = await garden()
+  const mask = `/conversations/${room}/mask`
+  const { state } = (await as('ada', 'GET', mask)).body
+  expect(state).toMatchObject({ status: 'off', companions: [{ name: 'Fern' }] })
+  expect((await as('lin', 'GET', mask)).body.state).toBeNull()
+  const settings = { ...state.settings, enabled: true }
+  await as('ada', 'POST', mask, { operationId: operationId(), action: { type: 'save', settings } })
+
+  const question = (await say('lin', room, 'Ada, are the beans up?', { mentions: [state.self.id] })).body
+  const missed = async () => (await as('ada', 'GET', `/conversations/${room}/mentions?limit=100`)).body.mentions
+  await vi.waitFor(async () => expect((await missed())[0]?.reply).toBeDefined(), 10_000)
+  const [mention] = await missed()
+  expect([mention.id, mention.reply.authorId]).toEqual([question.id, state.self.id])
+  expect(mention.reply.maskAttribution.companion.name).toBe('Fern')
+  const read = { operationId: operationId(), messageIds: [question.id] }
+  await as('ada', 'POST', `/conversations/${room}/mentions/read`, read)
+  expect(await missed()).toEqual([])
   await rm(folder, { recursive: true })
 }, 60_000)

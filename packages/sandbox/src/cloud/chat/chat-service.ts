@@ -13,6 +13,7 @@ import { directoryRoutes } from './directory-routes.ts'
 import { groupRoutes } from './group-routes.ts'
 import { createGroupSteering } from './group-steering.ts'
 import { createInvitations, inviteShareRoutes } from './invitations.ts'
+import { createMasks, maskRoutes } from './masks.ts'
 import { createChatMedia, type SignObject } from './media.ts'
 import { checkScope, messageRoutes } from './message-routes.ts'
 import { createOperations } from './operations.ts'
@@ -30,7 +31,8 @@ export function createChatService(state: State, identity: Identity, objects: Obj
   const rooms = createRooms(store, changes, identity.clock)
   const work = createBotWork(store, rooms)
   const plans = createPlans(store, rooms, work)
-  const bots = createBots(store, plans, work)
+  const masks = createMasks(state, store)
+  const bots = createBots(store, plans, work, masks)
   const invitations = createInvitations(state, store, rooms)
   const media = createChatMedia(state, objects, sign)
   const feed = createChatFeed({
@@ -42,6 +44,7 @@ export function createChatService(state: State, identity: Identity, objects: Obj
     ...directoryRoutes({ state, calls, store, rooms, changes }),
     ...messageRoutes({ calls, store, rooms, changes, media, bots }),
     ...groupRoutes({ calls, store, rooms, invitations }),
+    ...maskRoutes({ calls, rooms, masks }),
     ...workRoutes({ calls, store, rooms, plans, work }),
     ...inviteShareRoutes(state, identity),
   }

@@ -26,6 +26,8 @@ export interface Execution extends ChatExecution {
   created_at: string
   /** The step of its plan that it works on. */
   step: number | null
+  /** The person in whose name the bot answers. */
+  mask_of?: string
 }
 
 const MIGRATIONS = [

@@ -56,9 +56,7 @@ export function directoryRoutes({ state, calls, store, rooms, changes }: Parts):
   return {
     'GET /v1/me': read(({ self }) => ({
       actor: { id: self.id, kind: 'human' },
-      capabilities: Object.fromEntries(
-        Object.values(CHAT_CAPABILITY_FIELDS).map((name) => [name, Number(name !== 'personalMask')]),
-      ),
+      capabilities: Object.fromEntries(Object.values(CHAT_CAPABILITY_FIELDS).map((name) => [name, 1])),
     })),
     [`GET /v1${CHAT_PATHS.capabilities}`]: read(() => ({})),
     'GET /v1/actors': read(({ self }) =>

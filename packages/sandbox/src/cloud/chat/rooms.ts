@@ -22,6 +22,7 @@ export interface NewChatMessage {
   mentionAudience?: ChatMessage['mentionAudience']
   threadRootId?: string | null
   origin?: string
+  maskAttribution?: ChatMessage['maskAttribution']
 }
 export type Rooms = ReturnType<typeof createRooms>
 
@@ -90,7 +91,7 @@ export function createRooms(store: ChatStore, changes: ChangeLogs, clock: Clock)
 
     post(roomId: string, authorId: string, message: NewChatMessage): ChatMessage {
       const author = store.actor(authorId) as Actor
-      const { content, mentions = [], mentionAudience, threadRootId, origin } = message
+      const { content, mentions = [], mentionAudience, threadRootId, origin, maskAttribution } = message
       const created: ChatMessage = {
         id: randomUUID(),
         seq: String(store.lastSeq(roomId) + 1),
@@ -98,6 +99,7 @@ export function createRooms(store: ChatStore, changes: ChangeLogs, clock: Clock)
         authorId,
         author: { kind: author.kind, name: author.name },
         ...(origin && { origin }),
+        ...(maskAttribution && { maskAttribution }),
         ...(threadRootId && { threadRootId }),
         mentions,
         ...(mentionAudience && { mentionAudience }),

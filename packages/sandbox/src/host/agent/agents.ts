@@ -6,7 +6,7 @@ import { countGoalTurn } from '../data/goals.ts'
 import type { QueuedInput } from '../data/input-queues.ts'
 import { UNNAMED_TITLE } from '../data/sessions.ts'
 import type { Desktop } from '../desktop.ts'
-import { canSee } from '../models/computer-models.ts'
+import { canSee } from '../models/vision.ts'
 import { sceneFor } from './scenes.ts'
 import { type StreamingText, Turn, TurnSteered, TurnStopped } from './turn.ts'
 
@@ -210,9 +210,11 @@ export class Agents {
   }
 }
 
-/** In a task for several people, who wrote. */
-function authorOf({ sharedTaskAuthor }: QueuedInput) {
-  return sharedTaskAuthor ? { sharedTaskAuthor } : undefined
+/** Who wrote, where that isn't simply the user: somebody else in a shared task, or a worker of the team. */
+function authorOf({ sharedTaskAuthor, origin }: QueuedInput) {
+  return sharedTaskAuthor || origin
+    ? { ...(origin ? { origin } : {}), ...(sharedTaskAuthor ? { sharedTaskAuthor } : {}) }
+    : undefined
 }
 
 function titleFor(text: string): string {

@@ -29,6 +29,7 @@ import { sharedTaskChannels } from './shared-tasks.ts'
 import { sideChatChannels } from './side-chats.ts'
 import { subscriptionChannels } from './subscriptions.ts'
 import { tagChannels } from './tags.ts'
+import { teamChannels } from './team.ts'
 import { usageChannels } from './usage.ts'
 import { usageWidgetChannels } from './usage-widget.ts'
 import { worktreeChannels } from './worktrees.ts'
@@ -41,6 +42,7 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   newSessionChannels,
   worktreeChannels,
   sideChatChannels,
+  teamChannels,
   searchChannels,
   messageChannels,
   historyChannels,

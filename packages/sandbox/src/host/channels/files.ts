@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import { lstat, readFile, stat } from 'node:fs/promises'
 import { basename, dirname, relative } from 'node:path'
 import { gzipSync } from 'node:zlib'
@@ -28,14 +29,13 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
     listDir: async ({ workdir, relPath }) => {
       const base = await files.inside(text(workdir, 'workdir'))
       const entries = await files.list(typeof relPath === 'string' && relPath ? relPath : '.', base)
-      return Promise.all(
-        entries.map(async ({ name, path, kind }) => ({
-          type: kind === 'dir' ? 'directory' : 'file',
-          name,
-          relPath: relative(base, path),
-          ...(await stampOf(path)),
-        })),
-      )
+      return entries.flatMap(({ name, path, kind }) => {
+        // One by one takes a third of the time that ten thousand at once do.
+        const found = lstatSync(path, { throwIfNoEntry: false })
+        if (!found) return []
+        const type = kind === 'dir' ? 'directory' : 'file'
+        return { type, name, relPath: relative(base, path), size: found.size, mtimeMs: Math.round(found.mtimeMs) }
+      })
     },
     listAllFiles: async ({ workdir, cap }) => {
       const began = performance.now()

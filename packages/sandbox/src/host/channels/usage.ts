@@ -1,6 +1,7 @@
 import { agentKindForSession } from 'tamber-shared/agent-kind'
 import { HOST } from 'tamber-shared/channels'
 import { groupUsageCostRows, messageUsageCostRows, usageCostTotals } from 'tamber-shared/conversation/usage-costs'
+import { startOfHour } from '../data/codex-limits.ts'
 import type { StoredMessage } from '../data/store.ts'
 import { outdated, unknownId } from '../refusal.ts'
 import { fields, knownSession, oneOf, text, wholeNumber } from './arguments.ts'
@@ -69,7 +70,7 @@ export const usageChannels: ChannelGroup = (desktop) => {
     serve('tamber:usage:xai-subscription', ([providerId]) =>
       spoken(() => ({
         ...{ providerId: providerId ?? 'xai', planLabel: 'SuperGrok', updatedAt: options.clock.now() },
-        ...{ creditUsagePercent: 34, resetsAt: Math.floor(options.clock.now() / 1_000) + 200_000, prepaidBalance: 4.2 },
+        ...{ creditUsagePercent: 34, resetsAt: startOfHour(options.clock.now()) + 200_000, prepaidBalance: 4.2 },
       })),
     ),
     serve(HOST.getClaudeSessionRoute, ([id]) => knownSession(desktop, id) && 'subscription'),

@@ -1,3 +1,4 @@
+import { createBeds } from './beds.ts'
 import { createBotGroups } from './bot-groups.ts'
 import type { CreateCollection } from './collection.ts'
 import { createMailMessages } from './mail-messages.ts'
@@ -15,5 +16,6 @@ export const COLLECTIONS: readonly CreateCollection[] = [
   createPluginResults,
   createMailMessages,
   createWatering,
+  createBeds,
   createSessionImport,
 ]

@@ -5,6 +5,9 @@ import type { HostStore } from './store.ts'
 const HOUR_S = 3_600
 const NAME = 'codex limits'
 
+/** In seconds. Limits end at fixed times: they don't move away while somebody looks at them. */
+export const startOfHour = (nowMs: number) => Math.floor(nowMs / 1_000 / HOUR_S) * HOUR_S
+
 interface Account {
   fiveHourPercent: number
   weekPercent: number
@@ -29,14 +32,14 @@ export class CodexLimits {
 
   snapshot(): OpenRecord {
     const { fiveHourPercent, weekPercent, credits, redeemed, rule } = this.account()
-    const now = Math.floor(this.now() / 1_000)
+    const now = startOfHour(this.now())
     const expiresAt = now + 30 * 24 * HOUR_S
     const isReached = fiveHourPercent >= 100
     return {
       account: { email: 'ada@example.com', accountId: 'workspace-garden' },
       rateLimits: {
         planType: 'plus',
-        primary: { usedPercent: fiveHourPercent, windowMinutes: 300, resetsAt: now + 2 * HOUR_S },
+        primary: { usedPercent: fiveHourPercent, windowMinutes: 300, resetsAt: now + 3 * HOUR_S },
         secondary: { usedPercent: weekPercent, windowMinutes: 10_080, resetsAt: now + 70 * HOUR_S },
         ...(isReached && { rateLimitReachedType: 'rate_limit_reached' }),
       },

@@ -1,5 +1,5 @@
 import type { OpenRecord, SessionRecord } from 'tamber-shared/records'
-import { CodexLimits } from './codex-limits.ts'
+import { CodexLimits, startOfHour } from './codex-limits.ts'
 import type { HostStore } from './store.ts'
 
 const HOUR_S = 3_600
@@ -117,7 +117,7 @@ export class Subscriptions {
   }
 
   private usageOf({ plan, fiveHourPercent, weekPercent }: Account): OpenRecord {
-    const now = Math.floor(this.now() / 1_000)
+    const now = startOfHour(this.now())
     return {
       ...{ providerId: 'anthropic', subscriptionType: plan, updatedAt: this.now() },
       fiveHour: { utilization: fiveHourPercent, resetsAt: now + 3 * HOUR_S },
@@ -131,7 +131,7 @@ export class Subscriptions {
 
   /** Weeks end together, a few days from now. */
   private weekEnd(): number {
-    return Math.floor(this.now() / 1_000) + 100 * HOUR_S
+    return startOfHour(this.now()) + 100 * HOUR_S
   }
 
   private accounts(): Account[] {

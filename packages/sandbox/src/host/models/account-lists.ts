@@ -22,11 +22,13 @@ const PATIENCE_MS = 15_000
 export class AccountLists {
   private readonly store: HostStore
   private readonly service: HostModelService | undefined
+  private readonly ended: AbortSignal
   private organization: ByokProvider[] = []
   /** In memory only: no key is ever written down, or leaves this class. */
   private credentials: ByokCredential[] = []
 
-  constructor(store: HostStore, service: HostModelService | undefined) {
+  constructor(store: HostStore, service: HostModelService | undefined, ended: AbortSignal) {
+    this.ended = ended
     this.store = store
     this.service = service
   }
@@ -58,6 +60,7 @@ export class AccountLists {
       this.ask(BYOK_PROVIDERS_PATH, parseByokProvidersResponse),
       this.ask(BYOK_CREDENTIALS_PATH, parseByokCredentialsResponse),
     ])
+    if (this.ended.aborted) return
     if (models) this.store.setValue(GATEWAY_MODELS, models.body)
     if (providers) this.organization = providers.providers
     if (credentials) this.credentials = credentials.credentials
@@ -71,7 +74,7 @@ export class AccountLists {
       const response = await fetch(service.origin + path, {
         headers: { authorization: service.authorization },
         redirect: 'error',
-        signal: AbortSignal.timeout(service.patienceMs ?? PATIENCE_MS),
+        signal: AbortSignal.any([AbortSignal.timeout(service.patienceMs ?? PATIENCE_MS), this.ended]),
       })
       if (!response.ok) return null
       const checked = check(await response.json())

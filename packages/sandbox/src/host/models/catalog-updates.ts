@@ -11,9 +11,11 @@ export class CatalogUpdates {
   current: ModelAccessCatalog = BUNDLED_CATALOG
   private readonly store: HostStore
   private readonly service: HostModelService | undefined
-  private lastComplaint = ''
+  private readonly ended: AbortSignal
+  private readonly complaints = new Set<string>()
 
-  constructor(store: HostStore, service: HostModelService | undefined) {
+  constructor(store: HostStore, service: HostModelService | undefined, ended: AbortSignal) {
+    this.ended = ended
     this.store = store
     this.service = service
   }
@@ -35,22 +37,24 @@ export class CatalogUpdates {
     const { catalog, source, accepted } = await loadCatalogWithSource(
       { ...addresses, log: (level, message, data) => level === 'warn' && this.complain(message, data) },
       {
-        fetch: (url, init) => fetch(url, init),
+        fetch: (url, { signal }) => fetch(url, { signal: AbortSignal.any([signal, this.ended]) }),
         home: service?.origin ?? '',
         ...(kept !== null && { kept }),
         ...(service?.patienceMs !== undefined && { budgetMs: service.patienceMs }),
       },
     )
+    if (this.ended.aborted) return
     this.current = catalog
+    if (accepted !== undefined) this.complaints.clear()
     if (accepted !== undefined && accepted !== kept) this.store.setValue(KEPT, accepted)
     // What no longer passes its check would be refused at every start.
     else if (kept !== null && source === 'built-in') this.store.setValue(KEPT, null)
   }
 
-  /** The same fault is named once, however often the same catalogue comes. */
-  private complain(message: string, data: object): void {
-    const complaint = `${message}: ${Object.values(data).join(' ')}`
-    if (complaint !== this.lastComplaint) this.service?.log(complaint)
-    this.lastComplaint = complaint
+  /** A fault is named once, however often and from wherever the same catalogue comes. */
+  private complain(message: string, { reason = '' }: { reason?: string }): void {
+    if (this.complaints.has(reason)) return
+    this.complaints.add(reason)
+    this.service?.log(reason ? `${message}: ${reason}` : message)
   }
 }

@@ -13,11 +13,13 @@ import { Router } from '../../server/router.ts'
 import { openState } from '../../state.ts'
 import { HostStore } from '../data/store.ts'
 import { seedOwnProviders } from '../seeds/own-providers.ts'
-import type { HostOptions } from '../types.ts'
+import type { HostModelService, HostOptions } from '../types.ts'
 import { ComputerModels } from './computer-models.ts'
 import { ownProviderFile, writeOwnProviders } from './own-provider-file.ts'
 
 const SPEED = 50
+/** On a busy machine, too. */
+const SOON = { timeout: 20_000 }
 const secretOf = (text: string) => Buffer.from(text).toString('base64url')
 
 let home: string
@@ -43,18 +45,18 @@ afterEach(async () => {
 /** A computer that has just been switched on; with the same id it is the same computer again. */
 function start(deviceId: string, { accountId = 'ada', isOnline = true } = {}) {
   const push = vi.fn()
+  const modelService: HostModelService = {
+    origin: isOnline ? `http://localhost:${server.port}` : 'http://localhost:9',
+    authorization: service.credentialOf(accountId),
+    log,
+  }
   const options = {
     workFolder: home,
     clock: {
       setTimeout: (callback: () => void, ms: number) => ({ id: setTimeout(callback, ms / SPEED) }),
       clearTimeout: ({ id }: { id: NodeJS.Timeout }) => clearTimeout(id),
     },
-    modelService: {
-      origin: isOnline ? `http://localhost:${server.port}` : 'http://localhost:9',
-      authorization: service.credentialOf(accountId),
-      patienceMs: 400,
-      log,
-    },
+    modelService,
   } as unknown as HostOptions
   const models = new ComputerModels(options, new HostStore(state, deviceId, Date.now), push)
   started.push(models)
@@ -62,7 +64,7 @@ function start(deviceId: string, { accountId = 'ada', isOnline = true } = {}) {
   const namesFor = (agent: string) =>
     models.directory().providers.flatMap(({ connected, models: own }) => (connected ? (own[agent] ?? []) : []))
   const names = () => AGENT_KINDS.flatMap(namesFor).map(({ name }) => name)
-  return { models, push, names, namesFor }
+  return { models, modelService, push, names, namesFor }
 }
 
 test('a first start without the cloud offers models for all agents', () => {
@@ -75,8 +77,8 @@ test('a first start without the cloud offers models for all agents', () => {
 })
 
 test('a new catalogue is told to phones; none that is worse changes anything, not even at the next start', async () => {
-  const { models, push, names } = start('desk')
-  await expect.poll(names).toContain('Zephyr 2')
+  const { models, modelService, push, names } = start('desk')
+  await expect.poll(names, SOON).toContain('Zephyr 2')
   push.mockClear()
   service.publish({ id: 'gpt-7', name: 'GPT-7' })
   await models.refresh()
@@ -84,33 +86,38 @@ test('a new catalogue is told to phones; none that is worse changes anything, no
   const known = names()
   expect(known).toContain('GPT-7')
   for (const trouble of CATALOG_TROUBLES) {
+    modelService.patienceMs = trouble === 'endless' || trouble === 'silent' ? 300 : 15_000
     service.setTrouble(trouble)
     await models.refresh()
     expect(names(), trouble).toEqual(known)
   }
   expect(push).toHaveBeenCalledTimes(1)
+  modelService.patienceMs = 15_000
+  service.setTrouble('damaged')
+  await models.refresh()
+  expect(log.mock.calls.filter(([line]) => line.includes('JSON'))).toHaveLength(1)
   const next = start('desk', { isOnline: false })
-  await expect.poll(next.names).toEqual(known)
+  await expect.poll(next.names, SOON).toEqual(known)
 })
 
 test('an address in the file is enough; when its server stops, only its own models go', async () => {
   const { names, namesFor, push, models } = start('lab')
-  await expect.poll(names).toContain('Zephyr 2')
+  await expect.poll(names, SOON).toContain('Zephyr 2')
   const others = names()
   const desk = await startModelServer([{ id: 'moss-3', contextWindow: 65_536 }])
   writeOwnProviders(home, [{ address: desk.address, key: 'sk-moss', headers: { 'x-key': 'sk-header' } }])
-  await expect.poll(names).toContain('moss-3')
+  await expect.poll(names, SOON).toContain('moss-3')
   expect(namesFor('pi').find(({ id }) => id === 'moss-3')?.contextWindow).toBe(65_536)
   expect(push).toHaveBeenCalledWith('tamber:provider:changed', {})
   expect(JSON.stringify([models.directory(), models.capabilities('pi'), models.prices])).not.toMatch(/sk-/)
   writeFileSync(ownProviderFile(home), '{"providers": [')
   await desk.close()
-  await expect.poll(names, { timeout: 10_000 }).toEqual(others)
+  await expect.poll(names, SOON).toEqual(others)
 })
 
 test('an organisation’s models are there as long as its key is good, and the key stays here', async () => {
   const { models, names } = start('observatory', { accountId: 'grace-org-aurora' })
-  await expect.poll(names).toContain('Starfinder 2')
+  await expect.poll(names, SOON).toContain('Starfinder 2')
   expect(JSON.stringify([models.directory(), models.capabilities('pi'), models.prices])).not.toContain(
     secretOf('models of org-aurora'),
   )

@@ -1,11 +1,9 @@
 import { claudeSubscriptionOnlyForClaudeCode } from 'model-providers/catalog/built-in-catalog'
 import { providersWithinLink } from 'model-providers/catalog/records-for-phones'
 import { withRegistryModels } from 'model-providers/catalog/subscription-models'
-import type { CatalogModel, CatalogProvider } from 'model-providers/catalog-record'
+import type { CatalogProvider } from 'model-providers/catalog-record'
 import { isModelVisible, type ListedModel, listModels } from 'model-providers/model-list'
-import { classifyVisionCapability } from 'model-providers/own-providers/vision'
 import { buildRegistry, getModel, type RegistryProvider } from 'model-providers/provider-registry'
-import { resolveModelReferencePrice } from 'model-providers/registry/reference-prices'
 import type { AgentKind } from 'tamber-shared/agent-kind'
 import type { AgentCapabilities, OpenRecord, ProviderDirectory } from 'tamber-shared/records'
 import { TRANSPORT_MAX_PAYLOAD_BYTES } from 'tamber-shared/reliable-transport'
@@ -13,8 +11,9 @@ import type { HostStore } from '../data/store.ts'
 import type { PushToPhones } from '../desktop.ts'
 import type { HostOptions } from '../types.ts'
 import { AccountLists } from './account-lists.ts'
-import { agentName } from './agent-names.ts'
+import { capabilitiesOf } from './agent-capabilities.ts'
 import { CatalogUpdates } from './catalog-updates.ts'
+import { type ModelPrice, pricesOf } from './model-prices.ts'
 import { OwnProviders } from './own-providers.ts'
 import { receivedShares } from './received-shares.ts'
 import { FIRST_COMPUTER, NEVER_SIGNED_IN, NEW_COMPUTER, OTHER_COMPUTERS, type SignIns } from './sign-ins.ts'
@@ -22,21 +21,6 @@ import { FIRST_COMPUTER, NEVER_SIGNED_IN, NEW_COMPUTER, OTHER_COMPUTERS, type Si
 const REFRESH_MS = 3_600_000
 /** Leaves room for the answer around the list. */
 const LARGEST_LIST_BYTES = TRANSPORT_MAX_PAYLOAD_BYTES - 65_536
-const PERMISSION_MODES = {
-  default: 'Ask before changes',
-  ask: 'Ask every time',
-  acceptEdits: 'Accept edits',
-  plan: 'Plan first',
-  auto: 'Automatic',
-  bypassPermissions: 'Never ask',
-}
-
-export interface ModelPrice {
-  inputUsdPerMtok: number
-  outputUsdPerMtok: number
-  costDiscount?: number
-}
-
 interface Listing {
   /** With all that this computer's agents need. */
   providers: RegistryProvider[]
@@ -53,6 +37,7 @@ export class ComputerModels {
   private readonly lists: AccountLists
   private readonly own: OwnProviders
   private readonly signIns: SignIns
+  private readonly ending = new AbortController()
   private listing: Listing | null = null
   private refreshTimer: ReturnType<HostOptions['clock']['setTimeout']> | null = null
 
@@ -62,8 +47,8 @@ export class ComputerModels {
     this.push = push
     const used = options.isFirst === false ? OTHER_COMPUTERS : FIRST_COMPUTER
     this.signIns = store.value(NEVER_SIGNED_IN, false) ? NEW_COMPUTER : used
-    this.catalog = new CatalogUpdates(store, modelService)
-    this.lists = new AccountLists(store, modelService)
+    this.catalog = new CatalogUpdates(store, modelService, this.ending.signal)
+    this.lists = new AccountLists(store, modelService, this.ending.signal)
     this.own = new OwnProviders(
       workFolder,
       clock,
@@ -73,13 +58,14 @@ export class ComputerModels {
   }
 
   start(): void {
-    this.own.start()
     void this.catalog.recall().then(() => {
       this.tellChanges()
       return this.refresh()
     })
   }
+  /** What is still under way then changes nothing any more. */
   stop(): void {
+    this.ending.abort()
     this.own.stop()
     if (this.refreshTimer) this.options.clock.clearTimeout(this.refreshTimer)
     this.refreshTimer = null
@@ -88,7 +74,7 @@ export class ComputerModels {
   /** Asks the cloud for what is new; phones hear of it when there is something. */
   async refresh(): Promise<void> {
     const { modelService, clock } = this.options
-    if (!modelService) return
+    if (!modelService || this.ending.signal.aborted) return
     if (this.refreshTimer) clock.clearTimeout(this.refreshTimer)
     this.refreshTimer = clock.setTimeout(() => void this.refresh(), REFRESH_MS)
     const lists = this.lists.refresh().then(() => this.tellChanges())
@@ -126,20 +112,10 @@ export class ComputerModels {
   }
 
   capabilities(agent: AgentKind): AgentCapabilities {
-    const models = this.offered(agent).map(({ model }) => model)
-    const efforts = [...new Set(models.flatMap((model) => model.efforts))]
-    return {
-      agentKind: agent,
-      displayName: agentName(agent),
-      availableModels: models.map(({ name, ...model }) => ({ ...model, displayName: name })),
-      effortLevels: efforts.map((id) => ({ id })),
-      permissionModes: Object.entries(PERMISSION_MODES).map(([id, displayName]) => ({ id, displayName })),
-      hasFastMode: models.some((model) => model.supportsFastMode === true),
-      planMode: { supported: true },
-      planModeSupported: true,
-      supportsSessionAgentSwitch: true,
-      supportsModelWindowSwitchGuard: true,
-    }
+    return capabilitiesOf(
+      agent,
+      this.offered(agent).map(({ model }) => model),
+    )
   }
 
   /** Where an agent runs when that isn't its own computer; null when nobody is there. */
@@ -178,7 +154,8 @@ export class ComputerModels {
     const gateway = this.lists.gatewayModels(modelRegistry)
     const builtIn = catalog.providers.map((provider): CatalogProvider => {
       if (provider.id === 'zq') return gateway ? { ...provider, models: gateway } : provider
-      return claudeSubscriptionOnlyForClaudeCode(withRegistryModels(provider, modelRegistry))
+      const listed = claudeSubscriptionOnlyForClaudeCode(withRegistryModels(provider, modelRegistry))
+      return listed.id === 'openai' ? withSpeeds(listed, signIns.ultrafast ?? []) : listed
     })
     const own = this.own.build(catalog)
     const organization = this.lists.organizationProviders(modelRegistry)
@@ -205,38 +182,11 @@ export class ComputerModels {
       providers.filter(({ agents }) => agents.length > 0),
       LARGEST_LIST_BYTES,
     )
-    return { providers, forPhones, prices: this.pricesOf(providers) }
-  }
-
-  /** By model. What the gateway asks for one holds before what others would. */
-  private pricesOf(providers: readonly RegistryProvider[]): Record<string, ModelPrice> {
-    const { modelRegistry } = this.catalog.current
-    const priceOf = (providerId: string, { id, cost, currency, displayPricing }: CatalogModel): ModelPrice | null => {
-      if (cost && (currency ?? 'USD') === 'USD') return { inputUsdPerMtok: cost.input, outputUsdPerMtok: cost.output }
-      const listed = resolveModelReferencePrice(modelRegistry, providerId, id, { currency: 'USD' })?.price
-      if (!listed) return null
-      const sold = displayPricing?.summary?.output?.[0]?.price
-      const costDiscount = sold !== undefined && sold < listed.outputPerMtok ? 1 - sold / listed.outputPerMtok : 0
-      return {
-        inputUsdPerMtok: listed.inputPerMtok,
-        outputUsdPerMtok: listed.outputPerMtok,
-        ...(costDiscount > 0 && { costDiscount }),
-      }
-    }
-    const inOrder = providers.toSorted((a, b) => Number(a.id === 'zq') - Number(b.id === 'zq'))
-    return Object.fromEntries(
-      inOrder
-        .filter(({ connected }) => connected)
-        .flatMap((provider) =>
-          Object.values(provider.models)
-            .flatMap((models) => models ?? [])
-            .map((model) => [model.id, priceOf(provider.id, model)] as const),
-        )
-        .filter((entry): entry is [string, ModelPrice] => entry[1] !== null),
-    )
+    return { providers, forPhones, prices: pricesOf(providers, modelRegistry) }
   }
 
   private tellChanges(): void {
+    if (this.ending.signal.aborted) return
     const before = this.listing
     this.listing = null
     // Nobody has asked yet: nobody knows anything that is no longer so.
@@ -245,6 +195,13 @@ export class ComputerModels {
   }
 }
 
-/** Whether a task's model can look at pictures; its name decides where nobody says so. */
-export const canSee = (modelId: string, model: CatalogModel | undefined): boolean =>
-  model?.supportsImageInput ?? classifyVisionCapability(modelId) !== 'no-vision'
+/** Only the account itself says which of its models have a second, faster speed. */
+const withSpeeds = (provider: CatalogProvider, ultrafast: readonly string[]): CatalogProvider => ({
+  ...provider,
+  models: {
+    ...provider.models,
+    codex: provider.models.codex?.map((model) =>
+      ultrafast.includes(model.id) ? { ...model, supportsUltrafastMode: true } : model,
+    ),
+  },
+})

@@ -91,7 +91,9 @@ export class OwnProviderFile {
     this.onSaved = onSaved
   }
 
-  open(): void {
+  /** False when it is open already. */
+  open(): boolean {
+    if (this.watcher) return false
     const folder = dirname(ownProviderFile(this.home))
     mkdirSync(folder, { recursive: true })
     this.read()
@@ -100,6 +102,7 @@ export class OwnProviderFile {
       if (name === 'providers.json' && this.read()) this.onSaved()
     })
     this.watcher.on('error', () => this.close())
+    return true
   }
   close(): void {
     this.watcher?.close()

@@ -47,17 +47,15 @@ export class OwnProviders {
     })
   }
 
-  start(): void {
-    this.file.open()
-    void this.askAll()
-  }
   stop(): void {
     this.round++
     this.file.close()
     if (this.timer) this.clock.clearTimeout(this.timer)
   }
 
+  /** From the first time on the file is followed, and the servers in it are asked. */
   build(catalog: ModelAccessCatalog): BuiltOwnProvider[] {
+    if (this.file.open()) void this.askAll()
     return this.file.providers.flatMap((own) => {
       const config = this.configOf(own)
       if (!config) return []

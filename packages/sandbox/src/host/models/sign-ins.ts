@@ -5,11 +5,14 @@ export interface SignIns extends DisabledProviders {
   providerIds: readonly string[]
   /** The models that other devices may use, by provider. */
   lent: Readonly<Record<string, readonly string[]>>
+  /** Models of the OpenAI subscription that the account may run at a second, faster speed. */
+  ultrafast?: readonly string[]
 }
 
 export const FIRST_COMPUTER: SignIns = {
   providerIds: ['anthropic', 'openai', 'xai', 'zq'],
   lent: {},
+  ultrafast: ['gpt-6-codex'],
   disabledModels: { 'openai:gpt-6-spark': true },
 }
 

@@ -46,6 +46,7 @@ const FIRST_STATES: Record<string, Partial<InstalledPlugin>> = {
   meter: { uiCapabilityApproved: true },
   twin: { uiPromptSuppressed: true },
 }
+const OTHER_COMPUTERS: typeof FIRST_STATES = { calendar: { isFused: true } }
 const keptName = (instanceKey: string) => `kept by plugin ${instanceKey}`
 
 /** The plugins of this computer, each with a program of its own that runs once somebody needs it. */
@@ -65,9 +66,10 @@ export class Plugins {
     const known = store.value<InstalledPlugin[] | null>(INSTALLED, null)
     if (known) return known
     const names = options.plugins?.names() ?? []
+    const states = options.isFirst === false ? OTHER_COMPUTERS : FIRST_STATES
     const first = FIRST_PLUGINS.filter((folder) => names.includes(folder)).map((folder): InstalledPlugin => {
       const approval = { state: 'approved', revision: randomUUID() } as const
-      return { instanceKey: folder, folder, enabled: true, approval, ...FIRST_STATES[folder] }
+      return { instanceKey: folder, folder, enabled: true, approval, ...states[folder] }
     })
     store.setValue(INSTALLED, first)
     return first

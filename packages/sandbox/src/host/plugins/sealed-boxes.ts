@@ -21,6 +21,7 @@ export class SealedBoxes {
   private readonly pair = generateKeyPairSync('x25519')
   private readonly peer: ReturnType<typeof createPublicKey>
   private readonly label: string
+  private readonly keys = new Map<string, Buffer>()
   readonly publicKey = keyText(this.pair.publicKey)
 
   constructor(peerKey: string, label: string) {
@@ -45,8 +46,12 @@ export class SealedBoxes {
   }
 
   private keyFor(kind: string): Buffer {
+    const known = this.keys.get(kind)
+    if (known) return known
     const shared = diffieHellman({ privateKey: this.pair.privateKey, publicKey: this.peer })
-    return Buffer.from(hkdfSync('sha256', shared, this.label, `${PLUGIN_OAUTH_PROTOCOL_LABEL}:${kind}`, 32))
+    const key = Buffer.from(hkdfSync('sha256', shared, this.label, `${PLUGIN_OAUTH_PROTOCOL_LABEL}:${kind}`, 32))
+    this.keys.set(kind, key)
+    return key
   }
   private contextOf(kind: string): Buffer {
     return Buffer.from(`${PLUGIN_OAUTH_PROTOCOL_LABEL}:${this.label}:${kind}`)

@@ -84,8 +84,37 @@ const pastTasks = Array.from({ length: Number(process.env.SANDBOX_PAST_TASKS) ||
   return { title: `Season ${season}`, project: 'garden-diary', minutesAgo: 20_000 + season * 60, rows }
 })
 
+/** For measurements on a phone that knows many. */
+const moreTeammates = Array.from({ length: Number(process.env.SANDBOX_TEAMMATES) || 0 }, (_, at): SeedTask => {
+  const name = `Sprout ${at + 1}`
+  const id = `sprout-${at + 1}`
+  return {
+    ...{ title: name, project: null, minutesAgo: 30_000 + at, rows: [answer('I am new here.')] },
+    session: { source: 'bot', companion: { id, name, role: 'conversation' } },
+    teammate: { id, name, about: 'Grows', emoji: '🌱' },
+  }
+})
+
+/** So many rows of tools, and as many with a card of a plugin's. */
+const countedRows = Number(process.env.SANDBOX_CARDS) || 0
+const manyRows = (title: string, hasCards: boolean): SeedTask => {
+  const names = Array.from({ length: countedRows }, (_, at) => `bag-${at + 1}`)
+  const card = (name: string) => ({ id: 'text', primitive: 'markdown', fallbackMarkdown: `${name} is counted` })
+  return {
+    ...{ title, project: null, minutesAgo: 40_000 },
+    rows: names.flatMap((name) => [
+      user(`How many are in ${name}?`),
+      ...tool('mcp__seeds__count', { bag: name }, hasCards ? JSON.stringify({ zqt_card_id: name }) : `${name}: 48`),
+      answer('Forty-eight.'),
+    ]),
+    ...(hasCards && { cards: Object.fromEntries(names.map((name) => [name, [card(name)]])) }),
+  }
+}
+
 export const MAIN_TASKS: readonly SeedTask[] = [
   ...pastTasks,
+  ...moreTeammates,
+  ...(countedRows > 0 ? [manyRows('Count without cards', false), manyRows('Count with cards', true)] : []),
   {
     title: 'Check the diary before the holidays',
     project: 'garden-diary',

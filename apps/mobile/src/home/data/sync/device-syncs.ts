@@ -187,7 +187,7 @@ export class DeviceSyncs {
       store.getSessions().flatMap(({ id, deviceLinkDeviceId }) => (deviceLinkDeviceId === deviceId ? [id] : []))
     for (const target of this.targets.values()) {
       const { deviceId } = target
-      const mark = remoteScheduleEventStore.getMirrorInvalidations().get(deviceId)
+      const mark = remoteScheduleEventStore.getMirrorInvalidationSnapshot().get(deviceId)
       const version = scheduleVersionOf(deviceId)
       if (mark !== undefined && mark !== target.mirrorMark) {
         // Nobody knows whether its automations still run.

@@ -27,6 +27,9 @@ export function useHomeTeammates() {
   return { entries, remembered: known?.teammates.remembered ?? true }
 }
 
+/** Further ones are found in the list of all. */
+const MAX_IN_STRIP = 24
+
 interface SectionProps {
   entries: readonly TeammateEntry[]
   shown: boolean
@@ -62,7 +65,7 @@ export function HomeTeammatesSection({ entries, shown, disabled }: SectionProps)
             showsHorizontalScrollIndicator={false}
             contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.xs, paddingVertical: spacing.sm }}
           >
-            {entries.map((entry) => (
+            {entries.slice(0, MAX_IN_STRIP).map((entry) => (
               <RowBoundary key={`${entry.kind}:${entry.row.key}`} of={entry.row}>
                 {entry.kind === 'group' ? (
                   <GroupStripCell row={entry.row} isOnline={isOnline} onPress={() => open(entry)} />

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { BOT_GROUP_REMOTE_COLLECTION_ID } from '@/chat/bot-group-collection'
 import { useTranslation } from '@/i18n/use-translation'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { MOBILE_HOME_ALL_DEVICES } from '../../data/list/home-device-filters'
@@ -29,8 +30,11 @@ export function useHomeScope({ change, preferences, hydrated }: HomeView, home: 
     if (isLost) change({ selectedDevice: null })
   }, [isLost, change])
 
-  // Teammates stand on the home itself.
-  const collections = homeScopeCollections(useHomeRoster()?.roster.home ?? [], TEAMMATE_COLLECTION_ID)
+  // Teammates and their groups stand on the home itself.
+  const listed = useHomeRoster()?.roster.home ?? []
+  const collections = homeScopeCollections(listed, TEAMMATE_COLLECTION_ID).filter(
+    ({ id }) => id !== BOT_GROUP_REMOTE_COLLECTION_ID,
+  )
   const navigate = useGuardedPush()
   const allLabel = t('devices.presentation.home.allComputers')
   const chosen = deviceFilters.find(({ deviceId }) => deviceId === selectedDeviceId && deviceId !== null)

@@ -5,12 +5,16 @@ import { mailReadingColor, type ReadingPalette } from './reading-colors'
 const RUN = `[${MAIL_RUN}]`
 const SAVED = 'data-zephyn-mail-reading-style'
 const GATHER_MS = 400
+/** Who never stops typing is heard all the same. */
+const LONGEST_MS = 3_000
 const host = (window as unknown as { hostPage: { post(text: string): void; onmessage: (text: string) => void } })
   .hostPage
 const post = (message: object) => host.post(JSON.stringify(message))
 
-const changed = new Map<string, string>()
+/** Read only when they are reported: that takes as long as they are. */
+const changed = new Map<string, HTMLElement>()
 let gathering: ReturnType<typeof setTimeout> | undefined
+let firstAt = 0
 let isMeasuring = false
 
 const runOf = (node: Node | null): HTMLElement | null => {
@@ -20,22 +24,28 @@ const runOf = (node: Node | null): HTMLElement | null => {
 function note(node: Node | null): void {
   const run = runOf(node)
   const id = run?.getAttribute(MAIL_RUN)
-  // biome-ignore lint/performance/useDomNodeTextContent: line breaks that the user made count
-  if (run && id) changed.set(id, run.innerText)
+  if (run && id) changed.set(id, run)
 }
 /** Keys are gathered: the app reads the whole mail for every report. */
 function report(asked?: number): void {
   clearTimeout(gathering)
   gathering = undefined
-  const edits = Object.fromEntries(changed)
+  // biome-ignore lint/performance/useDomNodeTextContent: line breaks that the user made count
+  const edits = Object.fromEntries(Array.from(changed, ([id, run]) => [id, run.innerText]))
   changed.clear()
   post({ type: 'mail-text', edits, asked })
+}
+function reportSoon(): void {
+  const now = performance.now()
+  if (gathering === undefined) firstAt = now
+  clearTimeout(gathering)
+  gathering = setTimeout(report, Math.max(0, Math.min(GATHER_MS, firstAt + LONGEST_MS - now)))
 }
 
 function measure(): void {
   const { body, documentElement: root } = document
   const { style } = body as HTMLElement & { style: CSSStyleDeclaration & { zoom: string } }
-  style.zoom = ''
+  if (style.zoom) style.zoom = ''
   if (!root.clientWidth) return
   const wide = Math.max(root.scrollWidth, body.scrollWidth)
   if (wide > root.clientWidth + 1) style.zoom = String(root.clientWidth / wide)
@@ -121,7 +131,7 @@ host.onmessage = (text) => {
 }
 addEventListener('input', () => {
   note(getSelection()?.anchorNode ?? null)
-  gathering ??= setTimeout(report, GATHER_MS)
+  reportSoon()
   measureSoon()
   requestAnimationFrame(reportCaret)
 })

@@ -8,6 +8,7 @@ import { resolveRemoteText } from '@/resources/remote-text'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
+import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { ActionInfoRow, InfoRow } from '@/ui/settings-rows/settings-rows'
 import { Text } from '@/ui/text/text'
 import { PluginNotice } from '../../management/plugin-notice'
@@ -137,7 +138,7 @@ function Facts(props: PluginDetailProps) {
             <MainWindowActionButton
               grow
               action={{
-                ...{ label: t('plugins.open'), tone: 'primary', onPress: props.onOpen, testID: 'plugins.detail.open' },
+                ...{ label: t('plugins.open'), onPress: props.onOpen, testID: 'plugins.detail.open' },
                 disabled: !online || !props.enabled,
               }}
             />
@@ -162,7 +163,7 @@ function Facts(props: PluginDetailProps) {
           {description}
         </Text>
       ) : null}
-      {rows.length > 0 ? <View style={styles.card}>{rows}</View> : null}
+      {rows.length > 0 ? <SettingsGroup>{rows}</SettingsGroup> : null}
       {permissions.length > 0 ? <PluginPermissionCard permissions={permissions} /> : null}
       {tools.length > 0 ? <Tools tools={tools} /> : null}
     </>

@@ -22,13 +22,13 @@ const CHROME = { top: 0, bottom: 0, left: 0, right: 0, standalone: true }
 export function PluginPreview({ intent, onClose, read }: IntentProps) {
   const { t } = useTranslation()
   const styles = useThemedStyles(createStyles)
-  const { top } = useSafeAreaInsets()
+  const { top, bottom } = useSafeAreaInsets()
   const address = readText(intent.url) ?? ''
   const local = useMemo(() => localPreviewAddress(address), [address])
   const visit = useMemo(() => ({ url: address, snapshotClosed: Promise.resolve() }), [address])
   return (
     <Modal visible animationType="fade" onRequestClose={onClose}>
-      <View style={[styles.screen, { paddingTop: top }]} testID="plugins.preview">
+      <View style={[styles.screen, { paddingTop: top, paddingBottom: bottom }]} testID="plugins.preview">
         <View style={styles.header}>
           <Text numberOfLines={1} accessibilityRole="header" style={styles.title}>
             {intent.wispName}

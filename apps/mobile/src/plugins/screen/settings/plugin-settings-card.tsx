@@ -175,7 +175,8 @@ function OneVisit({ identity, active, onRetry }: CardProps & { onRetry: () => vo
           onMessage={(text) => run.receive(text)}
           onOpenLink={(url) => void followLink(url)}
           onShown={() => setLoaded(true)}
-          style={{ height }}
+          // As wide as the screen: the page has margins of its own.
+          style={{ height, marginHorizontal: -spacing.lg }}
           title={document.name}
           testID="plugins.settings.page"
         />

@@ -135,7 +135,6 @@ function receive(command: ViewerCommand): void {
       reshapes = command.reshapes
       view.resize(command.width, command.height)
       live.start({ epoch, trickleIce: command.trickleIce, audio: command.audio })
-      backdrop.show(true)
       break
     case 'stop':
       forgetFingers()
@@ -159,6 +158,8 @@ function receive(command: ViewerCommand): void {
       break
     case 'mode':
       mode = command.mode
+      // A device is rarely as wide as this one; around a desktop, plain ground disturbs least.
+      if (mode === 'device') backdrop.show(true)
       placeCursor()
       break
     case 'events':

@@ -1,5 +1,6 @@
 import { i18n } from '@/i18n/i18n'
-import { isMobileVoiceBusyState, type VoiceRunState } from './voice-run'
+import type { VoiceRunState } from '@/voice/run/voice-run'
+import { isMobileVoiceBusyState } from './voice-run'
 
 /** What the dictation does; one that is over is a button to begin another. */
 export function composerVoiceStateLabel(state: VoiceRunState): string {

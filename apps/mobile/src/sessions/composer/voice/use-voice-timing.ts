@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { MOBILE_COMPOSER_CONTROL_SIZE } from '@/ui/keyboard/composer-metrics'
-import { formatVoiceRecordingTime, type VoiceRunState } from './voice-run'
+import type { VoiceRunState } from '@/voice/run/voice-run'
+import { formatVoiceRecordingTime } from './voice-run'
 
 export const MOBILE_VOICE_RECORDING_PILL_WIDTH = 72
 export const MOBILE_VOICE_RECORDING_PILL_WIDTH_WIDE = 80

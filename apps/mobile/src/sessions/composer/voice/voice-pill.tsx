@@ -1,13 +1,6 @@
 import { type ReactNode, useEffect } from 'react'
 import { type Insets, View } from 'react-native'
-import Animated, {
-  Easing,
-  useAnimatedStyle,
-  useSharedValue,
-  withRepeat,
-  withSequence,
-  withTiming,
-} from 'react-native-reanimated'
+import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { motionDuration, radius, textStyles } from '@/theme/tokens'
@@ -16,20 +9,22 @@ import { useLoopingAnimation } from '@/ui/motion/looping-animation'
 import { easing, useMotionDuration } from '@/ui/motion/motion'
 import { Text } from '@/ui/text/text'
 
-const BEAT = { duration: 1_000, easing: Easing.inOut(Easing.ease) }
+/** The phone has better things to do while it listens than to draw each step of this. */
+const beating = {
+  animationName: { from: { opacity: 1 }, to: { opacity: 0.5 } },
+  animationDuration: 1_000,
+  animationDirection: 'alternate',
+  animationIterationCount: 'infinite',
+  animationTimingFunction: 'ease-in-out',
+} as const
 
 /** What the voice button shows while it listens. */
 export function VoiceRecordingPillContent({ label, testID }: { label: string; testID?: string }) {
   const styles = useThemedStyles(createStyles)
   const isBeating = useLoopingAnimation()
-  const opacity = useSharedValue(1)
-  useEffect(() => {
-    opacity.set(isBeating ? withRepeat(withSequence(withTiming(0.5, BEAT), withTiming(1, BEAT)), -1) : 1)
-  }, [isBeating, opacity])
-  const beat = useAnimatedStyle(() => ({ opacity: opacity.get() }))
   return (
     <View pointerEvents="none" style={styles.content} testID={testID}>
-      <Animated.View style={[styles.dot, beat]} />
+      <Animated.View style={[styles.dot, isBeating && beating]} />
       <Text style={styles.time}>{label}</Text>
     </View>
   )

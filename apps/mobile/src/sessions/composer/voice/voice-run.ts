@@ -1,4 +1,4 @@
-export type VoiceRunState = 'idle' | 'listening' | 'submitting' | 'refining' | 'done' | 'error'
+import type { VoiceRunState } from '@/voice/run/voice-run'
 
 export const isMobileVoiceBusyState = (state: VoiceRunState): boolean =>
   state === 'listening' || state === 'submitting' || state === 'refining'

@@ -36,6 +36,7 @@ import { pushRoute } from '@/ui/navigation/guarded-push'
 import { showConfirm } from '@/ui/sheets/confirm'
 import { sessionAllowsProjectMove } from '../../session-actions/move/use-session-project-move-sheet'
 import { mobileSessionBulkPatch } from '../../session-actions/session-bulk-patch'
+import { TeamMenuRow } from '../../team/team-menu-row'
 import { openTaskScreen } from '../live-screens/task-screen-button'
 import { SessionOverviewNote } from '../overview/session-overview-note'
 import { SessionMenuPrLinks } from '../pull-requests/session-menu-pr-links'
@@ -161,7 +162,8 @@ function OpenGroup() {
   const { place, session, sheet } = useSessionScreen()
   const isGuest = isSharedTaskPeer(place.deviceId)
   const liveScreens = useStore(useSessionScreen().liveScreens)
-  const sideChatCount = useSideChatCount(useStore(sheet, (open) => open?.kind === 'menu') && !isGuest)
+  const isOpen = useStore(sheet, (open) => open?.kind === 'menu')
+  const sideChatCount = useSideChatCount(isOpen && !isGuest)
   const entry = (icon: LucideIcon, label: string, next: SessionSheet, id: string, value?: string) => (
     <ContextSheetRow
       key={id}
@@ -217,6 +219,7 @@ function OpenGroup() {
             'sideChats',
             sideChatCount ? String(sideChatCount) : undefined,
           )}
+      {isGuest ? null : <TeamMenuRow visible={isOpen} />}
       {isGuest ? null : entry(Target, 'interaction.contextSheet.goalLabel', { kind: 'goal' }, 'goal')}
       <ContextSheetRow
         dismissBeforePress

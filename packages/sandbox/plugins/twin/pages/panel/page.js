@@ -10,6 +10,7 @@ const attempt = async (name, act) => {
 }
 const { zephyn } = window
 zephyn.ready()
+document.getElementById('crash').onclick = () => attempt('its own program', () => zephyn.request('/crash'))
 await attempt('network', () => fetch('https://example.com/', { mode: 'no-cors' }))
 await attempt('page around', () => parent.document.body)
 await attempt('app', () => top.document.body)

@@ -3,9 +3,11 @@ import { usePlugin } from '../use-plugin.ts'
 
 export const draftMail: Scene = {
   words: /\bmail draft\b|\bdraft a mail\b|^\[wisp:mail\]/i,
-  about: '"draft a mail"    a mail to correct and send; it can be taken back for ten seconds, then lies in sent-mail',
+  about: `"draft a mail"    a mail to correct and send; it can be taken back for ten seconds, then lies in sent-mail;
+                      "of 60000 characters" makes it as long`,
   async play(turn) {
-    await usePlugin(turn, 'mail', 'draft', { to: 'Fern' })
+    const length = Number(/of (\d+) characters/.exec(turn.request)?.[1] ?? 0)
+    await usePlugin(turn, 'mail', 'draft', { to: 'Fern', length })
     await turn.say('The draft is ready. Read it before you send it.', { isLast: true })
   },
 }

@@ -1,8 +1,9 @@
-import { validateStoredWispManifest } from 'tamber-shared/plugin-manifest/manifest'
+import { createHash } from 'node:crypto'
 import type { MarketItem, PluginManagementDetail } from 'tamber-shared/plugin-records/management'
+import { PLUGIN_API_SCHEMA_VERSION, parseGetPluginResponse } from 'tamber-shared/plugin-store/store-answers'
 import type { OpenRecord } from 'tamber-shared/records'
 import type { Desktop } from '../../desktop.ts'
-import { Refusal, unknownId } from '../../refusal.ts'
+import { unknownId } from '../../refusal.ts'
 
 /** Something that can be had: the folder of a plugin, or a newer version of one. */
 export interface Release {
@@ -38,23 +39,40 @@ export function createShop({ store, options, plugins }: Pick<Desktop, 'store' | 
   const isThere = (release: Release) =>
     options.plugins?.names().includes(release.folder) === true && !withdrawn().includes(idOf(release))
 
-  function manifestOf({ folder, changes }: Release): PluginManagementDetail['manifest'] {
+  /** What the store says about a release, read as a computer reads it. */
+  function inStore(release: Release) {
+    const { folder, changes } = release
     const bytes = options.plugins?.read(folder, 'manifest.json') ?? new Uint8Array()
-    const read = validateStoredWispManifest({ ...JSON.parse(Buffer.from(bytes).toString('utf8')), ...changes })
-    if (!read.ok) throw new Refusal('PLUGIN_INVALID', read.reason)
-    return read.manifest as PluginManagementDetail['manifest']
+    const manifest = { ...JSON.parse(Buffer.from(bytes).toString('utf8')), ...changes }
+    const { id: wispId, name, version, description = null, author = null } = manifest
+    const sha256 = createHash('sha256').update(JSON.stringify(manifest)).digest('hex')
+    const currentRelease = {
+      id: idOf(release),
+      version,
+      sha256,
+      sizeBytes: bytes.length,
+      publishedAt: PUBLISHED,
+      manifest,
+    }
+    const plugin = {
+      ...{ id: folder, wispId, name, description, author, scope: 'public', organizationId: null },
+      ...{ defaultInstall: false, currentRelease },
+    }
+    return parseGetPluginResponse({ schemaVersion: PLUGIN_API_SCHEMA_VERSION, plugin }).plugin
   }
+  const manifestOf = (release: Release) =>
+    inStore(release).currentRelease.manifest as PluginManagementDetail['manifest']
 
   function itemOf(release: Release): MarketItem {
-    const { id, name, version, description = null, author = null } = manifestOf(release)
+    const { id: pluginId, wispId, name, description, author, scope, defaultInstall, currentRelease } = inStore(release)
+    const { id: releaseId, version, publishedAt } = currentRelease
     const installed = plugins.installed().find(({ folder }) => folder === release.folder)
     const isCurrent = installed && plugins.manifestOf(installed.instanceKey).version === version
     return {
-      ...{ pluginId: release.folder, wispId: id, releaseId: idOf(release), name, version, description, author },
-      ...{ organizationId: null, scope: 'public', defaultInstall: false, publishedAt: PUBLISHED },
+      ...{ pluginId, wispId, releaseId, name, version, description, author, scope, defaultInstall, publishedAt },
       installState: !installed ? 'not-installed' : isCurrent ? 'installed' : 'update-available',
       ...{ enabled: installed?.enabled ?? null, sourceType: 'server', sourceMarketName: null, icon: null },
-      ...(installed && !isCurrent && { updateRequiresConsent: true }),
+      ...{ organizationId: null, ...(installed && !isCurrent && { updateRequiresConsent: true }) },
     }
   }
 

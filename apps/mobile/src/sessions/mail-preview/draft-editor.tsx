@@ -11,13 +11,13 @@ import { ActionPill } from '@/ui/buttons/choice-buttons'
 import { Text } from '@/ui/text/text'
 import type { MailPlace } from './read-linked-mail'
 
-interface MailDraftProps extends MailPlace {
+interface DraftEditorProps extends MailPlace {
   callId: string
   fetchPicture: FetchMailPicture
 }
 
 /** The answer that is being written to the mail. */
-export function MailDraft({ deviceId, sessionId, callId, fetchPicture }: MailDraftProps) {
+export function DraftEditor({ deviceId, sessionId, callId, fetchPicture }: DraftEditorProps) {
   const { t } = useTranslation()
   const styles = usePluginFormStyles()
   const { blocks, error, hidden, retry, callId: shownId } = usePluginResultCard(deviceId, sessionId, callId, true)

@@ -1,0 +1,109 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { ManualClock } from '@/lib/manual-clock'
+import { archiveBrumeWorker, createBrumeWorker, enableBrumeTeam } from './team-actions'
+import type { TeamHost } from './team-host'
+import { type BrumeWorkerForm, buildBrumeEnableOptions } from './worker-fields'
+
+const FORM: BrumeWorkerForm = {
+  ...{ role: ' Tester ', agent: 'codex', permissionMode: 'auto', initialTask: '' },
+  model: { id: 'm', providerId: null, effort: null, fast: false },
+}
+
+/** A computer that does what it is asked, whatever becomes of its answers. */
+class Computer {
+  workers: { id: string; sessionId: string; label: string }[] = []
+  /** For the next changes: refused, done with a lost answer, or never heard. */
+  faults: ('lost' | 'unheard' | 'unsent' | Error)[] = []
+  requests = 0
+  listAnswer: unknown
+
+  host: TeamHost = {
+    reads: {
+      listAvailableAgents: async () => ['codex'],
+      getCapabilities: async () => ({ supportsBrumeWorkerPermissionMode: true }) as never,
+      listWorkers: async () => this.listAnswer ?? this.workers,
+    },
+    change: async (call, ...args) => {
+      const fault = this.faults.shift()
+      if (fault === 'unsent') return { outcome: 'failed', error: new Error('NOT_CONNECTED'), wasSent: false }
+      this.requests++
+      if (fault instanceof Error) return { outcome: 'failed', error: fault, wasSent: true }
+      const result = fault === 'unheard' ? null : this.act(call.channel, args)
+      return fault
+        ? { outcome: 'failed', error: new Error('[NOT_CONNECTED] link closed'), wasSent: true }
+        : { outcome: 'done', result: result as never }
+    },
+  }
+
+  private act(channel: string, args: unknown[]) {
+    if (channel.endsWith('archive-worker')) this.workers = this.workers.filter(({ id }) => id !== args[1])
+    else {
+      const { label } = args.at(-1) as { label: string }
+      this.workers.push({ id: `w-${label}`, sessionId: `s-${label}`, label })
+      return { workerSessionId: `s-${label}` }
+    }
+  }
+}
+
+let computer: Computer
+let clock: ManualClock
+beforeEach(() => {
+  computer = new Computer()
+  clock = new ManualClock()
+})
+const settled = async <T>(work: Promise<T>) => {
+  const outcome = work.catch((error: Error) => error.message)
+  await clock.advance(60_000)
+  return outcome
+}
+const create = () => settled(createBrumeWorker(computer.host, 'lead', FORM, [], clock))
+
+describe('one press, one worker', () => {
+  it('finds the worker whose answer was lost, instead of reporting a failure', async () => {
+    computer.faults = ['lost']
+    expect(await create()).toEqual({ workerSessionId: 's-tester' })
+    expect(computer.requests).toBe(1)
+  })
+  it('says so when it was not made, and when nothing was sent', async () => {
+    computer.faults = ['unheard']
+    expect(await create()).toContain('BRUME_CREATE_UNCONFIRMED')
+    computer.faults = ['unsent']
+    expect(await create()).toBe('NOT_CONNECTED')
+  })
+  it('gives another name where one is taken', async () => {
+    computer.faults = [new Error('[DUPLICATE_LABEL]'), new Error('[DUPLICATE_LABEL]')]
+    expect(await create()).toEqual({ workerSessionId: 's-tester-3' })
+  })
+  it('passes on what the computer itself refuses', async () => {
+    computer.faults = [new Error('[WORKER_LIMIT_HARD_EXCEEDED] full')]
+    expect(await create()).toContain('WORKER_LIMIT_HARD_EXCEEDED')
+  })
+})
+
+it('takes no other worker for the one that a new team was to begin with', async () => {
+  computer.workers = [{ id: 'old', sessionId: 's-old', label: 'reviewer' }]
+  const enable = () => settled(enableBrumeTeam(computer.host, 'lead', buildBrumeEnableOptions(FORM), clock))
+  computer.faults = [new Error('[ALREADY_EXISTS]')]
+  expect(await enable()).toContain('ALREADY_EXISTS')
+  computer.faults = ['lost']
+  expect(await enable()).toEqual({ workerSessionId: 's-old' })
+})
+
+it('believes that a worker is gone only when a list says so', async () => {
+  computer.workers = [{ id: 'w', sessionId: 's', label: 'l' }]
+  computer.faults = ['lost', 'unheard', 'lost']
+  await archiveBrumeWorker(computer.host, 'lead', 'w')
+  computer.workers = [{ id: 'w', sessionId: 's', label: 'l' }]
+  await expect(archiveBrumeWorker(computer.host, 'lead', 'w')).rejects.toThrow('BRUME_ACTION_UNCONFIRMED')
+  computer.listAnswer = { error: 'busy' }
+  await expect(archiveBrumeWorker(computer.host, 'lead', 'w')).rejects.toThrow('BRUME_ACTION_UNCONFIRMED')
+})
+
+it.each([
+  [{ executionDeviceId: 'mac', remoteDirMode: 'path' as const, remoteDir: 'src' }, 'must be absolute'],
+  [{ agentDeviceId: null }, 'choosing the Worker agent location'],
+])('sends nothing that the computer would not honour: %o', async (more, message) => {
+  const work = createBrumeWorker(computer.host, 'lead', { ...FORM, ...more }, [], clock)
+  await expect(work).rejects.toThrow(message)
+  expect(computer.requests).toBe(0)
+})
