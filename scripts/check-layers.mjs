@@ -12,7 +12,17 @@ const GROUND = ['platform', 'lib', 'ui', 'theme', 'i18n']
 /** Who stands on whom: a feature, or a room of one, imports only what is named before it. Tests may look further. */
 const FEATURES = [
   ...['labels', 'auth', 'device-link', 'models', 'resources'],
-  ...['files/transfers', 'files/kinds', 'files/lightbox', 'plugins', 'sharing', 'skein', 'invitations', 'voice'],
+  ...[
+    'files/transfers',
+    'files/kinds',
+    'files/lightbox',
+    'plugins',
+    'sharing',
+    'skein',
+    'invitations',
+    'incoming-shares',
+    'voice',
+  ],
   ...[
     'sessions',
     'files',
@@ -20,8 +30,8 @@ const FEATURES = [
     'chat',
     'companions',
     'remote-desktop',
-    'share',
     'home',
+    'share',
     'settings',
     'widgets',
     'dev',

@@ -28,6 +28,8 @@ const ICONS = {
   splash: { size: 512, share: 0.9 },
   'splash-dark': { size: 512, share: 0.9, ...DARK },
   notification: { size: 96, share: 0.9, ink: '#FFFFFF', accent: '#FFFFFF' },
+  // For the app that a browser installs.
+  '../public/icon': { size: 512, share: 0.56, paper: PAPER },
   favicon: { size: 64, share: 0.7, paper: PAPER, corner: 22 },
 }
 
@@ -43,5 +45,5 @@ await main(async () => {
     await page.close()
   }
   await browser.close()
-  console.log(`${Object.keys(ICONS).length} pictures in apps/mobile/assets`)
+  console.log(`${Object.keys(ICONS).length} pictures in apps/mobile`)
 })

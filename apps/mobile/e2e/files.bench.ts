@@ -1,10 +1,11 @@
-import { mkdir, open, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, open, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Browser, Page } from '@playwright/test'
+import type { Page } from '@playwright/test'
 import { afterAll, beforeAll, it } from 'vitest'
 import { pdf } from '../../../packages/sandbox/src/host/seeds/samples/documents.ts'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
 import { reportFigure } from '../testing/figures'
+import { memoryOf } from './browser-memory'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
@@ -86,20 +87,6 @@ it('shows the first of 500 pages like that of five', async () => {
     ...{ unit: '×', goal: '≤ 1.5' },
   })
 })
-
-/** What all processes of the browser hold of this machine's memory for themselves. */
-async function memoryOf(browser: Browser): Promise<number> {
-  const devTools = await browser.newBrowserCDPSession()
-  const { processInfo } = await devTools.send('SystemInfo.getProcessInfo')
-  await devTools.detach()
-  const own = await Promise.all(
-    processInfo.map(async ({ id }) => {
-      const status = await readFile(`/proc/${id}/status`, 'utf8').catch(() => '')
-      return Number(/^RssAnon:\s+(\d+)/m.exec(status)?.[1] ?? 0)
-    }),
-  )
-  return own.reduce((sum, kilobytes) => sum + kilobytes, 0) / 1_024
-}
 
 it.runIf(process.platform === 'linux')('shares a gibibyte with the memory that ten mebibytes take', async () => {
   const { page, folder, browser } = phone

@@ -56,3 +56,14 @@ test('a bot answers when its computer is there again', async ({ page, world }) =
   await world.control.startComputer(laptop?.deviceId ?? '')
   await expect(page.getByTestId(/^botGroup\.message\./)).toHaveCount(2, { timeout: 20_000 })
 })
+
+for (const name of ['Garden Club', 'Potting Shed'])
+  test(`bots carry out a plan step by step, and a failed step again: ${name}`, async ({ page, world }) => {
+    await signInByEmail(page, world)
+    await page.getByRole('button', { name: new RegExp(`^${name}`) }).click()
+    await send(page, '@Fern Make a risky plan')
+    await page.getByTestId('botGroup.plan.start').click()
+    for (const next of ['continue', 'retry', 'continue', 'continue'])
+      await page.getByTestId(`botGroup.followUp.${next}`).click()
+    await expect(page.getByTestId('botGroup.plan.finalNote')).toBeVisible()
+  })

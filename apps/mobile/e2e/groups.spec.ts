@@ -13,11 +13,14 @@ async function openGardenClub(page: Page): Promise<void> {
   await expect(said(page, 'Who is here on Saturday?')).toBeVisible()
 }
 
-/** Grace in a browser of her own, on her way to `path`. */
+/** Grace in a browser of her own, at `path`. */
 async function graceAt(browser: Browser, world: World, path: string): Promise<Page> {
   const page = await (await browser.newContext({ baseURL: world.origin })).newPage()
-  await page.goto(path)
+  await page.goto('/')
   await passSignIn(page, world, 'grace@example.com')
+  await page.getByText('Personal account').click()
+  await expect(page.getByTestId('devices.screen')).toBeVisible()
+  await page.goto(path)
   return page
 }
 
@@ -103,8 +106,9 @@ test('a plan is started, a step goes to another bot, and a failed one is tried a
   await page.getByTestId('botGroup.plan.start').click()
   await page.getByRole('button', { name: 'Continue' }).click()
   await page.getByRole('button', { name: 'Try this step again' }).click()
-  while (!(await page.getByTestId('botGroup.planEnd').isVisible())) {
-    const next = page.getByRole('button', { name: 'Continue' })
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await expect(page.getByTestId('botGroup.plan')).toContainText('All done')
+})
     await expect(next.or(page.getByTestId('botGroup.planEnd'))).toBeVisible()
     if (await next.isVisible()) await next.click()
   }
@@ -171,7 +175,10 @@ test('a group whose creation lost its answer exists once, and opens', async ({ p
   await signInByEmail(page, world)
   await page.getByTestId('home.teammates.menuButton').click()
   const [laptop] = (await control.computers()).filter(({ accountId }) => accountId === 'ada')
-  await page.getByText(laptop?.name ?? '', { exact: true }).last().click()
+  await page
+    .getByText(laptop?.name ?? '', { exact: true })
+    .last()
+    .click()
   await page.getByTestId('botGroup.create.name').fill('Compost')
   for (const bot of ['Fern', 'Moss']) await page.getByTestId('botGroup.create.bots').getByText(bot).click()
   await control.hangAfterNextCall(laptop?.deviceId ?? '', 'tamber:remote-resources:invoke')

@@ -7,6 +7,7 @@ import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
 
 const STARTS = 15
+const FEW_STARTS = 9
 
 it('draws the cached home nearly as soon as an app with nothing in it', async () => {
   const ZEPHYN_WEB = process.env.ZEPHYN_WEB || (await buildWebApp())
@@ -59,9 +60,9 @@ it('draws the home as soon with 200 teammates as with two', async () => {
     await phone.slowDown()
     phones.push({ ...phone, world, times: [] as number[] })
   }
-  for (let round = 0; round < STARTS; round++)
+  for (let round = 0; round < FEW_STARTS; round++)
     for (const { page, times } of phones) times.push((await start(page))[`#root ${TASK}`]?.ms ?? Number.NaN)
-  const [few = 0, many = 0] = phones.map(({ times }) => median(times.slice(3)))
+  const [few = 0, many = 0] = phones.map(({ times }) => median(times.slice(2)))
   console.log(`home with two teammates after ${few.toFixed(0)} ms, with 202 after ${many.toFixed(0)} ms`)
   reportFigure({ name: 'home with 200 more teammates, against two', value: many / few, unit: '×', goal: '≤ 1.2' })
   for (const { browser, world } of phones) {

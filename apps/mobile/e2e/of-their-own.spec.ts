@@ -20,6 +20,7 @@ test('what ran by the clock shows by itself, and is read for good once it was op
   const task = taskOf(page, 'Dew point')
   // The agent's sign, and the mark of what nobody has seen.
   const signs = task.getByRole('img')
+  await expect(task).toContainText('thirsty stands in')
   await expect(signs).toHaveCount(2)
   await task.click()
   await expect(shownMessages(page).getByText('What is thirsty?')).toBeVisible()
@@ -64,7 +65,7 @@ test('a teammate is met once it is set up, and followed where its computer goes 
   await world.control.changeTeammate(deviceId, 'moss', { moves: true })
   await expect(shownMessages(page).getByText('Let us go on here.')).toBeVisible()
   await world.control.changeTeammate(deviceId, 'moss', { leaves: true })
-  await expect(page.getByTestId('remoteResource.notice')).toBeVisible()
+  await expect(page.getByText('Let us go on here.')).toBeHidden()
   await world.control.stopComputer(deviceId)
   await page.goto('/')
   await expect(strip(page).getByRole('button', { name: /^Fern/ })).toBeVisible()
@@ -101,8 +102,12 @@ test('a linked mail opens among its others, and an answer to it begins with its 
   await signInByEmail(page, world)
   await taskOf(page, 'Explain the watering rules').click()
   await send(page, 'Show the mail thread')
-  await shownMessages(page).getByRole('link').last().click()
   const screen = page.getByTestId('mailPreview.screen')
+  // A computer that is slow to answer gives the link to the browser.
+  await expect(async () => {
+    await shownMessages(page).getByRole('link').last().click()
+    await expect(screen).toBeVisible({ timeout: 5_000 })
+  }).toPass()
   await expect(screen.frameLocator('iframe').getByText('The bill is attached.')).toBeVisible()
   await expect(screen.getByRole('button', { name: 'Show more mails: 4' })).toBeVisible()
   await expect(screen.getByText('bill-48.pdf')).toBeVisible()

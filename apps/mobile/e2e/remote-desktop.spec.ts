@@ -108,22 +108,25 @@ test('the computer is heard from afar, and in order again at the desk afterwards
   await expect.poll(desk).toMatchObject({ isMuted: true })
   await page.getByTestId('remoteDesktop.closePanel').click()
 
-  // The pointer to the chimes, then the button under the thumb.
-  await page.mouse.move(...(await placeOf(760, 700)))
-  const loudness = frame.locator('#sound').evaluate(async (sound: HTMLAudioElement) => {
+  const hearing = await frame.locator('#sound').evaluateHandle((sound: HTMLAudioElement) => {
     const context = new AudioContext()
     const analyser = context.createAnalyser()
     context.createMediaStreamSource(sound.srcObject as MediaStream).connect(analyser)
     const samples = new Float32Array(analyser.fftSize)
-    for (;;) {
+    const heard = { loudest: 0 }
+    setInterval(() => {
       analyser.getFloatTimeDomainData(samples)
-      const loudest = Math.max(...samples.map(Math.abs))
-      if (loudest > 0.02) return loudest
-      await new Promise(requestAnimationFrame)
-    }
+      heard.loudest = Math.max(heard.loudest, ...samples)
+    }, 20)
+    return heard
   })
-  await frame.getByRole('button', { name: 'Left mouse button' }).click()
-  expect(await loudness).toBeGreaterThan(0)
+  // The pointer to the chimes, then the button under the thumb.
+  const ring = async () => {
+    await page.mouse.move(...(await placeOf(760, 700)))
+    await frame.getByRole('button', { name: 'Left mouse button' }).click()
+    return hearing.evaluate(({ loudest }) => loudest)
+  }
+  await expect.poll(ring).toBeGreaterThan(0.02)
 
   // Where the video's way breaks, still pictures follow until it is there again.
   await world.control.setScreen(deviceId, { cutsVideo: true })

@@ -7,7 +7,7 @@ test('a reviewer joins the task, reports, can be visited, and goes home', async 
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   const openTeam = async () => {
     await page.getByTestId('session.controlsToggle').filter({ visible: true }).click()
-    await page.getByTestId("session.menu.team").click({ timeout: 30_000 })
+    await page.getByTestId('session.menu.team').click({ timeout: 30_000 })
   }
   await openTeam()
   await page.getByTestId('collab.createWorkerRow').click()

@@ -133,7 +133,8 @@ A new catalogue of models, or a bad one (older, damaged, huge, endless, silent):
 
 Plugins have pages, settings and a shop. "Garden notes" asks before it is installed, the new "Water meter" wants the
 microphone, and "Soil probe" is withdrawn once somebody reads about it. The meter's twin tries to leave its page; its
-button "Crash" ends its program. On Ada's second computer the calendar has crashed too often. Lost on the way:
+button "Crash" ends its program. On Ada's second computer the calendar has crashed too often. SANDBOX_PLUGINS=<folder>
+adds plugins of your own, a folder each as in packages/sandbox/plugins. Lost on the way:
   npm run -w sandbox steer delayNextAnswer <computer> tamber:remote-resources:invoke 60000
   npm run -w sandbox steer hangComputer <computer> 10000
 

@@ -12,6 +12,7 @@ import {
 import { SOCKET_AUTH_REFUSED } from 'tamber-shared/socket-auth'
 import { createAccountDeletions } from './cloud/account-deletion.ts'
 import { accountSessionRoutes } from './cloud/account-sessions.ts'
+import { anotherAppRoutes } from './cloud/another-app.ts'
 import { authorizeRoutes } from './cloud/authorize-pages.ts'
 import { captchaRoutes } from './cloud/captcha-page.ts'
 import { createChatService } from './cloud/chat/chat-service.ts'
@@ -185,6 +186,7 @@ async function assemble(
   router.add(accountSessionRoutes(identity))
   router.add(authorizeRoutes(identity, signIn))
   router.add(captchaRoutes(signIn.captchas))
+  router.add(anotherAppRoutes())
   router.add(deletions.routes())
   router.add(deviceDirectoryRoutes(identity, devices, relay))
   router.add(deviceIdentityRoutes(state, identity))

@@ -30,12 +30,10 @@ const KINDS: Record<string, string> = {
   ...{ to: 'recipients', cc: 'recipients', bcc: 'recipients' },
 }
 
-/** With `length`, the catalogue goes along: about so many characters. */
+const LINE = '<p style="margin:0 0 12px;font-family:Georgia,serif;color:#203020;line-height:1.5">'
+/** With `length`, the catalogue goes along: its source has about so many characters. */
 export function firstDraft(day: string, picture: string, length = 0): Record<string, string> {
-  const bags = Array.from(
-    { length: Math.ceil(length / 60) },
-    (_, at) => `<p>Bag ${at + 1}: ${'poppy seeds, '.repeat(4)}</p>`,
-  )
+  const bags = Array.from({ length: Math.floor(length / 100) }, (_, at) => `${LINE}Bag ${at + 1}</p>`)
   const sprout: Attachment = {
     ...{ key: 'sprout', filename: 'sprout.png', mimeType: 'image/png' },
     ...{ contentId: SPROUT, previewUrl: picture },

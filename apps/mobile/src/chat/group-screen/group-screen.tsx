@@ -34,7 +34,13 @@ import { GroupSheets } from '../settings/group-sheets'
 import { GroupHeader } from './group-header'
 import { GroupMessages } from './group-messages'
 import { botGroupRouteKey, groupRouteParam } from './group-route'
-import { type GroupPlace, GroupScreenContext, type GroupScreenState, useFollowable, useGroupScreen } from './group-screen-context'
+import {
+  type GroupPlace,
+  GroupScreenContext,
+  type GroupScreenState,
+  useFollowable,
+  useGroupScreen,
+} from './group-screen-context'
 import { GroupNotThere } from './not-there'
 import { UnsupportedRemoteThread } from './unsupported-thread'
 import { useGroupActions } from './use-group-actions'

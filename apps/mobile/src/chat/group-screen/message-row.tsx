@@ -125,7 +125,8 @@ interface BodyProps {
 function Body({ message, align, mentionContext }: BodyProps) {
   const styles = useThemedStyles(createStyles)
   const ownTint = useUserBubbleTint()
-  const { content, authorKind, id } = message
+  const { content, id, maskAttribution } = message
+  const authorKind = maskAttribution ? 'bot' : message.authorKind
   if (align === 'right')
     return (
       <View style={[styles.bubble, ownTint]} testID="message.userBubble">

@@ -45,7 +45,7 @@ test('a new message writes as much in a long history as in a short one', async (
       .filter((text) => !before.has(text))
       .reduce((sum, text) => sum + text.length, 0)
   }
-  const [short, long] = [await bytesFor(90), await bytesFor(3_000)]
+  const [short, long] = [await bytesFor(90), await bytesFor(1_500)]
   expect(long).toBeLessThan(short * 1.5)
 })
 

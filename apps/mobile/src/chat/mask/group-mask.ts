@@ -4,10 +4,7 @@ import { createStore } from '@/lib/store'
 import { isOlder, type MaskState, type MissedMention, readMaskState, readMissedMention } from './mask-records'
 
 export type MaskAction =
-  | { type: 'save'; settings: object }
-  | { type: 'participate' }
-  | { type: 'resume' }
-  | { type: 'stop' }
+  { type: 'save'; settings: object } | { type: 'participate' } | { type: 'resume' } | { type: 'stop' }
 
 /** Where the mask is kept: at the group's computer, or at the chat service. */
 export interface MaskHost {

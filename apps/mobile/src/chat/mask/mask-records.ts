@@ -1,13 +1,5 @@
 import { compareChatCursors, isChatCursor } from 'tamber-shared/chat-records'
-import {
-  asRecord,
-  readFitting,
-  readFlag,
-  readInteger,
-  readName,
-  readText,
-  type UnknownRecord,
-} from '@/lib/read-record'
+import { asRecord, readFitting, readFlag, readInteger, readName, readText, type UnknownRecord } from '@/lib/read-record'
 import type { Person } from './mask-avatar'
 
 /** The companion that answers in a group while its owner is away. */

@@ -133,7 +133,7 @@ function MentionRow({ mention, isOpen, onToggle, onLocate }: RowProps) {
         <Chevron direction="right" />
       </Touchable>
       {reply && isOpen ? (
-        <View style={styles.line}>
+        <View style={[styles.line, { alignItems: 'flex-start' }]}>
           {reply.companion ? <BotGroupAvatar identity={maskIdentity(reply.companion)} size={20} /> : null}
           <Text style={styles.reply}>{reply.text}</Text>
         </View>

@@ -23,8 +23,7 @@ export function useGroupPersonalMask() {
     return concerns?.id
   })
   const mask = useMemo(() => {
-    const act = async (action: string, input?: object) =>
-      asRecord((await chat.get().act(action, { ...input })).result)
+    const act = async (action: string, input?: object) => asRecord((await chat.get().act(action, { ...input })).result)
     const onComputer: MaskHost = {
       state: async () => (await act('mask'))?.state,
       act: async (action) => (await act('mask', { action }))?.state,

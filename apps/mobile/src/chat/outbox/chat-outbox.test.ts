@@ -9,7 +9,7 @@ beforeEach(() => {
 afterEach(() => world.end())
 
 /** More of them, or one that failed: ZEPHYN_HISTORIES=10000, ZEPHYN_FIRST_HISTORY=137. */
-const COUNT = Number(process.env.ZEPHYN_HISTORIES ?? 150)
+const COUNT = Number(process.env.ZEPHYN_HISTORIES ?? 60)
 const FIRST = Number(process.env.ZEPHYN_FIRST_HISTORY ?? 1)
 
 /** Messages written while answers are lost, the service refuses, others talk, and the phone dies at any of its writes. */

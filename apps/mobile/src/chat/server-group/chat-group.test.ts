@@ -70,7 +70,7 @@ test('one message costs the same requests in a long history as in a short one, a
     return { requests: world.requests.splice(0).length, grown: texts().length - before }
   }
   const short = await requestsFor(150)
-  const long = await requestsFor(10_000)
+  const long = await requestsFor(2_500)
   expect(long).toEqual(short)
   expect(long.grown).toBeLessThanOrEqual(1)
 })

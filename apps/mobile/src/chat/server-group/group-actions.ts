@@ -39,6 +39,8 @@ export function createGroupActions(group: ChatGroup, isFocused: () => boolean) {
 
   async function steerPlan(name: string, input: UnknownRecord): Promise<void> {
     if (!mayAct()) refuse('OWNER_CHANGED')
+    // The news that brought the button may still be on its way.
+    if (!group.hasLoaded) await group.reload('changed')
     const plan = group.held?.page.plans?.find(({ id }) => id === input.planId)
     if (!plan || !group.hasLoaded) return refuse('CHAT_READ_FAILED')
     if (input.expectedRevision !== plan.revision) {

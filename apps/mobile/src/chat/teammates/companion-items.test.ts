@@ -4,7 +4,11 @@ import { companionConversationItems, companionProcessItems, companionTurnContinu
 
 const minute = (at: number) => new Date(at * 60_000).toISOString()
 const says = (key: string, at: number, more: object = {}, agentMeta: object = {}, kind = 'assistant') =>
-  ({ type: 'message', key, message: { kind, body: key, createdAt: minute(at), source: { agentMeta }, ...more } }) as never
+  ({
+    type: 'message',
+    key,
+    message: { kind, body: key, createdAt: minute(at), source: { agentMeta }, ...more },
+  }) as never
 const work = (key: string, children: MessageRenderItem[], more: object = {}): MessageRenderItem => ({
   ...{ type: 'work_group', key, children, isStreaming: false, startedAtMs: 0, durationMs: 10 * 60_000 },
   ...more,

@@ -183,7 +183,8 @@ function deliveredAnswers(items: readonly Item[]): ReadonlySet<Item> {
       isAnswered = false
       if (!message || message.kind !== 'assistant' || message.systemCardType) continue
     } else isAnswered ||= message.turnCompleted === true || phaseOf(message) === 'final_answer'
-    if (isAnswered || message.sourceGroup || message.explicitDelivery || hasRichAnswer(message.body)) delivered.add(item)
+    if (isAnswered || message.sourceGroup || message.explicitDelivery || hasRichAnswer(message.body))
+      delivered.add(item)
   }
   return delivered
 }

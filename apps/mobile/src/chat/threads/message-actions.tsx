@@ -39,9 +39,7 @@ export function BotGroupMessageActions(props: ActionsProps) {
   }[copyState]
   const time = new Date(message.createdAt)
   const options: BotGroupMenuOption[] = [
-    ...(onThread
-      ? [{ id: 'thread', title: t(`groupChat.thread.${message.replyCount ? 'open' : 'create'}`) }]
-      : []),
+    ...(onThread ? [{ id: 'thread', title: t(`groupChat.thread.${message.replyCount ? 'open' : 'create'}`) }] : []),
     ...(onShare && !readOnly
       ? [
           {

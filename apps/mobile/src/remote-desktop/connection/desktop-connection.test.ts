@@ -180,3 +180,40 @@ test('says so when a lost computer may be left unlocked', async () => {
   await connection.close()
   expect(lockFailures()).toBe(1)
 })
+
+test('a computer that cannot record its sound still sends its picture', async () => {
+  const { connection, posted, ops, settle } = connectTo((request) => {
+    if (request.op === 'capabilities') return { ...OFFERED, systemAudio: true, videoSettings: true }
+    if (request.op === 'offer' && request.settings?.audio) throw new CodedError('DESKTOP_AUDIO_UNAVAILABLE')
+  })
+  await settle()
+  expect(posted.find(({ type }) => type === 'init')).toMatchObject({ audio: true })
+  const offer = (attemptId: string) =>
+    connection.handleNews({ type: 'offer', epoch: 'lease 1', attemptId, sdp: 'wish' })
+  offer('first')
+  await settle()
+  expect(posted.at(-1)).toEqual({ type: 'videoSettings', audio: false })
+  expect(connection.state.get().notice).toBe('audioUnavailable')
+  offer('second')
+  await settle()
+  expect(ops('offer').at(-1)).toMatchObject({ settings: { audio: false } })
+})
+
+test('a small window over others keeps the viewing, without control, until it is closed', async () => {
+  const { connection, ops, settle } = connectTo((request) =>
+    request.op === 'capabilities' ? { ...OFFERED, backgroundViewing: true } : undefined,
+  )
+  await settle()
+  const epoch = 'lease 1'
+  connection.handleNews({ type: 'pip', epoch, ready: true, active: true })
+  await settle()
+  connection.suspend()
+  connection.leave()
+  expect(connection.state.get().lease).toMatchObject({ lease: epoch, controlling: false })
+  connection.handleNews({ type: 'pip', epoch, ready: true, active: false })
+  await settle()
+  expect(ops('presentation').map((request) => (request as { enabled: boolean }).enabled)).toEqual([true, false])
+  expect(connection.state.get().lease?.controlling).toBe(true)
+  connection.suspend()
+  expect(connection.state.get()).toMatchObject({ lease: null, failure: 'backgroundDisconnected' })
+})

@@ -8,6 +8,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { showAlert } from '@/platform/device/alerts'
 import { appState } from '@/platform/device/app-state'
+import { isPageLeaving } from '@/platform/screen/page-leaves'
 import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import { showConfirm } from '@/ui/sheets/confirm'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
@@ -97,7 +98,8 @@ export function useDesktopConnection(
     connection.open()
     const unsubscribe = appState.subscribe(() => {
       if (appState.get() === 'active') connection.resume()
-      else connection.suspend()
+      // Whoever loads the page anew comes back at once; for anybody else the computer sees to itself.
+      else if (!isPageLeaving()) connection.suspend()
     })
     return () => {
       unsubscribe()

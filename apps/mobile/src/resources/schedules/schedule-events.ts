@@ -17,31 +17,36 @@ export type ScheduleRunRefresh = { mode: 'none' } | { mode: 'all' } | { mode: 's
 export interface ScheduleEventProjection {
   event: SchedulerEvent
   refresh: { runRefresh: ScheduleRunRefresh; scheduleList: boolean; sessionIndex: boolean; unreadSummary: boolean }
+  /** What became of the run that the event is about. */
+  runPatch: { scheduleId: string | null; runId: string | null; sessionId: string | null; status: RunStatus }
   /** Runs that were unread may have been read elsewhere. */
   clearsUnread: boolean
 }
 
 type Member = 'scheduleId' | 'runId' | 'sessionId'
 type Effect = 'runs' | 'allRuns' | 'list' | 'index' | 'unread' | 'cleared'
+type RunStatus = 'running' | 'deferred' | 'terminal' | 'bound' | 'read' | 'unknown'
 interface EventKind {
   needs: readonly Member[]
   effects: readonly Effect[]
+  status: RunStatus
 }
-const kind = (needs: string, effects: string) => ({
+const kind = (needs: string, effects: string, status: RunStatus = 'unknown'): EventKind => ({
+  status,
   needs: needs.split(' ').filter(Boolean) as Member[],
   effects: effects.split(' ').filter(Boolean) as Effect[],
 })
 const KINDS: Readonly<Record<string, EventKind>> = {
   ready: kind('', 'list index'),
   changed: kind('scheduleId', 'runs list index unread'),
-  fired: kind('scheduleId runId', 'runs index'),
-  deferred: kind('scheduleId runId', 'runs'),
-  completed: kind('scheduleId runId sessionId', 'runs index unread'),
-  skipped: kind('scheduleId runId', 'runs index'),
-  failed: kind('scheduleId runId', 'runs index unread'),
-  'session-bound': kind('scheduleId runId sessionId', 'runs index'),
-  read: kind('scheduleId', 'runs index unread cleared'),
-  'all-read': kind('', 'allRuns index unread cleared'),
+  fired: kind('scheduleId runId', 'runs index', 'running'),
+  deferred: kind('scheduleId runId', 'runs', 'deferred'),
+  completed: kind('scheduleId runId sessionId', 'runs index unread', 'terminal'),
+  skipped: kind('scheduleId runId', 'runs index', 'terminal'),
+  failed: kind('scheduleId runId', 'runs index unread', 'terminal'),
+  'session-bound': kind('scheduleId runId sessionId', 'runs index', 'bound'),
+  read: kind('scheduleId', 'runs index unread cleared', 'read'),
+  'all-read': kind('', 'allRuns index unread cleared', 'read'),
   silenced: kind('scheduleId runId', ''),
   notified: kind('scheduleId runId', ''),
   'runtime-state': kind('', ''),
@@ -65,9 +70,9 @@ export function normalizeSchedulerEvent(payload: unknown): SchedulerEvent {
 
 export function projectScheduleEvent(payload: unknown): ScheduleEventProjection {
   const event = normalizeSchedulerEvent(payload)
-  const { effects } = KINDS[event.type] ?? UNKNOWN
+  const { effects, status } = KINDS[event.type] ?? UNKNOWN
   const has = (effect: Effect) => effects.includes(effect)
-  const { scheduleId = '' } = event
+  const { scheduleId = '', runId = null, sessionId = null } = event
   const runRefresh: ScheduleRunRefresh = has('allRuns')
     ? { mode: 'all' }
     : has('runs')
@@ -76,6 +81,7 @@ export function projectScheduleEvent(payload: unknown): ScheduleEventProjection 
   return {
     event,
     refresh: { runRefresh, scheduleList: has('list'), sessionIndex: has('index'), unreadSummary: has('unread') },
+    runPatch: { scheduleId: scheduleId || null, runId, sessionId, status },
     clearsUnread: has('cleared'),
   }
 }

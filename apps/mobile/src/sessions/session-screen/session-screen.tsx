@@ -29,6 +29,7 @@ import { JoinedTaskGate } from '../shared-tasks/access/joined-task-gate'
 import { rememberRecentTask } from '../store/lists/recent-tasks'
 import { useSessionDeviceId } from '../store/use-session-store'
 import { ComposerActivityStatus } from './activity/composer-activity-status'
+import { ReadScheduleRuns } from './activity/read-schedule-runs'
 import { useTaskAutoArchive } from './auto-archive/use-task-auto-archive'
 import { SessionComposer } from './composer/session-composer'
 import { useSessionComposer } from './composer/use-session-composer'
@@ -150,6 +151,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
         <SessionSheets />
         <TaskAutoArchive />
         <ResourceBackedSession />
+        <ReadScheduleRuns />
       </ComposerKeyboardAvoidingView>
     </SessionScreenContext>
   )

@@ -4,6 +4,7 @@ import { SharedTasksBridge } from '@/sessions/shared-tasks/list/shared-tasks-bri
 import { TaskBadgeBridge } from '@/settings/notifications/badge/task-badge-bridge'
 import { PushNotificationsBridge } from '@/settings/notifications/push-notifications-bridge'
 import { UpdatesBridge } from '@/settings/updates/updates-bridge'
+import { IncomingShareBridge } from '@/share/incoming-shares-bridge'
 import { AgentActivityBridge } from '@/widgets/activity/agent-activity-bridge'
 import { UsageWidgetBridge } from '@/widgets/usage/usage-widget-bridge'
 
@@ -15,6 +16,7 @@ export default function LaterBridges() {
       <TaskBadgeBridge />
       <SharedTasksBridge />
       <ChatOutboxBridge />
+      <IncomingShareBridge />
       <UpdatesBridge />
       <UsageWidgetBridge />
       <AgentActivityBridge />

@@ -1,6 +1,6 @@
 import { ChevronRight, Ellipsis, ExternalLink } from 'lucide-react-native'
 import { useState } from 'react'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { parseUrl } from '@/lib/parse-url'
 import { normalizeBrowserAddress } from '@/lib/website-address'
@@ -188,6 +188,8 @@ const createStyles = (colors: Palette) =>
       paddingHorizontal: spacing.md,
       paddingVertical: spacing.xs,
       borderRadius: radius.control,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
       overflow: 'hidden',
       color: colors.textPrimary,
       backgroundColor: colors.surfaceElevated,

@@ -11,7 +11,7 @@ const BEDS = [
 ]
 
 /** Something that only this computer knows of: phones list it without knowing what it is. */
-export const createBeds: CreateCollection = ({ store }) => {
+export const createBeds: CreateCollection = ({ store, options }) => {
   const toResource = ({ id, name, about, task }: (typeof BEDS)[number]): OpenRecord => {
     const sessionId = task && store.sessions().find(({ title }) => title === task)?.id
     const display = { title: name, subtitle: about, avatar: { kind: 'emoji', value: '🪴' } }
@@ -20,7 +20,7 @@ export const createBeds: CreateCollection = ({ store }) => {
   }
   return {
     id: ID,
-    info: () => ({ id: ID, resourceKind: 'bed', placement: 'home-scope', title: 'Beds' }),
+    info: () => (options.isFirst ? { id: ID, resourceKind: 'bed', placement: 'home-scope', title: 'Beds' } : null),
     list: () => BEDS.map(toResource),
     get(ref) {
       const bed = BEDS.find(({ id }) => id === ref.id)

@@ -20,6 +20,7 @@ import { fields, text } from '../channels/arguments.ts'
 import type { Desktop } from '../desktop.ts'
 import { invalidRequest, unknownId } from '../refusal.ts'
 import { BotTurns } from './bot-turns.ts'
+import { GroupPlans, type StepResult } from './group-plans.ts'
 import type { GroupTurnOutcome } from './group-turn.ts'
 
 export type StoredGroup = Omit<BotGroupChatData, 'round' | 'members' | 'messages'> & {
@@ -41,10 +42,20 @@ const refOf = (id: string) => ({ collectionId: COLLECTION, kind: 'bot-group', id
 export class HostGroups {
   readonly turns: BotTurns
   private readonly desktop: Desktop
+  private readonly plans: GroupPlans
 
   constructor(desktop: Desktop) {
     this.desktop = desktop
     this.turns = new BotTurns(desktop, (groupId) => this.tell(groupId))
+    this.plans = new GroupPlans({
+      plans: (groupId) => this.groups().find(({ id }) => id === groupId)?.plans ?? [],
+      save: (groupId, plans) => this.change(groupId, { plans }),
+      now: this.now,
+      work: (groupId, { botId, task }, attempt) => this.doStep(groupId, botId, task, attempt),
+      ended: (groupId, { id: planId }) =>
+        void this.append(groupId, { id: randomUUID(), kind: 'plan-end', authorKind: 'system', planId }),
+    })
+    for (const { id } of this.groups()) this.plans.recover(id)
   }
 
   list(): OpenRecord[] {
@@ -67,7 +78,8 @@ export class HostGroups {
     const id = request.resourceRef?.id ?? ''
     const group = this.groups().find((one) => one.id === id)
     if (!group) throw unknownId('group')
-    if (request.actionId === 'send') this.send(group, input)
+    if (request.actionId.startsWith('plan-')) this.plans.act(id, request.actionId, input, this.helpers())
+    else if (request.actionId === 'send') this.send(group, input)
     else if (request.actionId === 'update') this.update(group, input)
     else if (request.actionId === 'stop')
       await Promise.all(this.turns.speakers(id).map(({ executionId }) => this.turns.stop(executionId)))
@@ -91,6 +103,10 @@ export class HostGroups {
     const at = groups.findIndex(({ id }) => id === group.id)
     this.desktop.store.setValue('groups', at < 0 ? [...groups, group] : groups.with(at, group))
     this.tell(group.id)
+  }
+  private change(groupId: string, change: Partial<StoredGroup>): void {
+    const group = this.groups().find(({ id }) => id === groupId)
+    if (group) this.save({ ...group, ...change })
   }
   private tell(groupId?: string): void {
     const resourceRefs = groupId ? { resourceRefs: [refOf(groupId)] } : {}
@@ -171,23 +187,43 @@ export class HostGroups {
     return written
   }
 
-  private async answer(groupId: string, botId: string, { content }: BotGroupMessage): Promise<void> {
+  /** Null where there is no such group or bot any more. */
+  private async turn(groupId: string, botId: string, text: string, more: { attempt: number; isStep: boolean }) {
     const group = this.groups().find(({ id }) => id === groupId)
-    const bot = this.helpers().find(({ id }) => id === botId)
-    if (!group || !bot) return
-    const executionId = randomUUID()
+    const others = this.helpers().filter(({ id }) => group?.memberIds.includes(id))
+    const bot = others.find(({ id }) => id === botId)
+    if (!group || !bot) return null
     const turn = {
-      ...{ executionId, groupId, groupName: group.name, bot: { id: botId, name: bot.name }, text: content },
-      ...{ attempt: 0, isStep: false, requesterName: '', others: [bot], earlier: [] },
+      ...{ executionId: randomUUID(), groupId, groupName: group.name, bot: { id: botId, name: bot.name }, text },
+      ...{ ...more, requesterName: '', others, earlier: [] },
     }
     const outcome: GroupTurnOutcome = await this.turns.run(turn, () => {})
-    const author = { id: randomUUID(), authorBotId: botId, authorName: bot.name }
+    return { bot, outcome, author: { id: randomUUID(), authorBotId: botId, authorName: bot.name } }
+  }
+
+  private async answer(groupId: string, botId: string, { content }: BotGroupMessage): Promise<void> {
+    const done = await this.turn(groupId, botId, content, { attempt: 0, isStep: false })
+    if (!done) return
+    const { bot, outcome, author } = done
     if (outcome.kind === 'failed') {
       const notice = { kind: 'notice', authorKind: 'system', noticeCode: 'member-failed' } as const
       this.append(groupId, { ...author, ...notice, runtimeFailureCode: outcome.code })
-    } else if (outcome.kind !== 'cancelled') {
+    } else if (outcome.kind === 'proposed') {
+      const nameOf = (id: string) => this.helpers().find((helper) => helper.id === id)?.name ?? ''
+      const { id: planId } = this.plans.propose(groupId, bot, outcome.steps, nameOf)
+      this.append(groupId, { ...author, kind: 'plan', planId, content: outcome.text })
+    } else if (outcome.kind === 'answered') {
       this.append(groupId, { ...author, content: outcome.text, process: outcome.process.data as BotGroupProcessRef })
     }
+  }
+
+  private async doStep(groupId: string, botId: string, task: string, attempt: number): Promise<StepResult> {
+    const done = await this.turn(groupId, botId, task, { attempt, isStep: true })
+    if (!done || done.outcome.kind === 'failed') return { status: 'failed', messageId: null }
+    const { outcome, author } = done
+    if (outcome.kind === 'cancelled') return { status: 'skipped', messageId: null }
+    const process = outcome.process.data as BotGroupProcessRef
+    return { status: 'done', messageId: this.append(groupId, { ...author, content: outcome.text, process }).id }
   }
 
   private toResource(group: StoredGroup): OpenRecord {

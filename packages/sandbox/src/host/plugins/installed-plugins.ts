@@ -38,15 +38,15 @@ type Answer<Name extends Operation> = Awaited<ReturnType<NonNullable<PluginProgr
 const INSTALLED = 'plugins'
 /** Which plugin answers for which card. */
 const CARDS = 'plugins of cards'
-/** What a computer comes with. */
-const FIRST_PLUGINS = ['calendar', 'mail', 'meter', 'twin']
+/** A computer comes with all others. */
+const ONLY_IN_SHOP = ['notes', 'soil']
 /** As they stand on a computer that has been in use for a while. */
 const FIRST_STATES: Record<string, Partial<InstalledPlugin>> = {
   mail: { unreadAt: 1 },
   meter: { uiCapabilityApproved: true },
   twin: { uiPromptSuppressed: true },
 }
-const OTHER_COMPUTERS: typeof FIRST_STATES = { calendar: { isFused: true } }
+const OTHER_COMPUTERS = { ...FIRST_STATES, calendar: { isFused: true } }
 const keptName = (instanceKey: string) => `kept by plugin ${instanceKey}`
 
 /** The plugins of this computer, each with a program of its own that runs once somebody needs it. */
@@ -66,8 +66,9 @@ export class Plugins {
     const known = store.value<InstalledPlugin[] | null>(INSTALLED, null)
     if (known) return known
     const names = options.plugins?.names() ?? []
-    const states = options.isFirst === false ? OTHER_COMPUTERS : FIRST_STATES
-    const first = FIRST_PLUGINS.filter((folder) => names.includes(folder)).map((folder): InstalledPlugin => {
+    const states: typeof FIRST_STATES = options.isFirst === false ? OTHER_COMPUTERS : FIRST_STATES
+    const own = names.filter((folder) => !ONLY_IN_SHOP.includes(folder))
+    const first = own.map((folder): InstalledPlugin => {
       const approval = { state: 'approved', revision: randomUUID() } as const
       return { instanceKey: folder, folder, enabled: true, approval, ...states[folder] }
     })

@@ -3,7 +3,7 @@ import { View } from 'react-native'
 import { PLUGIN_OAUTH_CHANNEL } from 'tamber-shared/plugin-channel/records'
 import { useAuth } from '@/auth/auth-context'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
-import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { CodedError, errorMessage } from '@/lib/coded-error'
 import { useStore } from '@/lib/use-store'
@@ -49,7 +49,6 @@ function OneVisit({ identity, active, onRetry }: CardProps & { onRetry: () => vo
   const { deviceId: phoneId } = useAuth()
   const { invoke, getConnectionState } = useDeviceLinkOperations()
   const { deviceId, instanceId } = identity
-  const { connectionEpoch } = useDeviceConnection(deviceId)
   const isForeground = useStore(appState) === 'active'
   const page = useRef<PageOfFilesHandle>(null)
   const { ask, card } = useQuestions()
@@ -71,7 +70,10 @@ function OneVisit({ identity, active, onRetry }: CardProps & { onRetry: () => vo
     const options = { preSend: assertIdentityCurrent }
     return new PluginSettingsRun({
       ...{ identity, assertCurrent: assertIdentityCurrent },
-      isConnected: () => getConnectionState(deviceId).status === 'online' && appState.get() === 'active',
+      connection() {
+        const { status, connectionEpoch } = getConnectionState(deviceId)
+        return status === 'online' && appState.get() === 'active' ? connectionEpoch : null
+      },
       invokeTarget: (channel, args) => invoke(deviceId, channel, args, options),
       openSession(action) {
         const peer = latest.current.phoneId
@@ -120,8 +122,6 @@ function OneVisit({ identity, active, onRetry }: CardProps & { onRetry: () => vo
     return () => run.close()
   }, [run])
   useEffect(() => run.setShown(active && isForeground), [run, active, isForeground])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another connection wants another session
-  useEffect(() => run.renew(), [run, connectionEpoch])
   useEffect(() => page.current?.post(JSON.stringify({ kind: 'theme', theme: bridgeTheme(theme) })), [theme])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the theme is told to the page
   const prelude = useMemo(

@@ -19,6 +19,8 @@ import {
 import type { PluginSettingsDocument } from './settings-document'
 
 const POLL_MS = 800
+/** After so long without a connection, what the page asks for fails. */
+const WAIT_MS = 20_000
 const MAX_MESSAGE = 150_000
 const MIN_HEIGHT = 64
 const MAX_HEIGHT = 12_000
@@ -28,8 +30,8 @@ const closed = () => new CodedError('PLUGIN_SETTINGS_CLOSED')
 
 export type SettingsOutcome = 'load' | 'read' | 'operation' | 'unknown'
 export interface SettingsRunPorts extends Omit<PluginSettingsPorts, 'onAuthorize'> {
-  /** The computer can be asked now; while it can't, the page waits with what is typed in it. */
-  isConnected(): boolean
+  /** Names the connection to the computer; null while there is none, and the page waits with what is typed in it. */
+  connection(): number | null
   post(message: object): void
   onNotice(text: string): void
   onError(code: string, outcome: SettingsOutcome, replied: boolean): void
@@ -60,6 +62,7 @@ export class PluginSettingsRun {
   private isShown = true
   /** Names the load of the page that is there now; what an earlier one asked for is nobody's. */
   private epoch = 0
+  private connection: number | null = null
   private after = 0
   private covers = 0
   private isAuthorizing = false
@@ -74,6 +77,7 @@ export class PluginSettingsRun {
   }
 
   async open(): Promise<void> {
+    this.connection = this.ports.connection()
     try {
       const client = await openPluginSettingsClient({
         ...this.ports,
@@ -97,10 +101,6 @@ export class PluginSettingsRun {
 
   setShown(isShown: boolean): void {
     this.isShown = isShown
-  }
-  /** What was sealed for the last connection is sealed anew; the page does not notice. */
-  renew(): void {
-    this.client?.renew()
   }
   close(): void {
     if (this.isClosed) return
@@ -157,6 +157,7 @@ export class PluginSettingsRun {
       if (!client || epoch !== this.epoch) throw closed()
       return client
     }
+    await this.reconnected()
     if (command.kind === 'fetch') {
       await this.commands
       const { path, method, body } = command
@@ -197,15 +198,15 @@ export class PluginSettingsRun {
       try {
         await this.commands
         this.assertCurrent()
-        if (epoch > 0 && this.isShown && !this.isAuthorizing && this.ports.isConnected()) await this.readNews(epoch)
+        if (epoch > 0 && this.isShown && !this.isAuthorizing && this.isConnected()) await this.readNews(epoch)
         isRepeated = false
       } catch (error) {
         if (this.isClosed) return
-        const isPassing = !this.ports.isConnected() || epoch !== this.epoch || isAutoRecoveringRemoteError(error)
+        const isPassing = !this.isConnected() || epoch !== this.epoch || isAutoRecoveringRemoteError(error)
         // A computer that was away has forgotten the session, not the page.
         if (!isPassing && isRepeated) return this.end(error, 'read')
         isRepeated = !isPassing
-        this.renew()
+        this.client?.renew()
       }
       await sleep(POLL_MS, this.clock)
     }
@@ -272,10 +273,23 @@ export class PluginSettingsRun {
       return await work()
     } catch (error) {
       if (this.isClosed) throw error
-      this.renew()
-      while (!this.isClosed && !this.ports.isConnected()) await sleep(POLL_MS, this.clock)
+      this.client?.renew()
+      await this.reconnected(Number.POSITIVE_INFINITY)
       return work()
     }
+  }
+  /** What was sealed for the last connection is sealed anew; the page does not notice. */
+  private isConnected(): boolean {
+    const connection = this.ports.connection()
+    if (connection !== null && connection !== this.connection) {
+      this.client?.renew()
+      this.connection = connection
+    }
+    return connection !== null
+  }
+  private async reconnected(patience = WAIT_MS): Promise<void> {
+    for (let waited = 0; !this.isClosed && !this.isConnected() && waited < patience; waited += POLL_MS)
+      await sleep(POLL_MS, this.clock)
   }
 
   private readonly assertCurrent = (): void => {

@@ -4,6 +4,8 @@ import { useAuth } from '@/auth/auth-context'
 import { ImageLightbox } from '@/files/lightbox/image-lightbox'
 import { useRemoteFiles } from '@/files/transfers/use-remote-files'
 import { i18n } from '@/i18n/i18n'
+import { deleteIncomingSharedFiles } from '@/incoming-shares/share-files'
+import type { SharedPayload } from '@/incoming-shares/shared-payloads'
 import { useStore } from '@/lib/use-store'
 import type { PickedFile } from '@/platform/files/pickers-types'
 import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
@@ -13,6 +15,7 @@ import { useComposerAnnotationEditing } from '../annotations/use-composer-annota
 import type { ComposerUpload } from './attachment-intake'
 import { type ClaimedAttachments, claimAttachments } from './claimed-attachments'
 import { type ComposerContents, composerContents } from './composer-contents'
+import { sharedFileCandidate } from './picked-candidates'
 import { attachmentLightboxImage } from './tray/attachment-lightbox-image'
 import type { ComposerAttachmentTrayProps } from './tray/composer-attachment-tray'
 import { showAttachment } from './tray/show-attachment'
@@ -38,6 +41,8 @@ export interface ComposerAttachments {
   add(from: 'photos' | 'camera' | 'files'): Promise<void>
   /** For pastes, drops and photos of the phone's library. */
   addFiles(files: readonly PickedFile[]): Promise<void>
+  /** What another app has shared, in its order. The copies go once they are uploaded. */
+  addShared(batchId: string, payloads: readonly SharedPayload[]): void
   /** Pictures pasted into the text: announced, then there or not. */
   beginPaste(count: number): void
   addPastedImages(uris: readonly string[]): void
@@ -121,6 +126,13 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
       add: (from: 'photos' | 'camera' | 'files') =>
         from === 'files' ? intake.addDocument() : intake.addImages(from === 'photos' ? 'library' : 'camera'),
       addFiles: intake.addFiles,
+      addShared(batchId: string, payloads: readonly SharedPayload[]) {
+        const candidates = payloads.map((payload, index) => ({
+          ...sharedFileCandidate(payload, index),
+          ...{ incomingShareOrder: { batchId, index }, cleanupLocalUris: deleteIncomingSharedFiles },
+        }))
+        if (candidates.length > 0) intake.enqueueUploads(candidates, { token: getAccessToken() })
+      },
       beginPaste: intake.beginPastePlaceholders,
       addPastedImages: intake.addPastedImages,
       failPaste: intake.failPastePlaceholders,
@@ -155,7 +167,7 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
         return claimAttachments(intake, contents, letGo)
       },
     }
-  }, [contents, intake, forgetAttachment])
+  }, [contents, intake, forgetAttachment, getAccessToken])
 
   // What other screens have left for this composer while it lay beneath them.
   useFocusEffect(

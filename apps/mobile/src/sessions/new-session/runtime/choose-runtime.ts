@@ -6,7 +6,13 @@ import {
 import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
 import type { FastMode, PermissionMode } from 'tamber-shared/channels'
 import type { MobileAgentCapabilities } from '@/device-link/provider/catalogs/agent-capabilities'
-import { buildMobileModelSections, reconcileEffortForModel } from '@/models/providers/model-sections'
+import {
+  buildMobileModelSections,
+  isFastRestorable,
+  modelNeedsReselection,
+  type ProviderModelRow,
+  reconcileEffortForModel,
+} from '@/models/providers/model-sections'
 import type { NewSessionDraft } from '../draft/new-session-draft'
 import type { NewSessionPreferences } from '../draft/new-session-preferences'
 import type { HostDraftRuntime } from './host-defaults'
@@ -18,7 +24,7 @@ export interface KnownComputer {
   /** "none": the computer does not tell phones who delivers its models. */
   catalogue: 'loading' | 'ready' | 'none'
   capabilitiesOf: (agentKind: AgentKind) => MobileAgentCapabilities | null
-  /** An agent on another computer that worked for this one's last tasks, while that computer can be reached. */
+  /** An agent elsewhere that worked for this computer's last tasks, as long as it can. */
   remoteAgentOf?: (agentKind: AgentKind) => ChosenRuntime | undefined
   /** The runtime that its owner used last; undefined until it has said. */
   hostRuntimeOf: (agentKind: AgentKind) => HostDraftRuntime | null | undefined
@@ -114,12 +120,14 @@ function firstAgent(computer: KnownComputer): AgentKind | null {
 }
 const accessOf = ({ access }: RegistryProvider) => (access as { kind?: unknown } | undefined)?.kind
 
-function fastModeFor(
-  { supportsFastMode = false, supportsUltrafastMode }: RowModel,
-  fastMode: FastMode = false,
-): FastMode {
-  if (fastMode === 'ultrafast') return supportsUltrafastMode ? fastMode : supportsFastMode
-  return fastMode && supportsFastMode
+/** The wanted speed, if the agent and the model offer it. An agent that has not answered yet is trusted to. */
+function fastModeFor(known: KnownComputer, agentKind: AgentKind, row: Row, wanted: FastMode = false): FastMode {
+  const { provider, model } = row
+  const hasFastMode = known.capabilitiesOf(agentKind)?.hasFastMode ?? true
+  const isOffered = provider
+    ? isFastRestorable(agentKind, provider.id, model.id, [row as ProviderModelRow], hasFastMode, wanted)
+    : hasFastMode && model.supportsFastMode && (wanted !== 'ultrafast' || model.supportsUltrafastMode)
+  return isOffered ? wanted : false
 }
 
 function permissionModeFor(agentKind: AgentKind, preferences: NewSessionPreferences | null): PermissionMode {
@@ -141,7 +149,9 @@ export function chooseRuntime(
   const agentKind =
     chosen.runtime?.agentKind ?? chosen.agentKind ?? preferences?.agentKind ?? firstAgent(known) ?? AGENT_KINDS[0]
   const permissionMode = chosen.permissionMode ?? permissionModeFor(agentKind, preferences)
-  const own = chosen.runtime ?? known.remoteAgentOf?.(agentKind)
+  // An agent elsewhere was picked for the computer that the task was to begin on, and for no other.
+  const isForAnother = chosen.isRuntimeFromElsewhere && chosen.runtime?.agentDeviceId !== undefined
+  const own = (isForAnother ? undefined : chosen.runtime) ?? known.remoteAgentOf?.(agentKind)
   if (own?.agentDeviceId) return { ...own, permissionMode }
   const hostRuntime = known.hostRuntimeOf(agentKind)
   const runtime = own ?? hostRuntime
@@ -158,7 +168,8 @@ export function chooseRuntime(
       const served = row
         ? { providerId: row.provider?.id ?? null, effort: reconcileEffortForModel(row.model, asked.effort) }
         : {}
-      const fastMode = row ? fastModeFor(row.model, own ? own.fastMode : (remembered(row) ?? false)) : asked.fastMode
+      const speed = own ? own.fastMode : row && remembered(row)
+      const fastMode = row ? fastModeFor(known, agentKind, row, speed || false) : asked.fastMode
       return { agentKind, model, providerId, ...asked, ...served, fastMode, permissionMode }
     }
   }
@@ -167,14 +178,15 @@ export function chooseRuntime(
   return {
     ...{ agentKind, permissionMode },
     ...{ model: model?.id ?? '', providerId: row?.provider?.id ?? null },
-    fastMode: row ? fastModeFor(row.model, remembered(row) ?? false) : false,
+    fastMode: row ? fastModeFor(known, agentKind, row, remembered(row) || false) : false,
     effort: model ? reconcileEffortForModel(model, asked.effort) : asked.effort,
   }
 }
 
-/** The computer has said what it offers, and the chosen model is not among it. */
+/** The computer has said what it offers, and the chosen model is not among it, or its owner has hidden it. */
 export function isModelGone(known: KnownComputer, { agentKind, model, providerId, agentDeviceId }: Runtime): boolean {
   if (agentDeviceId || !model || known.catalogue === 'loading') return false
+  if (modelNeedsReselection(known.visibilityOverrides, agentKind, model, providerId)) return true
   const rows = rowsOf(known, agentKind)
   return rows.length > 0 && !rowFor(known, rows, { agentKind, model, providerId })
 }

@@ -4,6 +4,7 @@ import { useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { NEW_TASK_DESTINATION } from '@/incoming-shares/share-batches'
 import { useStore } from '@/lib/use-store'
 import { PluginUiEnablePrompt } from '@/plugins/management/ui-enable-prompt'
 import type { Palette } from '@/theme/palettes'
@@ -15,6 +16,7 @@ import { Text } from '@/ui/text/text'
 import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { useComposerAttachments } from '../../composer/attachments/use-composer-attachments'
 import { useConfirmLeaveWhileUploading } from '../../composer/attachments/use-confirm-leave-while-uploading'
+import { useIncomingShareComposer } from '../../composer/attachments/use-incoming-share'
 import { ComposerCard } from '../../composer/composer-card'
 import { buildComposerTouchLayout } from '../../composer/composer-layout'
 import { SlowSendNotice } from '../../composer/controls/slow-send-notice'
@@ -72,6 +74,9 @@ export function NewSessionForm({ params, recovering, onKept, findWaiting }: Form
   })
   const draft = useComposerDraft(scope, setNotice)
   const attachments = useComposerAttachments({ scope, deviceId })
+  useIncomingShareComposer({
+    ...{ destinations: [NEW_TASK_DESTINATION], ready: deviceId !== '', draft, attachments, onError: setNotice },
+  })
   const { count } = attachments
   useEffect(() => {
     if (count > 0) settleComputer()

@@ -18,15 +18,18 @@ import {
   readNewSessionPreferences,
   saveNewSessionPreferences,
 } from '../draft/new-session-preferences'
-import { type ChosenByUser, type ChosenRuntime, chooseRuntime, type KnownComputer } from '../runtime/choose-runtime'
+import { type ChosenByUser, chooseRuntime, type KnownComputer } from '../runtime/choose-runtime'
 import { chooseComputer, chooseWorkspace, type Workspace } from '../runtime/choose-workplace'
 import { useHostDefaults } from '../runtime/host-defaults'
 import { buildRecentWorkspaceOptions } from '../runtime/recent-workspaces'
 import { useComputers } from '../runtime/use-computers'
+import { useRememberedAgents } from '../runtime/use-remembered-agents'
 import type { NewSessionParams } from './new-session-params'
 
-interface Chosen extends ChosenByUser {
+interface Chosen extends Omit<ChosenByUser, 'isRuntimeFromElsewhere'> {
   device?: { deviceId: string; name: string }
+  /** The computer that was chosen when the model was. */
+  runtimeFor?: string
   workspace?: Workspace
 }
 
@@ -44,7 +47,7 @@ function chosenBefore(
   return {
     device: { deviceId: recovering.deviceId, name: creation.deviceName },
     workspace: { workspaceKind, workingDir: folder },
-    ...{ permissionMode, runtime },
+    ...{ permissionMode, runtime, runtimeFor: recovering.deviceId },
   }
 }
 
@@ -81,6 +84,7 @@ export function useNewSessionChoices(params: NewSessionParams, recovering: Creat
     pi: useAgentCapabilities(deviceId, deviceId ? 'pi' : null).capabilities,
   }
   const hostDefaults = useHostDefaults(deviceId, transport)
+  const rememberedAgents = useRememberedAgents(deviceId, preferences?.remoteAgentByDevice[deviceId])
   useEffect(() => void hydrateDraftModelMemory(), [])
   useDraftModelMemoryVersion()
   const known: KnownComputer = {
@@ -90,20 +94,16 @@ export function useNewSessionChoices(params: NewSessionParams, recovering: Creat
     capabilitiesOf: (agentKind) => capabilities[agentKind],
     hostRuntimeOf: (agentKind) => hostDefaults[agentKind],
     speedOf: draftModelMemoryFor(deviceId).getFast,
-    remoteAgentOf(agentKind) {
-      const { deviceId: agentDeviceId, ...pick } = preferences?.remoteAgentByDevice[deviceId]?.[agentKind] ?? {}
-      const isThere = computers?.some((computer) => computer.deviceId === agentDeviceId && computer.isAvailable)
-      return isThere && agentDeviceId ? ({ ...pick, agentDeviceId } as ChosenRuntime) : undefined
-    },
+    remoteAgentOf: (agentKind) => rememberedAgents[agentKind],
   }
-  const runtime = chooseRuntime(known, preferences, chosen)
+  const isRuntimeFromElsewhere = chosen.runtimeFor !== deviceId
+  const runtime = chooseRuntime(known, preferences, { ...chosen, isRuntimeFromElsewhere })
   const draft: NewSessionDraft = { firstMessage: '', ...workspace, ...runtime }
 
   const latest = useRef({ device, workspace })
   latest.current = { device, workspace }
   const choose = useCallback((next: Partial<Chosen>) => {
-    const isRuntimeFromElsewhere = next.device && next.device.deviceId !== latest.current.device?.deviceId
-    const origin = next.runtime || isRuntimeFromElsewhere ? { isRuntimeFromElsewhere: !next.runtime } : {}
+    const origin = next.runtime && { runtimeFor: latest.current.device?.deviceId }
     setChosen((before) => ({ ...before, ...origin, ...next }))
   }, [])
   return {

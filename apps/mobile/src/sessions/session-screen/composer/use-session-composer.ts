@@ -2,11 +2,13 @@ import { useLocalSearchParams } from 'expo-router'
 import { useEffect, useRef, useState } from 'react'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { incomingShareDestination } from '@/incoming-shares/share-batches'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { useStore } from '@/lib/use-store'
 import { playHaptic } from '@/ui/play-haptic'
 import type { ClaimedAttachments } from '../../composer/attachments/claimed-attachments'
 import { useComposerAttachments } from '../../composer/attachments/use-composer-attachments'
+import { useIncomingShareComposer } from '../../composer/attachments/use-incoming-share'
 import { type ComposerDocument, composerDocumentHasContent } from '../../composer/document/composer-document'
 import { useComposerDraft } from '../../composer/drafts/use-composer-draft'
 import { createOutboxClientId } from '../../outbox/delivery/handoff-conditions'
@@ -32,6 +34,22 @@ export function useSessionComposer(screen: SessionScreenState) {
   const draft = useComposerDraft(sessionId, errorLine.set)
   const attachments = useComposerAttachments({ scope: sessionId, deviceId })
   const editing = useComposerEdit(draft, attachments)
+  const {
+    resourceCollectionId: collectionId,
+    resourceKind: kind,
+    resourceId: id,
+  } = useLocalSearchParams<{
+    resourceCollectionId?: string
+    resourceKind?: string
+    resourceId?: string
+  }>()
+  useIncomingShareComposer({
+    destinations: [
+      incomingShareDestination(deviceId, sessionId),
+      incomingShareDestination(deviceId, sessionId, { collectionId, kind, id }),
+    ],
+    ...{ ready: session !== null, draft, attachments, onError: errorLine.set },
+  })
   const [isSending, setSending] = useState(false)
   const sending = useRef(false)
 

@@ -1,0 +1,1 @@
+export { IncomingShareScreen as default } from '@/share/incoming-share-screen'

@@ -1,0 +1,104 @@
+import { errorMessage } from '@/lib/coded-error'
+import { log } from '@/lib/log'
+import { asRecord, readName, readText } from '@/lib/read-record'
+import { findIncomingShares } from '@/platform/device/incoming-shares'
+import type { IncomingShareModule } from '@/platform/device/incoming-shares-types'
+import { isMissingShareCopy, sharedCopyAt } from './share-files'
+
+export interface SharedPayload {
+  /** The text, the link, or where the copied file lies. */
+  value: string
+  shareType: string
+  mimeType?: string
+}
+/** One share, as it waits in the device's own module. */
+export interface WaitingShare {
+  /** Names the share. */
+  id: string
+  payloads: SharedPayload[]
+  /** Takes it out of the module. Throws when it stays there. */
+  acknowledge(): void
+}
+
+const isWords = ({ shareType }: SharedPayload) => shareType === 'text' || shareType === 'url'
+
+function parseSnapshot(snapshot: string): { id: string; entries: unknown[] } {
+  const value: unknown = JSON.parse(snapshot)
+  if (Array.isArray(value)) return { id: snapshot, entries: value }
+  const record = asRecord(value)
+  const id = readName(record?.id)
+  if (record?.version !== 1 || !id || !Array.isArray(record.payloads))
+    throw new Error('INCOMING_SHARE_INVALID_SNAPSHOT')
+  return { id, entries: record.payloads }
+}
+
+function readPayload(entry: unknown): SharedPayload | null {
+  const record = asRecord(entry)
+  const value = readText(record?.value)
+  const mimeType = readText(record?.mimeType)
+  return value === null ? null : { value, shareType: readText(record?.type) ?? 'file', ...(mimeType && { mimeType }) }
+}
+
+/** The device's share module as the app sees it. A share that was dropped is never offered again, even if it stays. */
+export class SharedPayloadSource {
+  private readonly device: IncomingShareModule | null
+  private discarded = ''
+
+  constructor(device = findIncomingShares()) {
+    this.device = device
+  }
+
+  /** The share that waits, or null. One that can't be read is dropped, since it would hold up every later one. */
+  async read(): Promise<WaitingShare | null> {
+    const { device } = this
+    const snapshot = device && ((await device.readSnapshotAsync?.()) ?? device.readSnapshot())
+    if (!snapshot) {
+      this.discarded = ''
+      return null
+    }
+    if (snapshot === this.discarded) {
+      this.discard(snapshot)
+      return null
+    }
+    this.discarded = ''
+    try {
+      const { id, entries } = parseSnapshot(snapshot)
+      const payloads: SharedPayload[] = []
+      for (const payload of entries.flatMap((entry) => readPayload(entry) ?? [])) {
+        const isThere = isWords(payload) || (sharedCopyAt(payload.value) && !(await isMissingShareCopy(payload.value)))
+        if (isThere) payloads.push(payload)
+      }
+      const acknowledge = () => this.clear(snapshot)
+      if (payloads.length > 0) return { id, payloads, acknowledge }
+      this.discard(snapshot)
+    } catch (error) {
+      log('warn', 'files', 'A share could not be read', { reason: errorMessage(error) })
+      device.rejectUnreadableSnapshot?.()
+      this.discard(snapshot)
+    }
+    return null
+  }
+
+  private clear(snapshot: string): void {
+    const { device } = this
+    if (!device) return
+    try {
+      // Another share may have taken its place, which is as good.
+      if (device.clearSnapshot(snapshot) || device.readSnapshot() !== snapshot) return
+    } catch (error) {
+      log('warn', 'files', 'Incoming share acknowledgement failed', { reason: errorMessage(error) })
+    }
+    throw new Error('INCOMING_SHARE_ACK_FAILED')
+  }
+
+  private discard(snapshot: string): void {
+    this.discarded = snapshot
+    try {
+      if (this.device?.discardSnapshot) this.device.discardSnapshot(snapshot)
+      else this.clear(snapshot)
+      this.discarded = ''
+    } catch {
+      // Tried again when it is read the next time.
+    }
+  }
+}
