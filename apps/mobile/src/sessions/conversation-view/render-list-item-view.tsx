@@ -25,7 +25,7 @@ type Rows = { [Type in MessageRenderItem['type']]: ComponentType<RowProps<Type>>
 const ROWS: Rows = {
   message: ({ item, actions }) =>
     item.message.brumeCard ? (
-      <BrumeCollabCard card={item.message.brumeCard} screenWidth={actions.screenWidth} blockKey={item.key} />
+      <BrumeCollabCard card={item.message.brumeCard} actions={actions} blockKey={item.key} />
     ) : (
       <MessageBubble item={item} actions={actions} />
     ),

@@ -5,6 +5,7 @@ import type { NormalizedMessage } from '../conversation/messages/normalized-mess
 import type { PendingSendActions } from '../outbox/pending/use-pending-send-actions'
 import type { MessagePayload } from '../presentation/messages/message-payload'
 import type { MobileToolInputProjection } from '../presentation/tools/tool-input-projection'
+import type { BrumeCardWorker } from '../presentation/work/brume-cards'
 import type { MessageDraft } from './bubble/message-draft'
 import type { ResolveRemoteMedia } from './media/use-shown-picture'
 
@@ -29,6 +30,7 @@ export interface MessageRowActions {
   onOpenSessionLink?(url: string): void
   onOpenOriginSession?(sessionId: string): void
   onOpenSourceDevice?(deviceId: string): void
+  onOpenTeamWorker?(worker: BrumeCardWorker): void
   onResolveRemoteMedia?: ResolveRemoteMedia
   onLoadToolInput?(projection: MobileToolInputProjection): Promise<{ toolName: string; body: string }>
   /** Sends a generated picture again that did not arrive. */

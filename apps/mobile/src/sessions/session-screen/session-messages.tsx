@@ -2,6 +2,7 @@ import { useLocalSearchParams } from 'expo-router'
 import { useMemo, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import { shareRemoteFile } from '@/files/transfers/share-remote-file'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { useStore } from '@/lib/use-store'
 import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
 import { usePaneViewport } from '@/ui/window/pane-viewport'
@@ -15,6 +16,7 @@ import type { PendingSendActions } from '../outbox/pending/use-pending-send-acti
 import { ChatFilePathContext, type ChatPathTarget } from '../rich-text/links/chat-file-path-context'
 import { messageReadingPosition } from '../store/messages/reading-positions'
 import { useSessionInputProjection } from '../store/use-session-store'
+import { useOpenTeamWorker } from '../team/use-open-team-worker'
 import { MessageTextActions } from './composer/message-text-actions'
 import { useMessageHandlers } from './composer/use-message-handlers'
 import type { SessionComposerState } from './composer/use-session-composer'
@@ -54,6 +56,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
   const openSessionLink = useSessionLinks(screen)
   const copyMessageLink = useCopyMessageLink(screen)
   const origins = useMessageOrigins(openSessionLink)
+  const openTeamWorker = useOpenTeamWorker(screen)
   const { continuationTurnClientId, continuationInFlightProjectionCapability } = useSessionInputProjection(sessionId)
   const shownItemKey = useStore(shownItem)
   const [chipTarget, setChipTarget] = useState<ChatPathTarget | null>(null)
@@ -81,6 +84,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
       continuationTurnClientId: continuationTurnClientId ?? undefined,
       continuationInFlightProjectionCapability,
       ...origins,
+      onOpenTeamWorker: isSharedTaskPeer(deviceId) ? undefined : openTeamWorker,
       onOpenPayload: openPayload,
       onOpenSessionLink: openSessionLink,
       onCopyMessageLink: copyMessageLink,
@@ -101,6 +105,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
       onLoadToolInput,
       onResolveRemoteMedia,
       openPayload,
+      openTeamWorker,
       openSessionLink,
       copyMessageLink,
       pendingActions,

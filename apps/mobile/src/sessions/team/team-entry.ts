@@ -1,14 +1,16 @@
 import type { AgentKind } from 'tamber-shared/agent-kind'
 import { readBrumeCollabPolicy } from 'tamber-shared/team/team'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
-import { asRecord, readTrimmed } from '@/lib/read-record'
-import type { RemoteSession } from '../store/remote-session'
+import { asRecord, readTrimmed, type UnknownRecord } from '@/lib/read-record'
 import { isBrumeUnsupportedError } from './actions/team-errors'
 
 export type TeamEntryStatus = 'ineligible' | 'unsupported' | 'unavailable' | 'ready' | 'disabled'
 
+/** What decides whether a task can lead a team, also of one that has not begun. */
+export type TeamWorkplace = UnknownRecord
+
 /** A worker leads nobody; and whoever works needs a place to do it. */
-export function isBrumeCollabEligible(session: RemoteSession | null | undefined): session is RemoteSession {
+export function isBrumeCollabEligible(session: TeamWorkplace | null | undefined): session is TeamWorkplace {
   if (!session || session.brumeRole === 'worker' || session.brumeRemoteLead) return false
   return (
     session.workspaceKind === 'dialogue' ||
@@ -21,7 +23,7 @@ type Transport = Pick<MobileTamberTransport, 'getCapabilities' | 'brume'>
 /** Whether the task may lead a team, as its computer says. Never fails. */
 export async function readBrumeCollabEntryStatus(
   { getCapabilities, brume }: Transport,
-  session: RemoteSession | null,
+  session: TeamWorkplace | null,
   agent: AgentKind,
 ): Promise<TeamEntryStatus> {
   if (!isBrumeCollabEligible(session)) return 'ineligible'

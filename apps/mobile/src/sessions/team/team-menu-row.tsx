@@ -1,7 +1,8 @@
 import { Users } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
-import { agentKindForSession } from 'tamber-shared/agent-kind'
+import { type AgentKind, agentKindForSession } from 'tamber-shared/agent-kind'
 import { useDeviceConnection } from '@/device-link/provider/device-link-context'
+import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
@@ -12,8 +13,9 @@ import {
   isBrumeCollabEligible,
   readBrumeCollabEntryStatus,
   type TeamEntryStatus,
+  type TeamWorkplace,
 } from './team-entry'
-import { useOpenCollabSession } from './team-sheet'
+import { useOpenCollabSession } from './use-open-team-worker'
 import { useBrumeWorkerLeadSessionId } from './use-team'
 
 /** To the team that the task leads, or from a worker to its lead. Where there can be no team, the row says why. */
@@ -31,9 +33,31 @@ function useRowIcon() {
 function TeamRow({ visible }: { visible: boolean }) {
   const { t } = useTranslation()
   const { session, sheet, transport } = useSessionScreen()
+  return (
+    <TeamEntryRow
+      {...{ visible, transport, session }}
+      agent={agentKindForSession(session?.agentKind)}
+      label={t('session.collab.title')}
+      onPress={() => sheet.set({ kind: 'team' })}
+      testID="session.menu.team"
+    />
+  )
+}
+
+interface EntryProps {
+  visible: boolean
+  transport: MobileTamberTransport
+  session: TeamWorkplace | null
+  agent: AgentKind
+  label: string
+  onPress: () => void
+  testID: string
+}
+
+/** Where there can be no team, it says why. */
+export function TeamEntryRow({ visible, transport, session, agent, label, onPress, testID }: EntryProps) {
   const [status, setStatus] = useState<TeamEntryStatus | 'loading'>('loading')
   const icon = useRowIcon()
-  const agent = agentKindForSession(session?.agentKind)
   // biome-ignore lint/correctness/useExhaustiveDependencies: what decides stands in these fields of the session
   useEffect(() => {
     if (!visible) return
@@ -42,18 +66,17 @@ function TeamRow({ visible }: { visible: boolean }) {
     return () => {
       isCurrent = false
     }
-  }, [visible, transport, agent, session?.brumeRole, session?.workingDir])
-  const hint = brumeCollabEntryHint(status)
+  }, [visible, transport, agent, session?.brumeRole, session?.workingDir, session?.workspaceKind])
   return (
     <ContextSheetRow
       icon={icon}
-      label={t('session.collab.title')}
-      detail={hint ?? undefined}
+      label={label}
+      detail={brumeCollabEntryHint(status) ?? undefined}
       trailing="chevron"
       disabled={status !== 'ready'}
       dismissBeforePress
-      onPress={() => sheet.set({ kind: 'team' })}
-      testID="session.menu.team"
+      onPress={onPress}
+      testID={testID}
     />
   )
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect } from 'react'
+import { memo, type ReactNode, useEffect } from 'react'
 import { type Insets, View } from 'react-native'
 import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
 import type { Palette } from '@/theme/palettes'
@@ -18,13 +18,19 @@ const beating = {
   animationTimingFunction: 'ease-in-out',
 } as const
 
+/** Apart from the time beside it: an animation that is drawn again begins again. */
+const RecordingDot = memo(function RecordingDot() {
+  const styles = useThemedStyles(createStyles)
+  const isBeating = useLoopingAnimation()
+  return <Animated.View style={[styles.dot, isBeating && beating]} />
+})
+
 /** What the voice button shows while it listens. */
 export function VoiceRecordingPillContent({ label, testID }: { label: string; testID?: string }) {
   const styles = useThemedStyles(createStyles)
-  const isBeating = useLoopingAnimation()
   return (
     <View pointerEvents="none" style={styles.content} testID={testID}>
-      <Animated.View style={[styles.dot, isBeating && beating]} />
+      <RecordingDot />
       <Text style={styles.time}>{label}</Text>
     </View>
   )

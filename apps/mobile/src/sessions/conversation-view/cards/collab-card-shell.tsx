@@ -10,6 +10,8 @@ interface CollabCardShellProps {
   title: string
   subtitle?: string
   defaultExpanded?: boolean
+  /** Below the card, whether it is open or not. */
+  footer?: ReactNode
   screenWidth: number
   testID?: string
   children: (layout: MessageHierarchyLayout) => ReactNode

@@ -145,7 +145,12 @@ function assistantMessages(row: MessageRow, sessionSource?: string): readonly No
   if (systemCard) return [systemCard]
   const meta = asRecord(row.agentMeta)
   const origin = asRecord(meta?.origin)
-  const brumeCard = parseBrumePersistedMessage(row.content, origin?.senderLabel, brumeAutoBridgeBatchCount(origin))
+  const brumeCard = parseBrumePersistedMessage(
+    row.content,
+    origin?.senderLabel,
+    brumeAutoBridgeBatchCount(origin),
+    origin?.senderSessionId,
+  )
   const body = brumeCard?.body ?? shownAnswerText(row)
   const goalCard = normalizeGoalCard(row)
   const cost = readTurnCost(row)

@@ -6,6 +6,7 @@ import { WordedError } from '@/lib/coded-error'
 import { asRecord, readName } from '@/lib/read-record'
 import { isTransientRemoteError } from '@/lib/remote-error'
 import { isPassingDeliveryError } from '../../outbox/delivery/delivery-errors'
+import type { BrumeWorkerForm } from '../../team/actions/worker-fields'
 import { normalizeCreateSessionResult } from '../draft/new-session-draft'
 
 /** With their pauses long enough for a connection that was just lost. */
@@ -15,6 +16,8 @@ const ATTEMPTS = 6
 export interface CreationHost {
   openLink: (deviceId: string) => Promise<unknown>
   transport: MobileTamberTransport
+  /** Called once the computer has the task. */
+  startTeam?: (sessionId: string, team: BrumeWorkerForm) => void
 }
 
 export interface SessionOrder {

@@ -11,6 +11,7 @@ import {
   type OutboxRecord,
   outboxStorageKey,
 } from '../../outbox/records/outbox-record'
+import { noteTeamNotStarted } from '../../team/start/start-team'
 import { isExactRemoteSessionClaimed } from '../worktrees/worktree-recovery'
 import {
   type CreationRecord,
@@ -103,7 +104,11 @@ export function createCreationSettler(options: SettlerOptions) {
     try {
       const patch = await settle(record)
       const isFree = !isBusy(record.item.sessionId) && !isBeingEdited(outbox, record)
-      if (patch && isCurrent() && isFree && outbox.getSnapshot().includes(record)) await outbox.update(record, patch)
+      if (!patch || !isCurrent() || !isFree || !outbox.getSnapshot().includes(record)) return
+      await outbox.update(record, patch)
+      const { team } = record.creation.draft
+      const { deviceId, item } = record
+      if (team && patch.creation?.made) noteTeamNotStarted({ deviceId, sessionId: item.sessionId }, team)
     } catch (error) {
       log('info', 'new-session', 'creation not settled yet', { reason: errorMessage(error) })
     } finally {

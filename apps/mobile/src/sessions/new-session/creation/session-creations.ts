@@ -193,6 +193,7 @@ export function createSessionCreations(options: CreationsOptions) {
         .then((workDir) => {
           if (workDir) store.applySessionPatch(deviceId, sessionId, { workingDir: workDir })
           end(sessionId)
+          if (creation.draft.team) host.startTeam?.(sessionId, creation.draft.team)
         })
         .catch(async (error) => {
           if (!isMobileAuthOwnerCurrent(owner)) {
@@ -218,6 +219,7 @@ export function createSessionCreations(options: CreationsOptions) {
       const { workDir } = await makeSession({ ...plan, sessionId }, host, check)
       const session = sessionFromCreateResult({ sessionId, ...(workDir && { workDir }) }, plan.draft)
       store.upsertDeviceSession(plan.deviceId, plan.deviceName, session)
+      if (plan.draft.team) host.startTeam?.(sessionId, plan.draft.team)
       return sessionId
     },
 

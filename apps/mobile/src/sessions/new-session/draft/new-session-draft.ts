@@ -6,6 +6,7 @@ import { DEFAULT_DRAFT_SESSION_TITLE, deriveOptimisticSessionTitle } from '@/lab
 import { asRecord, readName } from '@/lib/read-record'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
 import type { RemoteSession } from '../../store/remote-session'
+import type { BrumeWorkerForm } from '../../team/actions/worker-fields'
 
 /** All that is chosen for a task before its computer knows of it. Stored with its first message. */
 export interface NewSessionDraft {
@@ -22,6 +23,8 @@ export interface NewSessionDraft {
   fastMode: FastMode
   /** Where the agent runs, if not on the task's own computer. */
   agentDeviceId?: string
+  /** The first agent of the team that the task begins with. */
+  team?: BrumeWorkerForm
 }
 
 /** Why the draft cannot become a task yet; null when it can. */

@@ -6,16 +6,19 @@ import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-s
 import type { SessionDraft } from '../../composer/drafts/session-draft'
 import { appendComposerPluginTrigger } from '../../composer/palettes/composer-plugins'
 import { ContextSheetPlugins } from '../../composer/palettes/context-sheet-plugins'
+import { TeamEntryRow } from '../../team/team-menu-row'
 import type { NewSessionChoices } from './use-new-session-choices'
 
 interface AdditionsProps {
   choices: NewSessionChoices
   draft: SessionDraft
   beginEmpty: () => Promise<void>
+  isOpen: boolean
+  onOpenTeam: () => void
 }
 
 /** Behind the plus button, below photos and files. */
-export function NewSessionAdditions({ choices, draft, beginEmpty }: AdditionsProps) {
+export function NewSessionAdditions({ choices, draft, beginEmpty, isOpen, onOpenTeam }: AdditionsProps) {
   const { t } = useTranslation()
   const { colors } = useTheme()
   const { known, planMode, setPlanMode, draft: settings } = choices
@@ -39,6 +42,17 @@ export function NewSessionAdditions({ choices, draft, beginEmpty }: AdditionsPro
             testID="newSession.planFirst"
           />
         ) : null}
+        {settings.team || !choices.device ? null : (
+          <TeamEntryRow
+            visible={isOpen}
+            transport={choices.transport}
+            session={{ workspaceKind: settings.workspaceKind, workingDir: settings.workingDir }}
+            agent={settings.agentKind}
+            label={t('session.collab.beginWithTeam')}
+            onPress={onOpenTeam}
+            testID="newSession.team"
+          />
+        )}
         <ContextSheetRow
           icon={<SquarePlus {...icon} />}
           label={t('session.new.beginEmpty')}

@@ -12,6 +12,7 @@ import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
 import { ScreenHeader } from '@/ui/navigation/screen-header'
 import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
+import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { Text } from '@/ui/text/text'
 import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { useComposerAttachments } from '../../composer/attachments/use-composer-attachments'
@@ -32,6 +33,7 @@ import { useWorktreeChoice } from '../worktrees/use-worktree-choice'
 import { NewSessionAdditions } from './new-session-additions'
 import type { NewSessionParams } from './new-session-params'
 import { NewSessionTools } from './new-session-tools'
+import { NewTeamSheet } from './new-team-sheet'
 import { useBeginTask } from './use-begin-task'
 import { useInterruptedText } from './use-interrupted-text'
 import { useNewSessionChoices } from './use-new-session-choices'
@@ -99,6 +101,8 @@ export function NewSessionForm({ params, recovering, onKept, findWaiting }: Form
     if (await dictation.finish()) await send()
   }
   const [isAdding, setAdding] = useState(false)
+  const [isTeamOpen, setTeamOpen] = useState(false)
+  const openTeam = () => setTeamOpen(true)
   const isSending = startedAt !== null
   const isFocused = useIsFocused()
   const isWithinReach = useIsDeviceWithinReach(deviceId)
@@ -136,11 +140,16 @@ export function NewSessionForm({ params, recovering, onKept, findWaiting }: Form
             // What the task begins with stays in sight.
             isEditing
             onAddingChange={setAdding}
-            tools={<NewSessionTools choices={choices} disabled={isSending} />}
-            additions={<NewSessionAdditions {...{ choices, draft, beginEmpty }} />}
+            tools={<NewSessionTools choices={choices} disabled={isSending} onOpenTeam={openTeam} />}
+            additions={
+              <NewSessionAdditions {...{ choices, draft, beginEmpty }} isOpen={isAdding} onOpenTeam={openTeam} />
+            }
           />
         </View>
       </View>
+      <MountOnFirstOpen open={isTeamOpen}>
+        {() => <NewTeamSheet visible={isTeamOpen} choices={choices} onClose={() => setTeamOpen(false)} />}
+      </MountOnFirstOpen>
     </ComposerKeyboardAvoidingView>
   )
 }

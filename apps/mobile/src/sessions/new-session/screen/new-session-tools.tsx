@@ -1,4 +1,4 @@
-import { Cpu } from 'lucide-react-native'
+import { Cpu, Users } from 'lucide-react-native'
 import { useState } from 'react'
 import { AGENT_KINDS } from 'tamber-shared/agent-kind'
 import type { PermissionMode } from 'tamber-shared/channels'
@@ -7,6 +7,8 @@ import { draftModelMemoryFor } from '@/models/choices/draft-model-memory'
 import { ModelPickerSheet } from '@/models/picker-sheet/model-picker-sheet'
 import { MobilePermissionPickerList } from '@/models/pickers/permission-picker-list'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
+import { useTheme } from '@/theme/theme-provider'
+import { iconSize, iconStroke } from '@/theme/tokens'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
 import { ContextSheetDismissContext } from '@/ui/context-sheet/dismiss-context'
 import { PlanModeChip } from '../../composer/controls/plan-mode-chip'
@@ -20,11 +22,13 @@ import type { NewSessionChoices } from './use-new-session-choices'
 interface ToolsProps {
   choices: NewSessionChoices
   disabled: boolean
+  onOpenTeam: () => void
 }
 
 /** With which model the task begins, and how freely. */
-export function NewSessionTools({ choices, disabled }: ToolsProps) {
+export function NewSessionTools({ choices, disabled, onOpenTeam }: ToolsProps) {
   const { t } = useTranslation()
+  const { colors } = useTheme()
   const { draft, known, planMode, setPlanMode } = choices
   const [sheet, setSheet] = useState<'model' | 'permission' | null>(null)
   const { icon, label } = permissionPresentation(draft.permissionMode)
@@ -42,6 +46,17 @@ export function NewSessionTools({ choices, disabled }: ToolsProps) {
       />
       {planMode ? (
         <PlanModeChip disabled={disabled} onExit={() => setPlanMode(false)} testID="newSession.planMode" />
+      ) : null}
+      {draft.team ? (
+        <PlanModeChip
+          disabled={disabled}
+          icon={<Users size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.textPrimary} />}
+          label={t('session.collab.draftChip')}
+          exitAccessibilityLabel={t('session.collab.draftRemove')}
+          onPress={onOpenTeam}
+          onExit={() => choices.choose({ team: null })}
+          testID="newSession.teamChip"
+        />
       ) : null}
       <ComposerRuntimePill
         label={label}

@@ -10,6 +10,9 @@ import type { ComposerAttachments } from '../../composer/attachments/use-compose
 import { type ComposerDocument, composerDocumentProjectedText } from '../../composer/document/composer-document'
 import type { SessionDraft } from '../../composer/drafts/session-draft'
 import { mobileDurableOutbox as outbox } from '../../outbox/records/mobile-outbox'
+import { createTeamHost } from '../../team/actions/team-host'
+import type { BrumeWorkerForm } from '../../team/actions/worker-fields'
+import { startTeamOfTask } from '../../team/start/start-team'
 import { type CreationRecord, changeCreation, failedCreation } from '../creation/creation-records'
 import { createEmptySession, startNewSessionCreation } from '../creation/session-creations'
 import { persistNewSessionCreationDraft } from '../creation/submit-draft'
@@ -75,7 +78,15 @@ export function useBeginTask(options: Options) {
       : null
   }
   const awayText = () => t('session.new.computerAway', { name: latest.current.choices.device?.name ?? '' })
-  const host = () => ({ openLink: getLink().openLink, transport: latest.current.choices.transport })
+  const host = () => {
+    const { openLink, invoke } = getLink()
+    const { transport, device } = latest.current.choices
+    const startTeam = (sessionId: string, team: BrumeWorkerForm) => {
+      const place = { deviceId: device?.deviceId ?? '', sessionId }
+      void startTeamOfTask(createTeamHost(place.deviceId, transport, invoke), place, team)
+    }
+    return { openLink, transport, startTeam }
+  }
 
   async function submit(document: ComposerDocument): Promise<void> {
     const { scope, draft, attachments, choices, worktree, recovering, onKept, setNotice } = latest.current

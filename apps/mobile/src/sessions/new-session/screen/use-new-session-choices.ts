@@ -10,6 +10,7 @@ import {
 } from '@/models/choices/draft-model-memory'
 import { useDeviceProviders } from '@/models/providers/use-device-providers'
 import { useRemoteHomeSessions } from '../../store/use-session-store'
+import type { BrumeWorkerForm } from '../../team/actions/worker-fields'
 import type { CreationRecord } from '../creation/creation-records'
 import type { NewSessionDraft } from '../draft/new-session-draft'
 import {
@@ -31,6 +32,7 @@ interface Chosen extends Omit<ChosenByUser, 'isRuntimeFromElsewhere'> {
   /** The computer that was chosen when the model was. */
   runtimeFor?: string
   workspace?: Workspace
+  team?: BrumeWorkerForm | null
 }
 
 /** A text that comes back brings its choices along: they stand like the user's own. */
@@ -43,11 +45,17 @@ function chosenBefore(
     return { ...device, ...(workingDir && { workspace: { workspaceKind: 'project', workingDir } }) }
   }
   const { creation } = recovering
-  const { workspaceKind, workingDir: folder, permissionMode, ...runtime } = creation.edited?.draft ?? creation.draft
+  const {
+    workspaceKind,
+    workingDir: folder,
+    permissionMode,
+    team,
+    ...runtime
+  } = creation.edited?.draft ?? creation.draft
   return {
     device: { deviceId: recovering.deviceId, name: creation.deviceName },
     workspace: { workspaceKind, workingDir: folder },
-    ...{ permissionMode, runtime, runtimeFor: recovering.deviceId },
+    ...{ permissionMode, runtime, runtimeFor: recovering.deviceId, team },
   }
 }
 
@@ -98,7 +106,8 @@ export function useNewSessionChoices(params: NewSessionParams, recovering: Creat
   }
   const isRuntimeFromElsewhere = chosen.runtimeFor !== deviceId
   const runtime = chooseRuntime(known, preferences, { ...chosen, isRuntimeFromElsewhere })
-  const draft: NewSessionDraft = { firstMessage: '', ...workspace, ...runtime }
+  const { team } = chosen
+  const draft: NewSessionDraft = { firstMessage: '', ...workspace, ...runtime, ...(team && { team }) }
 
   const latest = useRef({ device, workspace })
   latest.current = { device, workspace }

@@ -9,6 +9,12 @@ export interface BrumeCard {
   variant: 'dispatch' | 'lead' | 'report'
   title: string
   body: string
+  worker?: BrumeCardWorker
+}
+/** As far as the message names it. */
+export interface BrumeCardWorker {
+  sessionId?: string
+  label?: string
 }
 
 const text = (key: string, values?: Record<string, unknown>) => memoizedTranslation(`interaction.collab.${key}`, values)
@@ -33,7 +39,7 @@ export function buildBrumeDispatchCard(toolName: string, input: unknown): BrumeC
   if (kind !== 'send') return null
   const target = readTrimmed(fields.target_session_id)
   const body = readTrimmed(fields.message) ?? (target ? `→ ${target}` : text('sendBodyFallback'))
-  return { variant: 'dispatch', title: text('sendTitle'), body }
+  return { variant: 'dispatch', title: text('sendTitle'), body, ...(target && { worker: { sessionId: target } }) }
 }
 
 function batchCard(value: unknown): BrumeCard {
@@ -50,10 +56,12 @@ function batchCard(value: unknown): BrumeCard {
 
 function createCard(fields: UnknownRecord): BrumeCard {
   const role = readTrimmed(fields.role)
-  const title = text('dispatchTitle', { who: readTrimmed(fields.label) ?? role ?? 'worker' })
+  const label = readTrimmed(fields.label)
+  const title = text('dispatchTitle', { who: label ?? role ?? 'worker' })
   const meta = [role, readTrimmed(fields.agent)].filter(Boolean).join(' · ')
   const about = meta ? text('dispatchRole', { meta }) : text('dispatchBodyFallback')
-  return { variant: 'dispatch', title, body: readTrimmed(fields.initial_task) ?? about }
+  const body = readTrimmed(fields.initial_task) ?? about
+  return { variant: 'dispatch', title, body, ...(label && { worker: { label } }) }
 }
 
 /** Most answers are plain text, which is not worth an attempt. */
@@ -65,12 +73,19 @@ export function readBrumePersistedSource(content: unknown): 'lead' | 'worker' | 
 }
 
 /** The card of a message that the team's bridge stored. */
-export function parseBrumePersistedMessage(content: unknown, role?: unknown, batchCount?: number): BrumeCard | null {
+export function parseBrumePersistedMessage(
+  content: unknown,
+  role?: unknown,
+  batchCount?: number,
+  senderSessionId?: unknown,
+): BrumeCard | null {
   const source = readBrumePersistedSource(content)
   if (!source) return null
+  const sessionId = source === 'worker' ? readTrimmed(senderSessionId) : null
   return {
     variant: source === 'lead' ? 'lead' : 'report',
     title: brumeMessageTitle(source, role, batchCount),
     body: readTrimmed(persistedRecord(content)?.content) ?? text('emptyMessageBody'),
+    ...(sessionId && { worker: { sessionId } }),
   }
 }

@@ -37,6 +37,7 @@ import { showConfirm } from '@/ui/sheets/confirm'
 import { sessionAllowsProjectMove } from '../../session-actions/move/use-session-project-move-sheet'
 import { mobileSessionBulkPatch } from '../../session-actions/session-bulk-patch'
 import { TeamMenuRow } from '../../team/team-menu-row'
+import { useSendSelfHome } from '../../team/use-send-self-home'
 import { openTaskScreen } from '../live-screens/task-screen-button'
 import { SessionOverviewNote } from '../overview/session-overview-note'
 import { SessionMenuPrLinks } from '../pull-requests/session-menu-pr-links'
@@ -247,6 +248,8 @@ function TaskGroup() {
   const isPinned = Boolean(session?.pinnedAt)
   const isArchived = session?.status === 'archived'
   const apply = (action: string) => void patch(mobileSessionBulkPatch(action))
+  const isWorker = session?.brumeRole === 'worker'
+  const sendHome = useSendSelfHome(() => apply('archive'))
   const remove = async () => {
     const agreed = await showConfirm({
       title: t('session.menu.deleteConfirmTitle'),
@@ -328,8 +331,8 @@ function TaskGroup() {
           destructive
           dismissBeforePress
           icon={<MenuIcon icon={Archive} destructive />}
-          label={t('session.menu.archive')}
-          onPress={() => apply('archive')}
+          label={t(isWorker ? 'session.collab.archive' : 'session.menu.archive')}
+          onPress={() => (isWorker ? void sendHome() : apply('archive'))}
           testID="session.archiveButton"
         />
       )}

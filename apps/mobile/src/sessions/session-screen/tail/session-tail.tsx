@@ -5,6 +5,7 @@ import { shouldShowFailedScheduleNotice } from '@/resources/schedules/schedule-r
 import { spacing } from '@/theme/tokens'
 import { ErrorNotice } from '@/ui/notices/error-notice'
 import { useSessionRunning } from '../../store/use-session-store'
+import { TeamStartNotice } from '../../team/start/team-start-notice'
 import { FailedScheduleNotice } from '../notices/failed-schedule-notice'
 import { useLatestFailedRun } from '../notices/use-latest-failed-run'
 import { useSessionScreen } from '../session-screen-context'
@@ -14,6 +15,15 @@ import { useSessionTail } from './use-session-tail'
 
 /** What stands between the conversation and the composer: how the last turn ended, and what went wrong just now. */
 export function SessionTail() {
+  return (
+    <>
+      <TeamStartNotice />
+      <TailNotices />
+    </>
+  )
+}
+
+function TailNotices() {
   const { t } = useTranslation()
   const screen = useSessionScreen()
   const { place, errorLine } = screen

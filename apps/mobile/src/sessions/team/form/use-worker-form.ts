@@ -43,8 +43,8 @@ function useLeadComputer(tamber: MobileTamberTransport, isActive: boolean) {
 }
 
 /** The wish for a new worker, which outlives every sheet that is opened on the way. */
-export function useBrumeWorkerForm(tamber: MobileTamberTransport, isActive: boolean) {
-  const [touched, setTouched] = useState<TouchedFields>({})
+export function useBrumeWorkerForm(tamber: MobileTamberTransport, isActive: boolean, initial: TouchedFields = {}) {
+  const [touched, setTouched] = useState(initial)
   const { memory, setMemory, offeredAgents, capabilities, computers } = useLeadComputer(tamber, isActive)
   const form = useMemo(
     () => makeWorkerForm({ memory, offeredAgents, capabilitiesOf: (agent) => capabilities[agent] ?? null }, touched),
