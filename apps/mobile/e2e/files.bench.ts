@@ -1,4 +1,5 @@
-import { mkdir, open, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, open, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { afterAll, beforeAll, it } from 'vitest'
@@ -23,12 +24,14 @@ beforeAll(async () => {
 afterAll(async () => {
   await phone.browser.close()
   await phone.world.end()
+  await rm(phone.profile, { recursive: true, force: true })
 }, 60_000)
 
 /** The folder of a task, which lies in `folder` on this machine. */
 async function openFolder() {
   const world = await startWorld()
-  const { browser, page, slowDown } = await openPhone(world)
+  const profile = await mkdtemp(join(tmpdir(), 'phone-'))
+  const { browser, page, slowDown } = await openPhone(world, { profile })
   await signInByEmail(page, world)
   const { workFolder = '' } = (await world.control.computers()).find(({ name }) => name === 'Studio Mini') ?? {}
   await page.getByRole('button', { name: /^Which photos are not copied yet/ }).click()
@@ -36,7 +39,7 @@ async function openFolder() {
   await page.getByTestId('session.menu.files').click()
   await page.getByTestId('files.cell.to-save').waitFor()
   await slowDown()
-  return { world, browser, page, folder: join(workFolder, 'backup-scripts') }
+  return { world, browser, page, profile, folder: join(workFolder, 'backup-scripts') }
 }
 /** From the tap on a file or folder until what it leads to is there. */
 async function timeToOpen(page: Page, name: string, shown: string): Promise<number> {
@@ -145,15 +148,24 @@ it('follows two fingers without losing frames', async () => {
     requestAnimationFrame(next)
     Object.assign(window, { seen })
   })
+  /** In percent, since the last time. */
+  const framesLost = () =>
+    page.evaluate(() => {
+      const { seen } = window as unknown as { seen: { frames: number; lost: number } }
+      const share = (100 * seen.lost) / (seen.frames + seen.lost)
+      Object.assign(seen, { frames: 0, lost: 0 })
+      return share
+    })
+  // A busy machine loses frames of a page at rest too.
+  await page.waitForTimeout(2_000)
+  const atRest = await framesLost()
   await touch('touchStart', 30)
   for (let step = 0; step < 120; step++) {
     await touch('touchMove', 90 - 60 * Math.cos(step / 12))
     await page.waitForTimeout(16)
   }
   await touch('touchEnd')
-  const { frames, lost } = await page.evaluate(
-    () => (window as unknown as { seen: { frames: number; lost: number } }).seen,
-  )
-  console.log(`a pinch shows ${frames} frames and loses ${lost}`)
-  reportFigure({ name: 'files: frames lost in a pinch', value: (100 * lost) / (frames + lost), unit: '%', goal: '≤ 5' })
+  const inPinch = await framesLost()
+  console.log(`a page at rest loses ${atRest.toFixed(0)} % of its frames, a pinch ${inPinch.toFixed(0)} %`)
+  reportFigure({ name: 'files: frames lost to a pinch', value: inPinch - atRest, unit: '%', goal: '≤ 5' })
 })

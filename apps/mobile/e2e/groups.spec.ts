@@ -31,11 +31,7 @@ async function mention(page: Page, name: string, text: string): Promise<void> {
   await page.getByRole('button', { name: 'Send', exact: true }).filter({ visible: true }).click()
 }
 
-test('a bot asks its owner alone and then answers everybody; each person stops their own work', async ({
-  page,
-  world,
-  browser,
-}) => {
+test('a bot asks its owner alone and then answers everybody', async ({ page, world, browser }) => {
   await signInByEmail(page, world)
   await openGardenClub(page)
   const graces = await graceAt(browser, world, `/companions/groups/${GARDEN_CLUB}`)
@@ -50,16 +46,21 @@ test('a bot asks its owner alone and then answers everybody; each person stops t
     await expect(screen.getByTestId('botGroup.work')).toHaveCount(0)
     await expect(screen.getByTestId(/^botGroup\.message\./).last()).toContainText('Fern')
   }
+})
 
-  await world.control.holdAgents()
-  await mention(graces, 'Basil', 'how are the seeds?')
+test('stopping one’s own work leaves the bots of others at theirs', async ({ page, world }) => {
+  const { control } = world
+  await signInByEmail(page, world)
+  await openGardenClub(page)
+  await control.holdAgents()
+  await control.sayInGroup({ groupId: GARDEN_CLUB, from: 'grace', text: '@Basil how are the seeds?' })
   await mention(page, 'Fern', 'and the beans?')
   await expect(page.getByTestId('botGroup.speaking')).toHaveCount(2)
   await page.getByTestId('botGroup.work.stop').click()
   await page.getByText('Only what I asked for').click()
   await expect(page.getByTestId('botGroup.speaking')).toHaveCount(1)
   await expect(page.getByTestId('botGroup.speaking')).toContainText('Basil')
-  await world.control.letAgentsGoOn()
+  await control.letAgentsGoOn()
   await expect(page.getByTestId('botGroup.work')).toHaveCount(0)
 })
 
@@ -109,10 +110,6 @@ test('a plan is started, a step goes to another bot, and a failed one is tried a
   await page.getByRole('button', { name: 'Continue' }).click()
   await expect(page.getByTestId('botGroup.plan')).toContainText('All done')
 })
-    await expect(next.or(page.getByTestId('botGroup.planEnd'))).toBeVisible()
-    if (await next.isVisible()) await next.click()
-  }
-})
 
 test('Grace joins once by a link whose first answer was lost, and a revoked link says so', async ({
   page,
@@ -134,7 +131,15 @@ test('Grace joins once by a link whose first answer was lost, and a revoked link
 
   const graces = await graceAt(browser, world, new URL(link).pathname)
   await expect(graces.getByTestId('groupInvite.name')).toHaveText('Balcony')
-  await control.faultHttp({ path: '/v1/invite-links/accept', method: 'POST', losesAnswer: true, times: 1 })
+  // The service has let her in, and its answer is lost.
+  await graces.route(
+    '**/invite-links/accept',
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
   await graces.getByTestId('groupInvite.primary').click()
   await graces.getByRole('button', { name: 'Join again' }).click()
   await expect(graces.getByTestId('botGroup.settingsButton')).toBeVisible()
@@ -152,17 +157,27 @@ test('two people change the settings at once; who is removed keeps only what the
   browser,
 }) => {
   const { control } = world
-  const { groupId } = await control.addGroup({ name: 'Balcony', people: ['grace', 'ada'], bots: [] })
-  const graces = await graceAt(browser, world, `/companions/groups/${groupId}`)
+  const { groupId } = await control.addGroup({ name: 'Balcony', people: ['ada', 'grace'] })
   await signInByEmail(page, world)
   await page.goto(`/companions/groups/${groupId}`)
+  await page.getByTestId('botGroup.settingsButton').click()
+  await page.getByRole('button', { name: 'Options for Grace Hopper' }).click()
+  await page.getByText('Make admin').click()
+  await expect(page.getByText('Admin', { exact: true })).toBeVisible()
+  const graces = await graceAt(browser, world, `/companions/groups/${groupId}`)
+  await graces.getByTestId('botGroup.settingsButton').click()
   const edit = async (screen: Page, field: string, text: string) => {
-    await screen.getByTestId('botGroup.settingsButton').click()
     await screen.getByTestId('botGroup.settings.editAbout').click()
     await screen.getByTestId(`botGroup.settings.${field}`).fill(text)
   }
   await edit(graces, 'name', 'Roof garden')
-  await edit(graces, 'topic', 'What grows up there')
+  await edit(page, 'topic', 'What grows up there')
+  await graces.getByRole('button', { name: 'Save' }).click()
+  await expect(page.getByText('Roof garden').first()).toBeAttached()
+  await page.getByRole('button', { name: 'Save' }).click()
+  await expect(graces.getByTestId('botGroup.settings.about')).toContainText('What grows up there')
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('button', { name: /^Roof garden, What grows up there/ })).toBeVisible()
   await composerInput(page).fill('Not sent yet')
   await control.removeFromGroup(groupId, 'ada')
   await expect(page.getByTestId('botGroup.missing')).toContainText('Not sent yet')
@@ -173,7 +188,7 @@ test('two people change the settings at once; who is removed keeps only what the
 test('a group whose creation lost its answer exists once, and opens', async ({ page, world }) => {
   const { control } = world
   await signInByEmail(page, world)
-  await page.getByTestId('home.teammates.menuButton').click()
+  await page.getByTestId('home.teammates.menu').click()
   const [laptop] = (await control.computers()).filter(({ accountId }) => accountId === 'ada')
   await page
     .getByText(laptop?.name ?? '', { exact: true })

@@ -16,7 +16,10 @@ import { startWorld } from './start-world'
 const FEW = 30
 const MANY = 3_000
 const OPENINGS = 5
-const QUIET_MS = 5_000
+/** Longer than the time between two readings of the quotas. */
+const QUIET_MS = 35_000
+const SETTLED_MS = 5_000
+const LONGEST_SETTLING_MS = 120_000
 const FRAME_MS = 1_000 / 60
 
 async function openTask(models: number) {
@@ -70,18 +73,31 @@ async function lostFramesWhileSearching(page: Page): Promise<number> {
   return page.evaluate(() => (window as unknown as { seen: { lost: number } }).seen.lost)
 }
 
+/**
+ * First what is still on its way when the sheet opens, such as quotas, has to arrive, which takes a busy machine longer:
+ * the count begins once nothing has changed for a while.
+ */
 const changesWhileNothingHappens = (page: Page) =>
-  page.evaluate(async (ms) => {
-    let changes = 0
-    const observer = new MutationObserver((records) => {
-      changes += records.length
-    })
-    const sheet = document.querySelector('[data-testid="session.modelSheet"]') as Element
-    observer.observe(sheet, { subtree: true, childList: true, characterData: true, attributes: true })
-    await new Promise((resolve) => setTimeout(resolve, ms))
-    observer.disconnect()
-    return changes
-  }, QUIET_MS)
+  page.evaluate(
+    async ({ quietMs, settledMs, longestMs }) => {
+      const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+      const start = performance.now()
+      let changes = 0
+      let last = start
+      const observer = new MutationObserver((records) => {
+        changes += records.length
+        last = performance.now()
+      })
+      const sheet = document.querySelector('[data-testid="session.modelSheet"]') as Element
+      observer.observe(sheet, { subtree: true, childList: true, characterData: true, attributes: true })
+      while (performance.now() - last < settledMs && performance.now() - start < longestMs) await sleep(100)
+      changes = 0
+      await sleep(quietMs)
+      observer.disconnect()
+      return changes
+    },
+    { quietMs: QUIET_MS, settledMs: SETTLED_MS, longestMs: LONGEST_SETTLING_MS },
+  )
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number
 
@@ -102,8 +118,6 @@ it('opens and searches thousands of models like a few', async () => {
   reportFigure({ name: 'opening 3,000 models, against 30', value: many / few, unit: '×', goal: '≤ 2' })
 
   const { page: busiest } = phones[1] as (typeof phones)[0]
-  // What is still on its way when the sheet has opened, such as quotas, may show.
-  await busiest.waitForTimeout(5_000)
   const changes = await changesWhileNothingHappens(busiest)
   reportFigure({ name: 'changes of the open sheet while nothing happens', value: changes, unit: '', goal: '≤ 0' })
 

@@ -117,9 +117,10 @@ test('a linked mail opens among its others, and an answer to it begins with its 
 
   // Asleep, the computer reads nothing: the link is one like any other.
   await world.control.stopComputer(await firstComputer(world))
+  await page.context().route('https://mail.garden.example/**', (route) => route.fulfill({ body: 'A web page' }))
   const opened = page.waitForEvent('popup')
   await shownMessages(page).getByRole('link').last().click()
-  expect((await opened).url()).toBe('https://mail.garden.example/m/8')
+  await expect(await opened).toHaveURL('https://mail.garden.example/m/8')
 })
 
 test('what a computer lists that the app does not know opens with its task', async ({ page, world }) => {

@@ -39,7 +39,7 @@ test('settings keep what is typed while the computer is away, and connect an acc
   const settings = pluginFrame(page, 'plugins.settings.page')
   await settings.getByLabel('Signature').fill('Ada, from the garden')
   // Longer than a glance at another app: the connection ends, and whatever was sealed for it.
-  await world.control.closeConnections({ deviceId })
+  await world.control.closeConnections({})
   await world.control.hangComputer(deviceId, 2_000)
   await expect(settings.getByLabel('Signature')).toHaveValue('Ada, from the garden')
   await settings.getByRole('button', { name: 'Save' }).click()

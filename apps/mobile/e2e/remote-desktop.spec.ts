@@ -97,8 +97,6 @@ test('the computer is heard from afar, and in order again at the desk afterwards
   const { frame, computer, placeOf } = await openScreen(page, world)
   const deviceId = computer?.deviceId ?? ''
   const desk = () => world.control.desk(deviceId)
-  // Nobody has to be asked for a screen that this phone has already.
-  await page.reload()
   await expect(frame.locator('#network-status')).toContainText('Direct video')
   await expect.poll(desk).toMatchObject({ isCovered: true, isMuted: false })
   await page.getByTestId('remoteDesktop.operations').click()

@@ -1,6 +1,7 @@
 import type { Browser, Page } from '@playwright/test'
+import { composerInput } from './composer-input'
 import { send, shownMessages } from './conversation'
-import { passSignIn } from './sign-in'
+import { passSignIn, signInByEmail } from './sign-in'
 import { expect, test, type World } from './world'
 
 const TASK = 'Explain the watering rules'
@@ -37,6 +38,17 @@ test('two people work in one task, until its owner ends that', async ({ page, wo
   await expect(shownMessages(page).getByText('Grace answers at once')).toBeVisible()
   await expect(shownMessages(page).getByTestId('message.sharedAuthor').last()).toContainText('Grace Hopper')
 
+  // A guest changes only what is their own, and nothing about how the agent works.
+  await world.control.holdAgents()
+  await send(graces, 'Grace waits')
+  await send(page, 'Ada waits')
+  const waiting = (text: string) => shownMessages(page).getByTestId('message.pendingSend').filter({ hasText: text })
+  await expect(waiting('Grace waits')).toContainText('Grace Hopper')
+  const menuOf = (text: string) => waiting(text).getByRole('button', { name: 'Waiting its turn' })
+  await expect(menuOf('Ada waits')).toBeVisible()
+  await expect(menuOf('Grace waits')).toHaveCount(0)
+  await expect(page.getByTestId('session.modelPill').filter({ visible: true })).toHaveCount(0)
+
   await openSharing(graces)
   await expect(graces.getByTestId('sharedTask.people')).toContainText('Ada Lovelace')
   await graces.getByTestId('sharedTask.close').click()
@@ -46,4 +58,24 @@ test('two people work in one task, until its owner ends that', async ({ page, wo
   await page.getByTestId('sharedTask.returnToTasks').click()
   await expect(page.getByTestId('devices.screen')).toBeVisible()
   await expect(page.getByRole('button', { name: new RegExp(`^${TASK}`) })).toHaveCount(1)
+})
+
+test('a provider that Grace lends stands in Ada’s model list, and cannot be chosen while it is paused', async ({
+  page,
+  world,
+}) => {
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: new RegExp(`^${TASK}`) }).click()
+  await composerInput(page).click()
+  const openModels = () => page.getByTestId('session.modelPill').filter({ visible: true }).click()
+  const polar = page.getByTestId('session.modelSheet').getByRole('button', { name: /^Polar 3, / })
+  await openModels()
+  await page.getByPlaceholder(/Search/).fill('Polar')
+  await expect(polar).toBeVisible()
+  await expect(page.getByTestId('session.modelSheet')).toContainText('Grace')
+  await expect(page.getByTestId('session.modelSheet')).not.toContainText('grace@example.com')
+  await world.control.pauseShares('grace', true)
+  await expect(polar).toHaveCount(0)
+  await world.control.pauseShares('grace', false)
+  await expect(polar).toBeVisible()
 })

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import type { RegistryProvider } from 'model-providers/provider-registry'
 import type { Clock } from 'tamber-shared/clock'
 import type { OpenRecord } from 'tamber-shared/records'
 import type { Devices } from './cloud/devices.ts'
@@ -52,6 +53,8 @@ export interface Computers {
   findTask(deviceId: string, title?: string): string | null
   closeChannels(deviceId: string, names: readonly string[]): void
   offerModels(deviceId: string, count: number): void
+  /** What a running computer can lend; null while it is off. */
+  lends(deviceId: string): readonly RegistryProvider[] | null
   /** All of them ask the cloud at once what is new. */
   refreshModels(): void
 }
@@ -177,6 +180,7 @@ export function createComputers(options: ComputerOptions): Computers {
     hangAfterNextCall: (deviceId, channel) => hosts.get(deviceId)?.hangAfterNextCall?.(channel),
     setQuota: (deviceId, providerId, usedPercent) => hosts.get(deviceId)?.setQuota?.(providerId, usedPercent),
     offerModels: (deviceId, count) => hosts.get(deviceId)?.offerModels?.(count),
+    lends: (deviceId) => hosts.get(deviceId)?.lends?.() ?? null,
     refreshModels() {
       for (const host of hosts.values()) void host.refreshModels?.()
     },

@@ -113,6 +113,8 @@ export interface SandboxControl {
   troubleCatalog(trouble: CatalogTrouble): Promise<void>
   /** The organisation's keys no longer open anything. */
   revokeKeys(organisation: string): Promise<void>
+  /** Nobody can use what this account lends, until it goes on. */
+  pauseShares(accountId: string, isPaused: boolean): Promise<void>
   /** A model server under somebody's desk; resolves to its address. */
   startModelServer(models: ServedModel[]): Promise<string>
   stopModelServer(): Promise<void>
@@ -218,6 +220,7 @@ export function createSandboxControl(origin: string): SandboxControl {
     publishModel: (model) => tell('models/publish', model),
     troubleCatalog: (trouble) => tell('models/trouble', { trouble }),
     revokeKeys: (organisation) => tell('models/revoke-keys', { organisation }),
+    pauseShares: (accountId, isPaused) => tell('models/pause-shares', { accountId, isPaused }),
     startModelServer: async (models) => (await ask<{ address: string }>('models/server', { models })).address,
     stopModelServer: () => tell('models/server/stop'),
     closeChannels: (deviceId, names) => tell(`computers/${deviceId}/close-channels`, { names }),

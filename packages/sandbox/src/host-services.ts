@@ -22,6 +22,7 @@ export type HostServices = Pick<
   | 'plugins'
   | 'readLocalPage'
   | 'groupWork'
+  | 'providerShares'
 >
 
 export const createHostObjects = (

@@ -29,6 +29,7 @@ import { addObjectRoutes } from './cloud/object-routes.ts'
 import { checkWritable, createObjectStore } from './cloud/object-store.ts'
 import { createOutbox } from './cloud/outbox.ts'
 import { createPluginSignIns } from './cloud/plugin-sign-ins.ts'
+import { createProviderShares, type ProviderShares } from './cloud/provider-shares.ts'
 import { SEED_PEOPLE } from './cloud/seeds.ts'
 import { shareTask } from './cloud/share-task.ts'
 import { createSharedTasks, type SharedTasks } from './cloud/shared-tasks.ts'
@@ -38,6 +39,8 @@ import { controlRoutes } from './faults/control-routes.ts'
 import { createFrameFaults } from './faults/frame-faults.ts'
 import { createHttpFaults } from './faults/http-faults.ts'
 import { createModelControl } from './faults/model-control-routes.ts'
+import { LENDER_CAPABILITIES } from './host/models/received-shares.ts'
+import { AURORA } from './host/seeds/own-providers.ts'
 import { createHostServices } from './host-services.ts'
 import { createRelay } from './relay/relay.ts'
 import { createRelaySockets } from './relay/relay-sockets.ts'
@@ -159,10 +162,11 @@ async function assemble(
   const chat = createChatService(state, identity, objects, signObject)
 
   const models = createModelService(identity.accounts, identity.tokens.deriveSecret)
+  const providerShares = createProviderShares(state, identity, ({ deviceId }) => computers.lends(deviceId) !== null)
   const hostServices = createHostServices(
     ...([objects, sharedTasks, notifications, pluginSignIns, options.password, chat.workFor] as const),
   )
-  const computers = createComputers({
+  const computers: Computers = createComputers({
     state,
     clock,
     relay,
@@ -170,6 +174,13 @@ async function assemble(
     relayIsThere,
     services: (accountId, deviceId) => ({
       ...hostServices(accountId, deviceId),
+      providerShares: {
+        ask: (path, { method, body }) => providerShares.ask({ accountId, deviceId }, method, path, body),
+        lender(hostId) {
+          const providers = computers.lends(hostId)
+          return providers && { capabilities: LENDER_CAPABILITIES, providers }
+        },
+      },
       modelService: {
         origin: `http://localhost:${port}`,
         authorization: models.credentialOf(accountId),
@@ -193,12 +204,13 @@ async function assemble(
   router.add(notifications.routes)
   router.add(logService.routes)
   router.add(sharedTasks.routes)
+  router.add(providerShares.routes)
   router.add(chat.routes)
   const voice = createVoiceService(identity, clock)
   router.add(voice.routes)
   router.add(modelRoutes)
   router.add(models.routes)
-  const modelControl = createModelControl(models, computers)
+  const modelControl = createModelControl(models, providerShares, computers)
   router.add(modelControl.routes)
   router.add(
     controlRoutes({
@@ -247,6 +259,7 @@ async function assemble(
       for (const computer of person.computers ?? []) computers.add({ accountId: person.id, ...computer })
   else computers.resume()
   seedGroups(chat.steering)
+  lendToAda(providerShares, computers)
   const invitationToGrace = inviteToGrace(sharedTasks, computers)
 
   return {
@@ -266,6 +279,13 @@ async function assemble(
       release()
     },
   }
+}
+
+/** Grace's Laptop lends a provider to Ada. */
+function lendToAda(providerShares: ProviderShares, computers: Computers): void {
+  const laptop = computers.list().find(({ accountId }) => accountId === 'grace')
+  const { id, name: label } = AURORA
+  if (laptop) providerShares.lendTo('ada', laptop, { id, label, deviceName: laptop.name })
 }
 
 /** Grace lets others into one of her tasks from the start; each start gives a new link to it. */

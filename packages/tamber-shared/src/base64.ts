@@ -9,7 +9,9 @@ function isBase64(text: string): boolean {
 
 export function encodeBase64(bytes: Uint8Array): string {
   let binary = ''
-  for (let at = 0; at < bytes.length; at += SLICE) binary += String.fromCharCode(...bytes.subarray(at, at + SLICE))
+  // Several times faster than to spread them: sound and files pass here all the time.
+  for (let at = 0; at < bytes.length; at += SLICE)
+    binary += String.fromCharCode.apply(null, bytes.subarray(at, at + SLICE) as unknown as number[])
   return btoa(binary)
 }
 

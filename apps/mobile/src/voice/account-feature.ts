@@ -3,10 +3,11 @@ import { clearAllMobileVoiceDictionaryCaches, forgetMobileVoiceDictionaries } fr
 import { clearAllMobileVoiceInputHistories } from './history/voice-history'
 import { discardPendingPrewarm } from './prewarm'
 import { clearAllMobileVoiceCredentials } from './service/stored-credentials'
-import { clearMobileSpeakerFilterForAccount } from './speaker/speaker-storage'
+import { clearMobileSpeakerFilterForAccount, retryPendingMobileSpeakerFilterCleanup } from './speaker/speaker-storage'
 
 export const voiceOfAccount: AccountFeature = {
-  begin: clearAllMobileVoiceCredentials,
+  // A voice that could not be forgotten when its owner signed out goes now.
+  begin: () => Promise.allSettled([clearAllMobileVoiceCredentials(), retryPendingMobileSpeakerFilterCleanup()]),
   forget: [forgetMobileVoiceDictionaries, () => discardPendingPrewarm()],
   clear: [
     clearMobileSpeakerFilterForAccount,

@@ -56,6 +56,8 @@ export interface Dictation {
    * dictation there is nothing to wait for.
    */
   finish(): Promise<boolean>
+  /** The user has turned to something else: nobody is listened to there, and what was said is still written down. */
+  leave(): void
   /** Closes the microphone at once; what stands in the field stays. */
   cancel(): void
 }
@@ -96,14 +98,14 @@ export function createDictation(field: () => DictationField): Dictation {
     noticeTimer = setTimeout(() => set({ isFiltering: false }), FILTER_NOTICE_MS)
     set({ isFiltering: true })
   }
-  const leave = (ended: Run) => {
+  const release = (ended: Run) => {
     ended.end()
     if (run === ended) run = null
     if (current === dictation) current = null
   }
   const failWith = (ended: Run, error: string) => {
     if (run !== ended) return
-    leave(ended)
+    release(ended)
     set({ state: 'error', isStarting: false, error })
   }
 
@@ -118,7 +120,7 @@ export function createDictation(field: () => DictationField): Dictation {
       try {
         await session.stop()
         if (run !== ended) return false
-        leave(ended)
+        release(ended)
         set({ state: 'done' })
         return true
       } catch (error) {
@@ -174,7 +176,7 @@ export function createDictation(field: () => DictationField): Dictation {
           return
         }
         if (outcome === 'cancelled') {
-          leave(begun)
+          release(begun)
           set({ isStarting: false })
           return
         }
@@ -219,10 +221,14 @@ export function createDictation(field: () => DictationField): Dictation {
     async finish() {
       return run ? finishRun(run) : true
     },
+    leave() {
+      if (run?.session) void finishRun(run)
+      else dictation.cancel()
+    },
     cancel() {
       const ended = run
       if (!ended) return
-      leave(ended)
+      release(ended)
       ended.permission.abort()
       set(RESTING)
       void ended.session?.cancel().catch(() => undefined)

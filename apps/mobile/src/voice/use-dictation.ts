@@ -1,8 +1,9 @@
-import { useContext, useEffect, useRef, useState } from 'react'
+import { useCallback, useContext, useEffect, useRef, useState } from 'react'
 import { HOST } from 'tamber-shared/channels'
 import { AuthReactContext } from '@/auth/auth-context'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
+import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
 import {
   createDictation,
   type Dictation,
@@ -26,6 +27,8 @@ export function useDictation(field: Omit<DictationField, 'account' | 'readDictio
   const latest = useRef<DictationField>({ ...field, account, readDictionary })
   latest.current = { ...field, account, readDictionary }
   const [dictation] = useState(() => createDictation(() => latest.current))
+  // Under another screen this one lives on.
+  useFocusEffect(useCallback(() => dictation.leave, [dictation]))
   useEffect(() => () => dictation.cancel(), [dictation])
   useEffect(() => {
     // Not while the screen is still being drawn.

@@ -68,6 +68,19 @@ test.each<[string, BodyInit | (() => Promise<Response>)]>([
   expect(result.catalog.providers.at(-1)?.id).toBe('acme')
 })
 
+test('a silent first address leaves the second one its time', async () => {
+  const text = fresh('2027-01-01T00:00:00Z')
+  const result = await loadCatalogWithSource(
+    { baseUrl: HOME, fallbackBaseUrl: `${HOME}/second` },
+    {
+      home: HOME,
+      budgetMs: 500,
+      fetch: (url) => (url.includes('/second/') ? Promise.resolve(new Response(text)) : new Promise(() => {})),
+    },
+  )
+  expect(result.source).toBe('fallback')
+})
+
 test('a kept text that no longer holds is refused too, and named once', async () => {
   const log = vi.fn()
   const result = await load(() => Promise.reject(new Error('away')), { kept: '{}' }, log)

@@ -107,13 +107,14 @@ export async function loadCatalogWithSource(
   const log = (level: 'info' | 'warn', message: string, data: object) =>
     options.log?.(level, `[model-providers] ${message}`, data)
   const kept = readKept(around.kept, log)
-  const signal = AbortSignal.timeout(around.budgetMs ?? DEFAULT_REMOTE_CATALOG_BUDGET_MS)
   const sources = [
     ['remote', resolveCatalogUrl(options)],
     ['fallback', resolveFallbackCatalogUrl(options)],
   ] as const
   for (const [source, url] of sources) {
-    if (!url || signal.aborted) continue
+    if (!url) continue
+    // Each has its own time: a silent first address doesn't take the second one's.
+    const signal = AbortSignal.timeout(around.budgetMs ?? DEFAULT_REMOTE_CATALOG_BUDGET_MS)
     try {
       const text = await untilAborted(fetchText(url, around, signal), signal)
       const incoming = parseCatalogText(text)

@@ -8,7 +8,7 @@ const providerWith = (count: number) =>
     name: 'Mine',
     runtimes: {
       codex: {
-        baseUrl: 'https://models.example.com/v1?token=hidden',
+        baseUrl: 'https://ada:hidden@models.example.com/v1?token=hidden',
         headers: { 'x-key': 'hidden' },
         models: Array.from({ length: count }, (_, at) => ({ id: `m-${at}`, name: `Model ${at}` })),
       },

@@ -55,16 +55,19 @@ const pick = <T extends object, K extends keyof T>(record: T, fields: readonly K
     K
   >
 
+/** A key may stand before the host, or at the end. */
+const addressForPhones = (address: string) => address.replace(/[?#].*$/s, '').replace(/^(\w+:\/*)[^/]*@/, '$1')
+
 const modelForPhones = (model: CatalogModel): CatalogModel => ({
   ...pick(model, MODEL_FIELDS),
+  ...(model.route?.baseUrl ? { route: { ...model.route, baseUrl: addressForPhones(model.route.baseUrl) } } : {}),
   // Of an interface phones read its API alone.
   ...(model.availableInterfaces ? { availableInterfaces: model.availableInterfaces.map(({ api }) => ({ api })) } : {}),
 })
 
-/** An address may end in a key as well. */
 const routingForPhones = (routing: AgentRouting): AgentRouting => ({
   ...pick(routing, ROUTING_FIELDS),
-  ...(routing.upstream === undefined ? {} : { upstream: routing.upstream.replace(/[?#].*$/s, '') }),
+  ...(routing.upstream === undefined ? {} : { upstream: addressForPhones(routing.upstream) }),
 })
 
 /** The provider without what only its computer needs: the user's own headers, which often hold a key, and settings. */

@@ -38,6 +38,7 @@ async function questionOf(computer: PluginComputer, about: string): Promise<Page
     const kept = await computer.keepPicture(PICTURE, 'png')
     return intent({ kind: 'media', mediaKind: 'image', path: kept.replace('zephyn-media://blobs', '/media') })
   }
+  if (about === 'website') return intent({ kind: 'preview', url: 'https://example.com/meters' })
   address ??= servePump()
   return intent({ kind: 'preview', url: await address })
 }

@@ -1,4 +1,5 @@
 import { CATALOG_TROUBLES, type ModelService } from '../cloud/model-service.ts'
+import type { ProviderShares } from '../cloud/provider-shares.ts'
 import type { Computers } from '../computers.ts'
 import { type ServedModel, startModelServer } from '../model-server.ts'
 import { invalidParams } from '../server/reply.ts'
@@ -6,7 +7,11 @@ import { type Routes, textField } from '../server/router.ts'
 import { forRunnerOnly } from './control-routes.ts'
 
 /** What becomes of the catalogue, of an organisation's keys and of a model server under somebody's desk. */
-export function createModelControl(models: ModelService, computers: Pick<Computers, 'refreshModels'>) {
+export function createModelControl(
+  models: ModelService,
+  providerShares: Pick<ProviderShares, 'pause'>,
+  computers: Pick<Computers, 'refreshModels'>,
+) {
   let server: Awaited<ReturnType<typeof startModelServer>> | null = null
   const close = async () => {
     await server?.close()
@@ -25,6 +30,10 @@ export function createModelControl(models: ModelService, computers: Pick<Compute
     },
     'POST /__sandbox/models/revoke-keys': ({ body }) => {
       models.revokeKeys(textField(body, 'organisation'))
+      computers.refreshModels()
+    },
+    'POST /__sandbox/models/pause-shares': ({ body }) => {
+      providerShares.pause(textField(body, 'accountId'), body.isPaused === true)
       computers.refreshModels()
     },
     'POST /__sandbox/models/server': async ({ body }) => {

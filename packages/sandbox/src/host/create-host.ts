@@ -168,6 +168,7 @@ export function createHost(options: HostOptions): Host {
     refreshModels: () => desktop.models.refresh(),
     workers: desktop.teams.forOthers,
     providers: () => desktop.models.providers,
+    lends: () => desktop.models.directory().providers,
     closeChannels(names) {
       for (const name of names) closed.add(name)
     },

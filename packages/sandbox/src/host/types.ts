@@ -4,6 +4,7 @@ import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import type { OpenRecord } from 'tamber-shared/records'
 import type { State } from '../state.ts'
 import type { HostGroupWork } from './groups/group-turn.ts'
+import type { HostProviderShares } from './models/received-shares.ts'
 import type { Desk, HostScreen } from './remote-desktop/host-screen.ts'
 import type { RemoteWorkers } from './team/teams.ts'
 
@@ -100,6 +101,8 @@ export interface HostOptions {
   groupWork?: HostGroupWork
   /** Absent on a computer that only knows what it carries. */
   modelService?: HostModelService
+  /** What others lend to the owner of this computer. */
+  providerShares?: HostProviderShares
   /** Opens the screen, with programs that work in this folder. Absent on a computer that has none. */
   openScreen?: (folder: string) => HostScreen
   name: string
@@ -183,6 +186,8 @@ export interface Host {
   /** What its agents can use. */
   readonly workers?: RemoteWorkers
   providers?(): readonly RegistryProvider[]
+  /** The same without anything that only this computer may know. */
+  lends?(): readonly RegistryProvider[]
   /** From now on it is one of those that don't open these channels to phones. */
   closeChannels?(names: readonly string[]): void
   /** As the owner does at the desk; the change has the form in which phones send it. */

@@ -35,12 +35,12 @@ export function BotGroupQuote({ display, align = 'left', onPress }: QuoteProps) 
   }
   if (onPress)
     return (
-      <Touchable {...face} onPress={onPress} style={[styles.quote, { maxWidth: '100%' }]}>
+      <Touchable {...face} onPress={onPress} style={[styles.quote, align === 'right' && { alignSelf: 'flex-end' }]}>
         {texts}
       </Touchable>
     )
   return (
-    <View accessible {...face} style={[styles.quote, styles.still, align === 'right' && { alignSelf: 'flex-end' }]}>
+    <View accessible {...face} style={[styles.quote, align === 'right' && { alignSelf: 'flex-end' }]}>
       {texts}
     </View>
   )
@@ -63,8 +63,8 @@ const createStyles = (colors: Palette) =>
       borderLeftWidth: 2,
       borderLeftColor: colors.border,
       alignSelf: 'flex-start',
+      maxWidth: '86%',
     },
-    still: { maxWidth: '86%' },
     author: { ...textStyles.footnote, fontWeight: fontWeight.medium, color: colors.textSecondary },
     summary: { ...textStyles.bodySmall, color: colors.textSecondary },
     deleted: { ...textStyles.footnote, color: colors.textTertiary },

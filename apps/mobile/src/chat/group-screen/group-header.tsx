@@ -2,6 +2,7 @@ import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
+import { useDelayedConnectionNotice } from '@/ui/notices/connection-notice-delay'
 import { ChatIdentityHeader } from '../conversation/chat-identity-header'
 import { BotGroupDuoAvatar } from '../faces/bot-group-avatar'
 import { identityOfMember } from '../faces/group-identities'
@@ -20,6 +21,8 @@ export function GroupHeader({ onBack, onOpenSettings }: HeaderProps) {
   const { place, chat, report } = useGroupScreen()
   const group = useGroup((data) => data)
   const online = useGroupChat((state) => state.online)
+  // A moment without an answer is no news: every opening begins with one.
+  const isAway = useDelayedConnectionNotice(!online)
   const following = useGroupChat((state) => state.threadMeta?.following)
   const isInThread = place.threadRootId !== ''
   const isWorking = group.round.status === 'running'
@@ -30,11 +33,11 @@ export function GroupHeader({ onBack, onOpenSettings }: HeaderProps) {
   const title = isInThread ? t('groupChat.thread.title') : group.name
   const subtitle = isInThread
     ? group.name
-    : online
-      ? isWorking
+    : isAway
+      ? t('groupChat.list.offline')
+      : isWorking
         ? t('groupChat.list.running')
         : group.topic || people
-      : t('groupChat.list.offline')
   return (
     <View style={styles.header}>
       <ChatIdentityHeader

@@ -213,7 +213,6 @@ export class ChatGroup {
     const startedAt = this.clock.now()
     const isDue = () => !isStale() && this.isCurrent() && generation === this.generation
     const isForced = reasons.some((reason) => FORCING.includes(reason))
-    this.isLoaded = false
     try {
       await client.syncListState(isForced)
       const shown = this.held?.page.messages.filter((message) => !threadRootId || message.threadRootId) ?? []
@@ -234,6 +233,8 @@ export class ChatGroup {
       void this.hydrate(held).catch(() => undefined)
     } catch (error) {
       if (!isDue()) return
+      // What was read before stays good for use until a read has failed.
+      this.isLoaded = false
       if (chatAccessLost(error)) return await this.leave(true)
       const message =
         errorCode(error) === 'CHAT_ENDPOINT_UNAVAILABLE' ? 'CHAT_ENDPOINT_UNAVAILABLE' : 'CHAT_READ_FAILED'

@@ -179,10 +179,12 @@ function deliveredAnswers(items: readonly Item[]): ReadonlySet<Item> {
   let isAnswered = false
   for (const item of items.toReversed()) {
     const message = item.type === 'message' ? item.message : null
-    if (message?.kind !== 'assistant' || message.systemCardType || isCommentary(message)) {
+    if (message?.kind !== 'assistant' || message.systemCardType) {
       isAnswered = false
-      if (!message || message.kind !== 'assistant' || message.systemCardType) continue
-    } else isAnswered ||= message.turnCompleted === true || phaseOf(message) === 'final_answer'
+      continue
+    }
+    const isFinal = message.turnCompleted === true || phaseOf(message) === 'final_answer'
+    isAnswered = !isCommentary(message) && (isAnswered || isFinal)
     if (isAnswered || message.sourceGroup || message.explicitDelivery || hasRichAnswer(message.body))
       delivered.add(item)
   }

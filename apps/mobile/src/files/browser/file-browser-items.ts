@@ -15,16 +15,18 @@ export interface FileBrowserItem {
   name: string
   relPath: string
   kind: 'dir' | 'file'
-  thumb: FileThumb
   sizeBytes: number
   mtimeMs: number
 }
 
 const DOCUMENTS = ['text', 'markdown', 'html']
 
-/** What stands for the entry in a grid: its picture, its first lines, or a sign for its type. */
-export function fileThumbKind({ type, name }: Pick<FolderEntry, 'type' | 'name'>): FileThumb {
-  if (type === 'directory') return 'folder'
+/**
+ * What stands for the entry in a grid: its picture, its first lines, or a sign for its type. Asked for the cells in sight:
+ * for ten thousand names it takes longer than all the rest.
+ */
+export function fileThumbKind({ kind: entryKind, name }: Pick<FileBrowserItem, 'kind' | 'name'>): FileThumb {
+  if (entryKind === 'dir') return 'folder'
   const kind = attachmentPreviewKind(name)
   if (kind === 'image') return 'image'
   return DOCUMENTS.includes(kind) ? 'doc' : 'type'
@@ -48,7 +50,6 @@ export function buildFileBrowserGridItems(entries: readonly FolderEntry[], sort:
       name: entry.name,
       relPath: entry.relPath,
       kind: entry.type === 'directory' ? 'dir' : 'file',
-      thumb: fileThumbKind(entry),
       sizeBytes: entry.size,
       mtimeMs: entry.mtimeMs,
     }))

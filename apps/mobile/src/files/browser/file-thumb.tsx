@@ -8,7 +8,7 @@ import { FileTypeIcon } from '@/ui/pictures/file-type-icon'
 import { FILE_VISUAL_LABELS, getFileVisualKind } from '@/ui/pictures/file-visual-kind'
 import { Text } from '@/ui/text/text'
 import { documentSnippets } from './document-snippets'
-import type { FileBrowserItem } from './file-browser-items'
+import { type FileBrowserItem, fileThumbKind } from './file-browser-items'
 import { type PreviewedFile, useFilePreview } from './file-previews'
 import { fileThumbnails } from './file-thumbnails'
 
@@ -18,9 +18,10 @@ const SNIPPET_LINES = 9
 export function FileThumb({ item, ...source }: Omit<PreviewedFile, 'item'> & { item: FileBrowserItem }) {
   const { colors } = useTheme()
   const file = { ...source, item }
-  if (item.thumb === 'image') return <PictureThumb file={file} name={item.name} />
-  if (item.thumb === 'doc') return <RealDocThumb file={file} name={item.name} />
-  if (item.thumb === 'type') return <FileTypeTile name={item.name} />
+  const thumb = fileThumbKind(item)
+  if (thumb === 'image') return <PictureThumb file={file} name={item.name} />
+  if (thumb === 'doc') return <RealDocThumb file={file} name={item.name} />
+  if (thumb === 'type') return <FileTypeTile name={item.name} />
   return (
     <Folder size={iconSize.hero} strokeWidth={iconStroke.thin} color={colors.textTertiary} fill={colors.surfaceChip} />
   )

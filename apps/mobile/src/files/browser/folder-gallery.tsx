@@ -8,7 +8,7 @@ import { accountMediaCache } from '../transfers/account-media-cache'
 import { remoteFileMediaUrl } from '../transfers/media-urls'
 import type { RemoteFiles } from '../transfers/remote-files'
 import type { BrowsedFolder } from './browsed-folder'
-import type { FileBrowserItem } from './file-browser-items'
+import { type FileBrowserItem, fileThumbKind } from './file-browser-items'
 import { fileThumbnails } from './file-thumbnails'
 
 interface FolderGalleryProps {
@@ -36,7 +36,7 @@ export function FolderGallery({ folder, files, items, opened, annotation, onClos
   const images = useMemo(
     () =>
       items
-        .filter(({ thumb }) => thumb === 'image')
+        .filter((item) => fileThumbKind(item) === 'image')
         .map((item) => ({
           ...{ key: item.key, title: item.name, payload: { media: {} } },
           thumbnail: fileThumbnails.peek({ transport: files.transport, folder, item }),

@@ -1,11 +1,14 @@
+import { sleep } from '@/lib/clock'
 import { parseJson, readFitting } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 
+const SCREEN_FIRST_MS = 500
+
 export interface KeptTexts {
   read(key: string): Promise<string | null>
   /** Completes nothing: what cannot be kept is read again next time. */
-  write(key: string, text: string): void
+  write(key: string, text: string | (() => string)): void
   clear(): Promise<void>
 }
 
@@ -28,7 +31,9 @@ export function createKeptTexts(prefix: string, maxEntries: number): KeptTexts {
     read: (key) => keyValueStore.getItem(storedKey(key)).catch(() => null),
     write(key, text) {
       inOrder(async () => {
-        await keyValueStore.setItem(storedKey(key), text)
+        // What was just read comes onto the screen first.
+        await sleep(SCREEN_FIRST_MS)
+        await keyValueStore.setItem(storedKey(key), typeof text === 'string' ? text : text())
         await touch(storedKey(key))
       }).catch(() => undefined)
     },

@@ -31,7 +31,7 @@ export function storeCachedListing(folder: BrowsedFolder, relPath: string, entri
   listings.set(key, entries)
   // Names may have come or gone.
   dropAllFilesIndex(folder)
-  kept.write(key, JSON.stringify({ v: 1, at: Date.now(), entries }))
+  kept.write(key, () => JSON.stringify({ v: 1, at: Date.now(), entries }))
 }
 
 export function clearCachedListings(): Promise<void> {

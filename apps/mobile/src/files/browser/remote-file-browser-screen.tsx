@@ -33,6 +33,7 @@ import {
   buildWorkdirPathLevels,
   type FileBrowserItem,
   type FileSort,
+  fileThumbKind,
   summarizeFileBrowserGrid,
 } from './file-browser-items'
 import { type FileItemAction, FileItemMenu } from './file-item-menu'
@@ -105,7 +106,7 @@ function RemoteFileBrowserContent({ sessionId, deviceId, startAt, otherRoot }: C
   const open = useCallback(
     (item: FileBrowserItem) => {
       if (item.kind === 'dir') setRelPath(item.relPath)
-      else if (item.thumb === 'image') setPicture(item)
+      else if (fileThumbKind(item) === 'image') setPicture(item)
       else openFile(item.relPath)
     },
     [openFile],

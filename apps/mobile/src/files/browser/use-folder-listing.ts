@@ -54,8 +54,8 @@ export function useFolderListing(
       })
       if (!Array.isArray(answer)) throw new CodedError(readText(asRecord(answer)?.code) ?? 'READ_FAILED')
       const entries = normalizeRemoteOpDirEntries(answer)
-      storeCachedListing(place, relPath, entries)
       if (isShown()) setShown({ key, entries, error: null })
+      storeCachedListing(place, relPath, entries)
     } catch (error) {
       const isGone = isFolderGone(error)
       if (isGone) storeCachedListing(place, relPath, [])

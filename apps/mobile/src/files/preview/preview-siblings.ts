@@ -1,5 +1,10 @@
 import { basenameRemotePath } from 'tamber-shared/remote-path'
-import { buildFileBrowserGridItems, type FileBrowserItem, type FileSort } from '../browser/file-browser-items'
+import {
+  buildFileBrowserGridItems,
+  type FileBrowserItem,
+  type FileSort,
+  fileThumbKind,
+} from '../browser/file-browser-items'
 import type { FolderEntry } from '../browser/folder-entries'
 
 /**
@@ -13,7 +18,7 @@ export function previewSiblings(
   current = opened,
 ): FileBrowserItem[] {
   const siblings = buildFileBrowserGridItems(entries, sort).filter(
-    ({ kind, thumb, relPath }) => kind === 'file' && (thumb !== 'image' || relPath === opened),
+    (item) => item.kind === 'file' && (item.relPath === opened || fileThumbKind(item) !== 'image'),
   )
   if (siblings.some(({ relPath }) => relPath === current || relPath === opened)) return siblings
   const name = basenameRemotePath(opened)

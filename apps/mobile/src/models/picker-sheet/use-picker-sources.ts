@@ -48,7 +48,8 @@ export function usePickerSources(
   { providers, modelVisibilityOverrides: overrides }: KnownProviders,
   engines: ChosenEngines,
 ) {
-  const { deviceId, visible, agents, existingSessionRoute = false, otherComputers = false, selection } = props
+  const { deviceId, visible, agents, existingSessionRoute = false, otherComputers = false } = props
+  const { selection, modelMemory } = props
   const remote = useRemoteAgentCatalogs({
     controlledDeviceId: deviceId,
     enabled: visible && otherComputers,
@@ -64,6 +65,7 @@ export function usePickerSources(
   // Only two names of one model need to know what was chosen for each.
   const joinsNames = useMemo(() => providers.some(hasAliases), [providers])
   const aliasEngines = joinsNames ? engines : null
+  const aliasMemory = joinsNames ? modelMemory : undefined
   const host = useMemo((): PickerCatalog => {
     const sourceId = activeSource(providers, null, shown, existingSessionRoute)
     const isHere = shown?.modelId && shown.agentDeviceId === null
@@ -73,13 +75,15 @@ export function usePickerSources(
       ...(isHere
         ? { keepModel: { agent: shown.agentKind, providerId: shown.providerId, modelId: shown.modelId } }
         : {}),
-      preferencesOf: (providerId, _agent, modelId) => {
+      preferencesOf: (providerId, agent, modelId) => {
         const engine = aliasEngines?.[modelKey(providerId, modelId)]
-        return engine ? { engine } : {}
+        const effort = aliasMemory?.getEffort(agent, providerId, modelId)
+        const fast = aliasMemory?.getFast(agent, providerId, modelId)
+        return { ...(engine && { engine }), ...(effort && { effort }), ...(fast !== undefined && { fast }) }
       },
     })
     return { deviceId: null, name: '', providers, entries, sourceId }
-  }, [providers, overrides, agentsText, existingSessionRoute, shown, aliasEngines])
+  }, [providers, overrides, agentsText, existingSessionRoute, shown, aliasEngines, aliasMemory])
 
   const elsewhere = useMemo(
     () =>

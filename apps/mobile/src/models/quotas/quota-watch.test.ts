@@ -4,6 +4,7 @@ import { ManualClock, settle } from '@/lib/manual-clock'
 import type { AppStateValue } from '@/platform/device/app-state-types'
 import { QuotaWatch } from './quota-watch'
 import type { QuotaTarget } from './read-quota'
+import { mobileWeeklyQuota } from './weekly-quota'
 
 const HOUR_S = 3_600
 
@@ -119,4 +120,22 @@ test('time moves on only when that changes what is shown', async () => {
   // Thirty hours are told as two days, the last twenty-four as one.
   await clock.advance(6 * HOUR_S * 1_000)
   expect(watch.figures.get().now).toBeGreaterThan(now)
+})
+
+test('what had become too old to be shown is there again with the next answer, be it the same', async () => {
+  const { watch, clock, calls } = setUp([['mac', 'xai']])
+  const remaining = () => {
+    const { values, now } = watch.figures.get()
+    return mobileWeeklyQuota('xai', values['mac xai']?.raw, now)?.remaining
+  }
+  const report = () => ({ updatedAt: clock.now(), creditUsagePercent: 40 })
+  watch.follow()
+  calls[0]?.answer(report())
+  await settle()
+  expect(remaining()).toBe(60)
+  await clock.advance(1_860_000)
+  expect(remaining()).toBeUndefined()
+  calls[1]?.answer(report())
+  await settle()
+  expect(remaining()).toBe(60)
 })

@@ -123,9 +123,15 @@ export class QuotaWatch {
 
   /** Most answers say what the last one said. Only its date is kept then: nobody has to draw anything for that. */
   private take(key: string, value: StoredQuota): void {
-    const known = this.figures.get().values[key]
-    if (known && withoutDates(known) === withoutDates(value)) Object.assign(known, value)
-    else this.figures.set(({ values }) => ({ values: { ...values, [key]: value }, now: this.clock.now() }))
+    const { values, now } = this.figures.get()
+    const known = values[key]
+    // What was too old to be shown comes back with a newer date, though its figures are the same.
+    const isSame =
+      known &&
+      withoutDates(known) === withoutDates(value) &&
+      shownAt({ known }, now) === shownAt({ value }, this.clock.now())
+    if (isSame) Object.assign(known, value)
+    else this.figures.set({ values: { ...values, [key]: value }, now: this.clock.now() })
   }
 
   private moveOn(): void {

@@ -1,17 +1,14 @@
 import { AESEncryptionKey, AESSealedData, aesDecryptAsync, aesEncryptAsync } from 'expo-crypto'
 import type { AesGcm } from './aes-gcm-types'
 
-export const aesGcm: AesGcm = {
+export const aesGcm: AesGcm<AESEncryptionKey> = {
+  importKey: (bytes) => AESEncryptionKey.import(bytes),
   async encrypt(key, nonce, text, additionalData) {
-    const sealed = await aesEncryptAsync(text, await AESEncryptionKey.import(key), {
-      nonce: { bytes: nonce },
-      tagLength: 16,
-      additionalData,
-    })
+    const sealed = await aesEncryptAsync(text, key, { nonce: { bytes: nonce }, tagLength: 16, additionalData })
     return sealed.combined()
   },
   async decrypt(key, sealed, additionalData) {
     const data = AESSealedData.fromCombined(sealed, { ivLength: 12, tagLength: 16 })
-    return aesDecryptAsync(data, await AESEncryptionKey.import(key), { additionalData })
+    return aesDecryptAsync(data, key, { additionalData })
   },
 }

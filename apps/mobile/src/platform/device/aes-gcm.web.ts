@@ -2,13 +2,12 @@ import type { AesGcm } from './aes-gcm-types'
 
 const NONCE_BYTES = 12
 const owned = (bytes: Uint8Array) => new Uint8Array(bytes)
-const importKey = (key: Uint8Array) =>
-  crypto.subtle.importKey('raw', owned(key), 'AES-GCM', false, ['encrypt', 'decrypt'])
 
-export const aesGcm: AesGcm = {
+export const aesGcm: AesGcm<CryptoKey> = {
+  importKey: (bytes) => crypto.subtle.importKey('raw', owned(bytes), 'AES-GCM', false, ['encrypt', 'decrypt']),
   async encrypt(key, nonce, text, beside) {
     const options = { name: 'AES-GCM', iv: owned(nonce), additionalData: owned(beside) }
-    const sealed = await crypto.subtle.encrypt(options, await importKey(key), owned(text))
+    const sealed = await crypto.subtle.encrypt(options, key, owned(text))
     const combined = new Uint8Array(nonce.length + sealed.byteLength)
     combined.set(nonce)
     combined.set(new Uint8Array(sealed), nonce.length)
@@ -16,6 +15,6 @@ export const aesGcm: AesGcm = {
   },
   async decrypt(key, sealed, beside) {
     const options = { name: 'AES-GCM', iv: owned(sealed.slice(0, NONCE_BYTES)), additionalData: owned(beside) }
-    return new Uint8Array(await crypto.subtle.decrypt(options, await importKey(key), owned(sealed.slice(NONCE_BYTES))))
+    return new Uint8Array(await crypto.subtle.decrypt(options, key, owned(sealed.slice(NONCE_BYTES))))
   },
 }

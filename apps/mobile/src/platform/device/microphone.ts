@@ -22,15 +22,14 @@ export const microphone: Microphone = {
     const module = audio()
     if (!module?.AudioStream) throw new Error('This phone has no microphone stream')
     const stream = new module.AudioStream({ sampleRate, channels: 1, encoding: 'int16' })
-    let onStopped = () => {}
+    let onFilled = () => {}
     let isStopping = false
-    const buffers = stream.addListener('audioStreamBuffer', ({ data, ...format }) =>
-      onBuffer({ bytes: new Uint8Array(data), ...format }),
-    )
+    const buffers = stream.addListener('audioStreamBuffer', ({ data, ...format }) => {
+      onBuffer({ bytes: new Uint8Array(data), ...format })
+      onFilled()
+    })
     const status = stream.addListener('audioStreamStatus', ({ isStreaming }) => {
-      if (isStreaming) return
-      if (isStopping) onStopped()
-      else onEnded()
+      if (!isStreaming && !isStopping) onEnded()
     })
     const release = () => {
       buffers.remove()
@@ -46,13 +45,16 @@ export const microphone: Microphone = {
     return {
       async stop() {
         isStopping = true
-        // The buffer that is being filled still comes: it holds the last syllable.
+        // The buffer that is being filled holds the last syllable; a stream that stops drops it.
         await new Promise<void>((resolve) => {
-          onStopped = resolve
+          onFilled = resolve
           setTimeout(resolve, LAST_BUFFER_MS)
+        })
+        try {
           stream.stop()
-        }).catch(() => undefined)
-        release()
+        } finally {
+          release()
+        }
       },
     }
   },

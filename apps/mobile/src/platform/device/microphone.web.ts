@@ -4,6 +4,7 @@ import type { Microphone, OpenMicrophone } from './microphone-types'
 const SOUND: MediaStreamConstraints = {
   audio: { channelCount: 1, echoCancellation: false, noiseSuppression: false, autoGainControl: true },
 }
+const WORKLET = '/microphone-worklet.js'
 const UNUSED_MS = 5_000
 const LAST_BUFFER_MS = 300
 
@@ -44,20 +45,31 @@ export const microphone: Microphone = {
     }
   },
   async open({ sampleRate, onBuffer, onEnded }): Promise<OpenMicrophone> {
-    const context = new AudioContext({ sampleRate })
+    let context = new AudioContext({ sampleRate })
     const refuse = async (error: unknown): Promise<never> => {
       await context.close()
       throw error
     }
     // At the same time: whoever speaks at once is heard the sooner.
-    const loaded = context.audioWorklet.addModule('/microphone-worklet.js')
+    let loaded = context.audioWorklet.addModule(WORKLET)
     loaded.catch(() => undefined)
     const stream = takeGranted() ?? (await navigator.mediaDevices.getUserMedia(SOUND).catch(refuse))
     const close = async () => {
       end(stream)
       await context.close().catch(() => undefined)
     }
+    const connect = () => context.createMediaStreamSource(stream)
     try {
+      let source: MediaStreamAudioSourceNode
+      try {
+        source = connect()
+      } catch {
+        // Firefox gives sound only at the microphone's own rate.
+        void context.close()
+        context = new AudioContext()
+        loaded = context.audioWorklet.addModule(WORKLET)
+        source = connect()
+      }
       await loaded
       await context.resume()
       const node = new AudioWorkletNode(context, 'microphone', { numberOfOutputs: 0 })
@@ -67,7 +79,7 @@ export const microphone: Microphone = {
         else onBuffer({ bytes: new Uint8Array(data), sampleRate: context.sampleRate, channels: 1 })
       }
       for (const track of stream.getTracks()) track.onended = onEnded
-      context.createMediaStreamSource(stream).connect(node)
+      source.connect(node)
       return {
         async stop() {
           await new Promise<void>((resolve) => {

@@ -1,5 +1,6 @@
 import { openRecordStore, settled } from '../storage/indexed-db.web'
 import type { Files } from './files-types'
+import { createGrowingFile } from './growing-file.web'
 
 /** Content in one piece, which the browser keeps on disk and reads by range. */
 interface StoredFile {
@@ -50,11 +51,16 @@ export const files: Files = {
     await write(path, new Blob([...(before ? [before.content] : []), text]))
   },
   async openWriter(path) {
-    // The browser moves the pieces out of the page's memory; appending would copy the whole file each time.
-    const pieces: Blob[] = []
+    const growing = createGrowingFile()
     return {
-      write: async (bytes) => void pieces.push(new Blob([new Uint8Array(bytes)])),
-      close: () => write(path, new Blob(pieces.splice(0))),
+      write: growing.write,
+      async close() {
+        try {
+          await write(path, await growing.finish())
+        } finally {
+          await growing.dispose().catch(() => undefined)
+        }
+      },
     }
   },
   // One transaction holds the whole file: it is there or it is not.

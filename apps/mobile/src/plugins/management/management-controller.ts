@@ -219,10 +219,11 @@ export function createPluginManagementController(
     }
   }
 
-  function followOn(own: number): void {
+  // While the computer waits for an answer, only another phone can change anything.
+  const pollMs = () => (state.get().outcome === 'confirmation' ? ASKING_POLL_MS : PLUGIN_OPERATION_POLL_MS)
+
+  function followOn(own: number, wait = pollMs()): void {
     stopPolling()
-    // While the computer waits for an answer, only another phone can change anything.
-    const wait = state.get().outcome === 'confirmation' ? ASKING_POLL_MS : PLUGIN_OPERATION_POLL_MS
     poll = clock.setTimeout(async () => {
       const { online, busy, operationId, outcome } = state.get()
       if (!isCurrent(own) || !online || !operationId || busy || (outcome !== 'running' && outcome !== 'confirmation'))
@@ -246,9 +247,10 @@ export function createPluginManagementController(
       await acceptReceipt(await client.operation(operationId), own)
     } catch (error) {
       if (!isCurrent(own)) return
-      const errorCode = pluginManagementErrorCode(error)
-      if (isNeverBegun(error)) unfinished?.keep(null)
-      publish({ busy: false, outcome: isNeverBegun(error) ? 'failed' : 'unknown', errorCode })
+      if (isNeverBegun(error)) {
+        unfinished?.keep(null)
+        publish({ busy: false, outcome: 'failed', errorCode: null })
+      } else publish({ busy: false, outcome: 'unknown', errorCode: pluginManagementErrorCode(error) })
       await readSnapshot(own).catch(() => undefined)
     }
   }
@@ -278,7 +280,7 @@ export function createPluginManagementController(
       publish({ online })
       const { operationId, outcome, busy } = state.get()
       if (!online) return stopPolling()
-      if (operationId && !busy && (outcome === 'running' || outcome === 'confirmation')) followOn(operation)
+      if (operationId && !busy && (outcome === 'running' || outcome === 'confirmation')) followOn(operation, 0)
     },
     loseConnection() {
       const { busy, operationId } = state.get()

@@ -51,7 +51,7 @@ export function usePluginManagement(
     const client = createPluginManagementClient({ invoke, deviceId, isCurrent: () => isOwn })
     const controller = createPluginManagementController(client, {
       online: latest.current,
-      unfinished: onlyPrompts ? undefined : unfinishedOperationOf(deviceId),
+      unfinished: unfinishedOperationOf(deviceId),
       ...(promptReads && { readDisplay: () => promptReads.read(deviceId) }),
     })
     const stop = controller.state.subscribe(() => {

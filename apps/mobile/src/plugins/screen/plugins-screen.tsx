@@ -1,5 +1,5 @@
 import { useIsFocused, useRouter } from 'expo-router'
-import { ListFilter } from 'lucide-react-native'
+import { ListFilter, X } from 'lucide-react-native'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
@@ -11,6 +11,7 @@ import { resolveRemoteText } from '@/resources/remote-text'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
+import { Touchable } from '@/ui/buttons/touchable'
 import { NativePullDownMenu } from '@/ui/menus/pull-down-menu'
 import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
 import { useBackCloses } from '@/ui/navigation/use-back-closes'
@@ -31,6 +32,7 @@ const LIST_WIDTH = 320
 const WIDE = 840
 const NO_MANAGEMENT: PluginManagement = { state: null, controller: null }
 const ALL = 'all'
+const HEADER_BUTTON = { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' } as const
 
 /** The plugins of all computers: to use, to set up, and to manage. */
 export function PluginListScreen() {
@@ -56,7 +58,8 @@ function Plugins() {
     [],
   )
   const isReachable = (row: RemoteCollectionRow) => reachable.includes(row.host.deviceId)
-  const { place, showDetail, open, enter, leave, close, registerBack } = usePluginPlace(isReachable)
+  const { place, hasPageBack, showDetail, open, enter, leave, leaveStep, close, registerBack } =
+    usePluginPlace(isReachable)
   const operations = usePluginOperations(isFocused)
   useBackCloses(isFocused && place !== null, leave)
 
@@ -163,6 +166,8 @@ function Plugins() {
         right={
           step?.kind === 'detail' ? (
             menu
+          ) : step?.kind === 'page' && hasPageBack ? (
+            <ClosePage onPress={leaveStep} />
           ) : !place && hosts.length > 1 ? (
             <ComputerFilter hosts={hosts} chosen={deviceId} onChoose={chooseComputer} />
           ) : undefined
@@ -177,6 +182,22 @@ function Plugins() {
         {place ? <View style={styles.fill}>{body()}</View> : isWide ? <View style={styles.fill} /> : null}
       </View>
     </View>
+  )
+}
+
+/** While Back leads through the page's own steps. */
+function ClosePage({ onPress }: { onPress: () => void }) {
+  const { t } = useTranslation()
+  const { colors } = useTheme()
+  return (
+    <Touchable
+      accessibilityLabel={t('shared.closePanel')}
+      onPress={onPress}
+      style={HEADER_BUTTON}
+      testID="plugins.closePage"
+    >
+      <X size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
+    </Touchable>
   )
 }
 
@@ -199,7 +220,7 @@ function ComputerFilter({ hosts, chosen, onChoose }: FilterProps) {
       onAction={onChoose}
       testID="plugins.computerFilter"
     >
-      <View style={{ width: 44, height: 44, alignItems: 'center', justifyContent: 'center' }}>
+      <View style={HEADER_BUTTON}>
         <ListFilter
           size={iconSize.lg}
           strokeWidth={iconStroke.regular}

@@ -22,6 +22,7 @@ export function usePluginPlace(isReachable: (row: RemoteCollectionRow) => boolea
   const [place, setPlace] = useState<PluginPlace | null>(null)
   /** The open page's own way back. */
   const pageBack = useRef<(() => void) | null>(null)
+  const [hasPageBack, setHasPageBack] = useState(false)
   const latest = useRef(isReachable)
   latest.current = isReachable
 
@@ -40,19 +41,22 @@ export function usePluginPlace(isReachable: (row: RemoteCollectionRow) => boolea
   const enter = useCallback((step: PluginStep) => {
     setPlace((before) => before && { ...before, steps: [...before.steps, step] })
   }, [])
-  const leave = useCallback(() => {
-    if (pageBack.current) return pageBack.current()
+  /** Whatever the page says: one that never comes to its beginning would keep the user for good. */
+  const leaveStep = useCallback(() => {
+    pageBack.current = null
     setPlace((before) => (before && before.steps.length > 1 ? { ...before, steps: before.steps.slice(0, -1) } : null))
   }, [])
+  const leave = useCallback(() => (pageBack.current ? pageBack.current() : leaveStep()), [leaveStep])
   const close = useCallback(() => {
     pageBack.current = null
     setPlace(null)
   }, [])
   const registerBack = useCallback((handler: (() => void) | null) => {
     pageBack.current = handler
+    setHasPageBack(handler !== null)
   }, [])
   return useMemo(
-    () => ({ place, showDetail, open, enter, leave, close, registerBack }),
-    [place, showDetail, open, enter, leave, close, registerBack],
+    () => ({ place, hasPageBack, showDetail, open, enter, leave, leaveStep, close, registerBack }),
+    [place, hasPageBack, showDetail, open, enter, leave, leaveStep, close, registerBack],
   )
 }

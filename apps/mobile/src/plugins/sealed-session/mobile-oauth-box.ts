@@ -22,7 +22,7 @@ export class MobileOauthBox {
   disposed = false
   private readonly crypto: PluginOauthCrypto
   private readonly privateKey: Uint8Array
-  private readonly keys = new Map<string, Uint8Array>()
+  private readonly keys = new Map<string, Promise<unknown>>()
 
   constructor(crypto: PluginOauthCrypto) {
     this.crypto = crypto
@@ -31,7 +31,7 @@ export class MobileOauthBox {
   }
 
   async seal(peerKey: string, label: string, kind: PluginOauthBoxKind, value: unknown): Promise<string> {
-    const key = this.keyFor(peerKey, label, kind)
+    const key = await this.keyFor(peerKey, label, kind)
     const text = utf8Bytes(JSON.stringify(value))
     try {
       if (text.length > PLUGIN_OAUTH_SEALED_MAX_BYTES[kind]) throw invalid()
@@ -45,7 +45,7 @@ export class MobileOauthBox {
   async open(peerKey: string, label: string, kind: PluginOauthBoxKind, box: unknown): Promise<unknown> {
     const sealed = isPluginOauthBox(kind, box) ? decodeBase64Url(box) : null
     if (!sealed) throw invalid()
-    const key = this.keyFor(peerKey, label, kind)
+    const key = await this.keyFor(peerKey, label, kind)
     let text: Uint8Array | null = null
     try {
       text = await this.crypto.decrypt(key, sealed, contextOf(label, kind))
@@ -62,28 +62,33 @@ export class MobileOauthBox {
   dispose(): void {
     this.disposed = true
     this.privateKey.fill(0)
-    for (const key of this.keys.values()) key.fill(0)
     this.keys.clear()
   }
 
   /** Reckoning a key takes far longer than using it: each is kept for as long as the conversation. */
-  private keyFor(peerKey: string, label: string, kind: PluginOauthBoxKind): Uint8Array {
-    const peer = publicKeyBytes('X25519', peerKey)
-    if (this.disposed || !peer) throw invalid()
+  private async keyFor(peerKey: string, label: string, kind: PluginOauthBoxKind): Promise<unknown> {
+    if (this.disposed) throw invalid()
     const name = JSON.stringify([peerKey, label, kind])
-    const known = this.keys.get(name)
-    if (known) return known
+    const key = this.keys.get(name) ?? this.reckonKey(peerKey, label, kind)
+    this.keys.set(name, key)
+    return key
+  }
+
+  private async reckonKey(peerKey: string, label: string, kind: PluginOauthBoxKind): Promise<unknown> {
+    const peer = publicKeyBytes('X25519', peerKey)
+    if (!peer) throw invalid()
     let shared: Uint8Array | null = null
+    let bytes: Uint8Array | null = null
     try {
       shared = x25519.getSharedSecret(this.privateKey, peer)
       const info = utf8Bytes(`${PLUGIN_OAUTH_PROTOCOL_LABEL}:${kind}`)
-      const key = hkdf(sha256, shared, utf8Bytes(label), info, KEY_BYTES)
-      this.keys.set(name, key)
-      return key
+      bytes = hkdf(sha256, shared, utf8Bytes(label), info, KEY_BYTES)
+      return await this.crypto.importKey(bytes)
     } catch {
       throw invalid()
     } finally {
       shared?.fill(0)
+      bytes?.fill(0)
     }
   }
 }

@@ -8,7 +8,6 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { showAlert } from '@/platform/device/alerts'
 import { appState } from '@/platform/device/app-state'
-import { isPageLeaving } from '@/platform/screen/page-leaves'
 import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import { showConfirm } from '@/ui/sheets/confirm'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
@@ -22,6 +21,9 @@ import {
   resolveDesktopIceServers,
 } from '../viewing/ice-servers'
 import type { DesktopRequester } from '../viewing/viewer-session'
+
+/** While the app starts, screens change places in front; that is nobody's leaving. */
+const LEFT_MS = 3_000
 
 /** The computer's screen, for as long as this screen stands. */
 export function useDesktopConnection(
@@ -98,8 +100,7 @@ export function useDesktopConnection(
     connection.open()
     const unsubscribe = appState.subscribe(() => {
       if (appState.get() === 'active') connection.resume()
-      // Whoever loads the page anew comes back at once; for anybody else the computer sees to itself.
-      else if (!isPageLeaving()) connection.suspend()
+      else connection.suspend()
     })
     return () => {
       unsubscribe()
@@ -110,8 +111,12 @@ export function useDesktopConnection(
   // Whatever was missing to begin may just have come.
   const isOnline = useDeviceConnection(deviceId).status === 'online'
   useEffect(() => {
-    if (!isFocused) connection.leave()
-    else if (isOnline) connection.begin()
+    if (isFocused) {
+      if (isOnline) connection.begin()
+      return
+    }
+    const timer = setTimeout(() => connection.leave(), LEFT_MS)
+    return () => clearTimeout(timer)
   }, [connection, isOnline, isFocused])
 
   return { connection, request, state: useStore(connection.state) }

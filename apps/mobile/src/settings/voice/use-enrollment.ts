@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useRef, useState } from 'react'
+import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
 import { SPEAKER_ENROLLMENT_CLIP_COUNT, SPEAKER_ENROLLMENT_MAX_CLIP_SEC } from '@/voice/speaker/enrollment'
 import {
   MobileSpeakerEnrollmentAbortedError,
@@ -24,7 +25,7 @@ export function useEnrollment() {
   const [error, setError] = useState<string | null>(null)
   const [markedStep, setMarkedStep] = useState<number | null>(null)
   const current = useRef<Recording | null>(null)
-  useEffect(() => () => current.current?.cancel.abort(), [])
+  useFocusEffect(useCallback(() => () => current.current?.cancel.abort(), []))
 
   const record = async (step: number) => {
     if (current.current || isLearning) return

@@ -19,12 +19,13 @@ const ID = 'settings.voiceDictionary'
 /** The words that dictation spells as the user's computers have learnt them. */
 export function VoiceDictionaryScreen() {
   const { t } = useTranslation()
-  const computers = useComputers() ?? []
+  const known = useComputers()
+  const computers = known ?? []
   const { entries, isRefreshing, refresh } = useDictionary(computers)
   const hint =
-    computers.length === 0
+    known?.length === 0
       ? 'noDesktops'
-      : computers.some(({ isAvailable }) => isAvailable !== false)
+      : known === null || known.some(({ isAvailable }) => isAvailable !== false)
         ? 'readOnlyHint'
         : 'offlineHint'
   return (

@@ -48,3 +48,13 @@ export function InvitationPage({ path }: { path: string }) {
 
 export const SharedTaskInvitationPage = () => <InvitationPage path="/shared-session" />
 export const ProviderShareInvitationPage = () => <InvitationPage path="/provider-share" />
+
+/** An invitation to a group waits beside whatever is open, also through a sign-in. */
+export function ChatInvitationPage() {
+  const router = useRouter()
+  const [address] = useState(takePageAddress)
+  useEffect(() => {
+    router.replace((redirectSystemPath({ path: address ?? '/', initial: true }) ?? '/') as Href)
+  }, [address, router])
+  return null
+}

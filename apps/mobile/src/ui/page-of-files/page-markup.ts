@@ -43,7 +43,7 @@ interface PageMarkupOptions {
   own: OwnAddresses
 }
 
-/** The page that shows another one, file by file. */
+/** The page that shows another one, file by file. Its forms may be filled in and heard of, and are sent nowhere. */
 export function pageOfFilesMarkup({ entry, prelude, allowsWorkers, own }: PageMarkupOptions): string {
   const policy = policyOf(allowsWorkers)
   const about = scriptText({ entry, prelude, policy, own })
@@ -53,5 +53,5 @@ export function pageOfFilesMarkup({ entry, prelude, allowsWorkers, own }: PageMa
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <meta http-equiv="Content-Security-Policy" content="${OUTER_POLICY}">
 <style>html,body{margin:0;height:100%;overflow:hidden}iframe{border:0;width:100%;height:100%;display:block}</style></head>
-<body><iframe sandbox="allow-scripts" allow=""></iframe><script>const PAGE=${scriptText(inner)};${OUTER_SCRIPT}</script></body></html>`
+<body><iframe sandbox="allow-scripts allow-forms" allow=""></iframe><script>const PAGE=${scriptText(inner)};${OUTER_SCRIPT}</script></body></html>`
 }

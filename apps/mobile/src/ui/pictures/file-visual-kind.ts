@@ -91,5 +91,6 @@ export function getFileVisualKind({ name, mimeType = '' }: { name: string; mimeT
   const byExtension = base.includes('.') && KIND_OF_EXTENSION.get(base.slice(base.lastIndexOf('.') + 1))
   if (byExtension) return byExtension
   const type = (mimeType.split(';')[0] ?? '').trim().toLowerCase()
+  if (!type) return 'file'
   return KIND_OF_MIME_TYPE.find(([pattern]) => pattern.test(type))?.[1] ?? 'file'
 }

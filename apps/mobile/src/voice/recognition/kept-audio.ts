@@ -73,15 +73,18 @@ export class KeptAudio<Sound> {
 
   /**
    * The service has heard the end of a sentence. Much may have been sent since: only the oldest sentence that has not
-   * ended yet is meant, and the pause behind it stays: the next word may begin in it.
+   * ended yet is meant, and the pause behind it stays: the next word may begin in it. `isLast`: nothing more is said.
    */
-  endSentence(itemId: string): void {
+  endSentence(itemId: string, isLast = false): void {
     const open = this.chunks.filter((chunk) => chunk.sent && chunk.itemId === undefined)
     const turn = open.find(({ hasSound }) => hasSound)?.turn
     if (turn === undefined) return
     const ended = open.filter((chunk) => chunk.turn <= turn)
+    // In a loud room no pause is heard here; the service has heard one.
+    const isLoud = !isLast && ended.length === open.length && ended.at(-1)?.hasSound === true
     let pauseMs = 0
-    while (ended.at(-1)?.hasSound === false && pauseMs < this.turnSilenceMs) pauseMs += ended.pop()?.durationMs ?? 0
+    while (pauseMs < this.turnSilenceMs && ended.length > 1 && (isLoud || ended.at(-1)?.hasSound === false))
+      pauseMs += ended.pop()?.durationMs ?? 0
     for (const chunk of ended) chunk.itemId = itemId
   }
 

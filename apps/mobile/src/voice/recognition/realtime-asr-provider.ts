@@ -149,7 +149,7 @@ export class MobileRealtimeAsrProvider implements MobileAsrProvider {
       case 'committed':
         if (message.itemId === null) return
         this.transcript.note(message.itemId)
-        this.kept.endSentence(message.itemId)
+        this.kept.endSentence(message.itemId, this.finishRequested)
         return
       case 'delta':
         this.transcript.add(message.itemId, message.text)

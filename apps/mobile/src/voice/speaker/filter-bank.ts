@@ -21,7 +21,10 @@ const BANDS = Array.from({ length: KALDI_FBANK_DIM }, (_, band) =>
   }).filter(({ weight }) => weight > 0),
 )
 
-/** In place; the length is a power of two. */
+const COSINES = Float64Array.from({ length: SIZE / 2 }, (_, at) => Math.cos((-2 * Math.PI * at) / SIZE))
+const SINES = Float64Array.from({ length: SIZE / 2 }, (_, at) => Math.sin((-2 * Math.PI * at) / SIZE))
+
+/** In place, of SIZE values: for each word some hundred times, while the screen is being drawn. */
 function fourier(real: Float64Array, imaginary: Float64Array): void {
   const { length } = real
   for (let at = 1, other = 0; at < length; at++) {
@@ -35,8 +38,8 @@ function fourier(real: Float64Array, imaginary: Float64Array): void {
   for (let size = 2; size <= length; size <<= 1) {
     const half = size >> 1
     for (let turn = 0; turn < half; turn++) {
-      const cosine = Math.cos((-2 * Math.PI * turn) / size)
-      const sine = Math.sin((-2 * Math.PI * turn) / size)
+      const cosine = COSINES[(turn * SIZE) / size] as number
+      const sine = SINES[(turn * SIZE) / size] as number
       for (let at = turn; at < length; at += size) {
         const [r, i] = [real[at + half] as number, imaginary[at + half] as number]
         const turnedReal = r * cosine - i * sine

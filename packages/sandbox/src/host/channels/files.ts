@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { lstat, readFile, stat } from 'node:fs/promises'
-import { basename, dirname, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { HOST } from 'tamber-shared/channels'
 import { FILE_BROWSER_REMOTE_OP_CHANNEL } from 'tamber-shared/event-topics'
@@ -29,12 +29,13 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
     listDir: async ({ workdir, relPath }) => {
       const base = await files.inside(text(workdir, 'workdir'))
       const entries = await files.list(typeof relPath === 'string' && relPath ? relPath : '.', base)
+      const folder = relative(base, dirname(entries[0]?.path ?? base))
       return entries.flatMap(({ name, path, kind }) => {
         // One by one takes a third of the time that ten thousand at once do.
         const found = lstatSync(path, { throwIfNoEntry: false })
         if (!found) return []
         const type = kind === 'dir' ? 'directory' : 'file'
-        return { type, name, relPath: relative(base, path), size: found.size, mtimeMs: Math.round(found.mtimeMs) }
+        return { type, name, relPath: join(folder, name), size: found.size, mtimeMs: Math.round(found.mtimeMs) }
       })
     },
     listAllFiles: async ({ workdir, cap }) => {

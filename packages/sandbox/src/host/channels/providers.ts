@@ -3,13 +3,12 @@ import { HOST } from 'tamber-shared/channels'
 import { MODEL_FAVORITES_APPLY, MODEL_FAVORITES_GET } from 'tamber-shared/model-favorites'
 import { changeFavorites, favoritesOf } from '../data/favorites.ts'
 import { isAgentKind } from '../models/agent-names.ts'
-import { receivedShares } from '../models/received-shares.ts'
 import { invalidRequest } from '../refusal.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
 /** Which models the computer can use, and which of them its owner likes. */
 export const providerChannels: ChannelGroup = (desktop) => {
-  const { options, models } = desktop
+  const { models } = desktop
   return [
     serve(HOST.listAvailableAgents, () => [...AGENT_KINDS]),
     serve(HOST.getCapabilities, ([agentKind]) => {
@@ -19,7 +18,10 @@ export const providerChannels: ChannelGroup = (desktop) => {
     serve(HOST.listProviders, () => models.directory()),
     serve(HOST.getModelPricing, () => models.prices),
     serve(HOST.getApiKeyPresent, () => ({ present: false })),
-    serve('tamber:provider-share:received-catalogs', () => ({ shares: receivedShares(options.isFirst), ready: true })),
+    serve('tamber:provider-share:received-catalogs', async () => ({
+      shares: await models.receivedCatalogs(),
+      ready: true,
+    })),
     serve(MODEL_FAVORITES_GET, () => favoritesOf(desktop)),
     serve(MODEL_FAVORITES_APPLY, ([change]) => changeFavorites(desktop, change)),
   ]

@@ -1,3 +1,4 @@
+import { readTextUpTo } from 'model-providers/catalog/limited-answers'
 import type { CatalogModel, CatalogProvider } from 'model-providers/catalog-record'
 import { accessModels, organizationProvider } from 'model-providers/own-providers/access-models'
 import { type ModelAccessList, parseListModelsResponse } from 'model-providers/own-providers/model-access-list'
@@ -17,6 +18,7 @@ import type { HostModelService } from '../types.ts'
 
 const GATEWAY_MODELS = 'models of the gateway'
 const PATIENCE_MS = 15_000
+const LARGEST_LIST_BYTES = 16 * 1_048_576
 
 /** What the account may use: the gateway's models, and those that its organisation pays for. */
 export class AccountLists {
@@ -77,7 +79,7 @@ export class AccountLists {
         signal: AbortSignal.any([AbortSignal.timeout(service.patienceMs ?? PATIENCE_MS), this.ended]),
       })
       if (!response.ok) return null
-      const checked = check(await response.json())
+      const checked = check(JSON.parse(await readTextUpTo(response, LARGEST_LIST_BYTES)))
       if (checked.ok) return checked.value
       service.log(`${path.split('?')[0]} was refused: ${checked.error}`)
     } catch {

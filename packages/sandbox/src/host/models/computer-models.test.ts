@@ -105,7 +105,10 @@ test('an address in the file is enough; when its server stops, only its own mode
   await expect.poll(names, SOON).toContain('Zephyr 2')
   const others = names()
   const desk = await startModelServer([{ id: 'moss-3', contextWindow: 65_536 }])
-  writeOwnProviders(home, [{ address: desk.address, key: 'sk-moss', headers: { 'x-key': 'sk-header' } }])
+  writeOwnProviders(home, [
+    { address: desk.address, key: 'sk-moss', headers: { 'x-key': 'sk-header' } },
+    { address: 'https://models.example.com/v1?key=sk-address', models: [{ id: 'fern', name: 'Fern' }] },
+  ])
   await expect.poll(names, SOON).toContain('moss-3')
   expect(namesFor('pi').find(({ id }) => id === 'moss-3')?.contextWindow).toBe(65_536)
   expect(push).toHaveBeenCalledWith('tamber:provider:changed', {})

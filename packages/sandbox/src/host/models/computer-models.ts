@@ -15,7 +15,7 @@ import { capabilitiesOf } from './agent-capabilities.ts'
 import { CatalogUpdates } from './catalog-updates.ts'
 import { type ModelPrice, pricesOf } from './model-prices.ts'
 import { OwnProviders } from './own-providers.ts'
-import { receivedShares } from './received-shares.ts'
+import { ReceivedShares } from './received-shares.ts'
 import { FIRST_COMPUTER, NEVER_SIGNED_IN, NEW_COMPUTER, OTHER_COMPUTERS, type SignIns } from './sign-ins.ts'
 
 const REFRESH_MS = 3_600_000
@@ -37,6 +37,7 @@ export class ComputerModels {
   private readonly lists: AccountLists
   private readonly own: OwnProviders
   private readonly signIns: SignIns
+  private readonly received: ReceivedShares
   private readonly ending = new AbortController()
   private listing: Listing | null = null
   private refreshTimer: ReturnType<HostOptions['clock']['setTimeout']> | null = null
@@ -48,6 +49,7 @@ export class ComputerModels {
     const used = options.isFirst === false ? OTHER_COMPUTERS : FIRST_COMPUTER
     this.signIns = store.value(NEVER_SIGNED_IN, false) ? NEW_COMPUTER : used
     this.catalog = new CatalogUpdates(store, modelService, this.ending.signal)
+    this.received = new ReceivedShares(options.providerShares)
     this.lists = new AccountLists(store, modelService, this.ending.signal)
     this.own = new OwnProviders(
       workFolder,
@@ -77,10 +79,11 @@ export class ComputerModels {
     if (!modelService || this.ending.signal.aborted) return
     if (this.refreshTimer) clock.clearTimeout(this.refreshTimer)
     this.refreshTimer = clock.setTimeout(() => void this.refresh(), REFRESH_MS)
+    const lent = this.received.refresh().then((isNew) => isNew && this.push('tamber:model-catalog:changed', {}))
     const lists = this.lists.refresh().then(() => this.tellChanges())
     await this.catalog.refresh()
     this.tellChanges()
-    await lists
+    await Promise.all([lists, lent])
   }
 
   get providers(): readonly RegistryProvider[] {
@@ -118,13 +121,17 @@ export class ComputerModels {
     )
   }
 
+  /** What others lend, as it is now. */
+  async receivedCatalogs(): Promise<object[]> {
+    await this.received.refresh()
+    return this.received.catalogs()
+  }
+
   /** Where an agent runs when that isn't its own computer; null when nobody is there. */
   placeOf(agentDeviceId: string): { name: string; providers: readonly RegistryProvider[] } | null {
-    const { isFirst, neighbours } = this.options
-    const share = receivedShares(isFirst).find((received) => received.agentDeviceId === agentDeviceId)
-    if (share)
-      return { name: `${share.owner.displayName}'s ${share.providerLabel}`, providers: share.catalog.providers }
-    const neighbour = neighbours?.().find(({ deviceId }) => deviceId === agentDeviceId)
+    const lent = this.received.placeOf(agentDeviceId)
+    if (lent) return lent
+    const neighbour = this.options.neighbours?.().find(({ deviceId }) => deviceId === agentDeviceId)
     return neighbour?.isRunning ? { name: neighbour.name, providers: neighbour.providers() } : null
   }
 

@@ -38,8 +38,10 @@ function readTexts(field: 'headers' | 'protocols', value: unknown): Partial<OwnP
 function readProvider(value: unknown): OwnProvider | null {
   const { id, name, preset, address, key, headers, protocols, models, otherDevices, grouped } = asRecord(value) ?? {}
   const known = { preset: readTrimmed(preset), address: readTrimmed(address), name: readTrimmed(name) }
-  const ownId = slug(readTrimmed(id) ?? known.name ?? known.preset ?? known.address ?? '')
-  const hasAddress = known.address !== null && URL.canParse(known.address)
+  const url = known.address !== null && URL.canParse(known.address) ? new URL(known.address) : null
+  const hasAddress = url !== null
+  // Everybody may see an id, and an address may hold a key beside its host and path.
+  const ownId = slug(readTrimmed(id) ?? known.name ?? known.preset ?? (url ? url.host + url.pathname : ''))
   if (!ownId || !(known.preset || hasAddress) || (known.address !== null && !hasAddress)) return null
   const listed = readFitting(models, (model) => {
     const record = asRecord(model)

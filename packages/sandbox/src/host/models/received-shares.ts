@@ -1,37 +1,75 @@
-import { providerForPhones } from 'model-providers/catalog/records-for-phones'
-import { buildUserProvider } from 'model-providers/own-providers/user-providers'
 import type { RegistryProvider } from 'model-providers/provider-registry'
+import { createProviderShareApi } from 'tamber-shared/sharing/provider-share-api'
+import type { ReceivedProviderShare } from 'tamber-shared/sharing/provider-share-records'
+import { parseRemoteAgentCaps, type RemoteAgentCaps } from 'tamber-shared/sharing/remote-agent-host'
 
-const SHARE_ID = 'grace-aurora'
-
-/** What a friend lends. */
-const LENT: RegistryProvider = {
-  ...providerForPhones(
-    buildUserProvider({
-      id: 'aurora',
-      name: 'Aurora AI',
-      runtimes: {
-        pi: {
-          baseUrl: 'https://models.aurora.example/v1',
-          wireProtocol: 'openai-chat',
-          models: [{ id: 'polar-3', name: 'Polar 3', reasoning: true, reasoningEfforts: ['low', 'medium', 'high'] }],
-        },
-      },
-    }),
-  ),
-  connected: true,
-  remoteInvocationEnabled: true,
+/** Absent on a computer to which nobody can lend anything. */
+export interface HostProviderShares {
+  ask(path: string, request: { method: 'GET' | 'POST'; body?: object }): Promise<unknown>
+  /** The computer that lends; null while it is away. */
+  lender(deviceId: string): { capabilities: unknown; providers: readonly RegistryProvider[] } | null
+}
+interface ReceivedShare {
+  share: ReceivedProviderShare
+  capabilities: RemoteAgentCaps | null
+  providers: readonly RegistryProvider[]
 }
 
-/** Providers that others lend to the owner of the account's first computer. */
-export const receivedShares = (isFirst = true) =>
-  isFirst
-    ? [
-        {
-          ...{ agentDeviceId: `share:${SHARE_ID}`, shareId: SHARE_ID, providerId: LENT.id, providerLabel: LENT.name },
-          ...{ deviceName: 'graces-laptop', owner: { displayName: 'Grace', avatarUrl: null } },
-          ...{ status: 'active', hostOnline: true, catalog: { providers: [LENT] } },
-          favoriteSource: { shareId: SHARE_ID, memberId: 'ada', providerId: LENT.id, owner: { region: 'global' } },
-        },
-      ]
-    : []
+/** What a lending computer offers to run. */
+export const LENDER_CAPABILITIES = {
+  version: 1,
+  agents: [{ kind: 'pi', available: true }],
+  ...{ maxRuns: 4, uploadChunkBytes: 65_536, maxPayloadBytes: 1_048_576, directGuestExecution: true },
+}
+
+/** Providers that others lend to the owner of this computer. */
+export class ReceivedShares {
+  private readonly shares: HostProviderShares | undefined
+  private received: ReceivedShare[] = []
+
+  constructor(shares: HostProviderShares | undefined) {
+    this.shares = shares
+  }
+
+  /** True when something is other than before. */
+  async refresh(): Promise<boolean> {
+    const { shares } = this
+    if (!shares) return false
+    const api = createProviderShareApi({
+      captureScope: () => ({ isCurrent: () => true }),
+      request: (path, { method, body }) => shares.ask(path, { method, ...(body && { body }) }),
+    })
+    const before = JSON.stringify(this.received)
+    const list = await api.listReceived()
+    this.received = list.map((share) => {
+      const lender = shares.lender(share.hostDeviceId)
+      return {
+        share,
+        capabilities: lender && parseRemoteAgentCaps(lender.capabilities),
+        providers: lender?.providers.filter(({ id }) => id === share.providerId) ?? [],
+      }
+    })
+    return JSON.stringify(this.received) !== before
+  }
+
+  /** As phones read them. */
+  catalogs(): object[] {
+    return this.received.map(({ share, providers }) => {
+      const { shareId, memberId, providerId, providerLabel, hostDeviceId, owner, status, hostOnline } = share
+      return {
+        ...{ agentDeviceId: `share:${shareId}`, shareId, providerId, providerLabel, deviceName: hostDeviceId },
+        ...{ owner, status, hostOnline, catalog: { providers } },
+        favoriteSource: { shareId, memberId, providerId, owner: { region: owner.region } },
+      }
+    })
+  }
+
+  /** Where an agent runs that works with a lent provider; null while it can't. */
+  placeOf(agentDeviceId: string): { name: string; providers: readonly RegistryProvider[] } | null {
+    const found = this.received.find(({ share }) => `share:${share.shareId}` === agentDeviceId)
+    if (!found) return null
+    const { share, capabilities, providers } = found
+    const isThere = share.status === 'active' && share.hostOnline && capabilities?.agents.some((one) => one.available)
+    return isThere ? { name: `${share.owner.displayName}'s ${share.providerLabel}`, providers } : null
+  }
+}

@@ -65,8 +65,9 @@ test('what is typed stands in the file, and what is pressed goes up when the pho
 })
 
 test('nobody works the screen who does not hold it, and nothing odd gets through', async () => {
-  const { ask, start, note } = await openScreen()
+  const { ask, start, note, screen } = await openScreen()
   const { lease } = await start()
+  await ask({ op: 'heartbeat', lease, idleMinutes: 5, lockOnExit: true })
   const type = (of: string) => ask({ op: 'input', lease: of, events: [{ kind: 'text', text: 'x' }] })
   await expect(type('another')).rejects.toThrow('DESKTOP_LEASE_EXPIRED')
   const odd = { op: 'input', lease, events: [{ kind: 'move', x: 2, y: 0 }] } as const
@@ -77,6 +78,7 @@ test('nobody works the screen who does not hold it, and nothing odd gets through
   const again = await start()
   await expect(type(lease)).rejects.toThrow('DESKTOP_LEASE_EXPIRED')
   expect(again.controlling).toBe(true)
+  expect((await screen.desk()).isLocked).toBe(false)
   expect(existsSync(note)).toBe(false)
 })
 

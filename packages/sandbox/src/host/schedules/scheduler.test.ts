@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { startComputer, type TestComputer } from '../testing/test-phone.ts'
 import { nextFiring } from './cron.ts'
 
@@ -28,12 +28,7 @@ test('an automation begins a task of its own, and says how it went', async () =>
     ...{ name: 'Noon', prompt: 'What is thirsty?', cronExpr: '0 12 * * *', timezone: 'UTC' },
   })
   host.runAutomation?.(created.id)
-  await vi.waitFor(async () => {
-    const [run] = await phone.invoke<{ status: string; sessionId: string }[]>(
-      'tamber:schedule:list-runs',
-      created.id,
-      5,
-    )
-    expect(run).toMatchObject({ status: 'success', sessionId: expect.any(String) })
-  })
+  await phone.pushed(({ channel, payload }) => channel === 'tamber:schedule:event' && payload.type === 'completed')
+  const [run] = await phone.invoke<object[]>('tamber:schedule:list-runs', created.id, 5)
+  expect(run).toMatchObject({ status: 'success', sessionId: expect.any(String) })
 })

@@ -11,6 +11,15 @@ const ATTIC_LAB = {
   ],
 }
 
-export function seedOwnProviders({ workFolder, isFirst = true }: Pick<HostOptions, 'workFolder' | 'isFirst'>): void {
-  writeOwnProviders(workFolder, isFirst ? [{ ...DEEPSEEK, grouped: true }] : [ATTIC_LAB, DEEPSEEK])
+/** Grace lends it to Ada. */
+export const AURORA = {
+  ...{ id: 'aurora', name: 'Aurora AI', address: 'https://models.aurora.example/v1', key: 'sk-aurora' },
+  ...{ otherDevices: true, protocols: { pi: 'openai-chat' } },
+  models: [{ id: 'polar-3', name: 'Polar 3', reasoning: true, reasoningEfforts: ['low', 'medium', 'high'] }],
+}
+
+type Seeded = Pick<HostOptions, 'workFolder' | 'isFirst'> & Partial<Pick<HostOptions, 'accountId'>>
+export function seedOwnProviders({ workFolder, isFirst = true, accountId }: Seeded): void {
+  const own = isFirst ? [{ ...DEEPSEEK, grouped: true }] : [ATTIC_LAB, DEEPSEEK]
+  writeOwnProviders(workFolder, accountId === 'grace' ? [...own, AURORA] : own)
 }

@@ -1,4 +1,7 @@
+import { decodeBase64 } from 'tamber-shared/base64'
 import { type Clock, systemClock } from '@/lib/clock'
+import { systemGunzip } from '@/platform/device/system-gunzip'
+import type { SystemGunzip } from '@/platform/device/system-gunzip-types'
 import { createWorkerRuntime } from '@/platform/device/worker-runtime'
 import { recordGunzip } from '../metering/jank-metrics'
 import { decodeGzipBase64TextBounded, type GunzipResult, gunzipBase64Worklet } from './gunzip-worklet'
@@ -97,8 +100,19 @@ export function createOffThreadGunzip(options: OffThreadGunzipOptions): GunzipDe
   }
 }
 
+const systemSchedule =
+  (gunzip: SystemGunzip): GunzipSchedule =>
+  async (base64, maxBytes) => {
+    const packed = decodeBase64(base64)
+    if (!packed) return { ok: false, limitExceeded: false, message: 'invalid base64' }
+    const text = await gunzip(packed, maxBytes)
+    if (text !== null) return { ok: true, text }
+    return { ok: false, limitExceeded: true, message: `gzip content exceeds ${maxBytes} bytes` }
+  }
+
 export const gunzipBase64OffThread: GunzipDecoder = createOffThreadGunzip({
   createSchedule() {
+    if (systemGunzip) return systemSchedule(systemGunzip)
     const runtime = createWorkerRuntime('zephyn-gunzip')
     return runtime && ((base64, maxBytes) => runtime.run(gunzipBase64Worklet, base64, maxBytes))
   },

@@ -67,8 +67,18 @@ interface Asked {
   settle: (accepted: boolean) => void
 }
 
+/** Time enough to leave a page that asks on and on. */
+const PAUSE_MS = 3_000
+
+interface Questions {
+  ask: (question: PluginQuestion) => Promise<boolean>
+  /** For what the page itself brings up: one question at a time, and none for a while after a no. */
+  askForPage: (question: PluginQuestion) => Promise<boolean>
+  card: ReactNode
+}
+
 /** Asks one question after the other. Whoever leaves has said no to all of them. */
-export function useQuestions(): { ask: (question: PluginQuestion) => Promise<boolean>; card: ReactNode } {
+export function useQuestions(): Questions {
   const [asked, setAsked] = useState<readonly Asked[]>([])
   const open = useRef(new Set<(accepted: boolean) => void>())
   useEffect(
@@ -98,6 +108,17 @@ export function useQuestions(): { ask: (question: PluginQuestion) => Promise<boo
       }),
     [],
   )
+  const pageMayAskAt = useRef(0)
+  const askForPage = useCallback(
+    async (question: PluginQuestion) => {
+      if (Date.now() < pageMayAskAt.current) return false
+      pageMayAskAt.current = Number.POSITIVE_INFINITY
+      const isAccepted = await ask(question)
+      pageMayAskAt.current = isAccepted ? 0 : Date.now() + PAUSE_MS
+      return isAccepted
+    },
+    [ask],
+  )
   const [first] = asked
-  return { ask, card: first ? <QuestionCard {...first.question} onAnswer={first.settle} /> : null }
+  return { ask, askForPage, card: first ? <QuestionCard {...first.question} onAnswer={first.settle} /> : null }
 }

@@ -212,7 +212,7 @@ function StatusNotice({ model, busy, onResolveStatus }: PluginDetailProps) {
       detail={isSetup ? names : undefined}
       testID={`plugins.detail.status.${told}`}
       actions={
-        statusAction
+        statusAction && told !== 'fused'
           ? [
               {
                 ...{

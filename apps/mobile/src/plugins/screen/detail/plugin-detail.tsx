@@ -78,7 +78,7 @@ export function PluginDetail(props: DetailProps) {
         settingsOpen={settingsOpen}
         settingsContent={
           installed ? (
-            <PluginSettingsCard identity={identity} active={active && online} />
+            <PluginSettingsCard identity={identity} active={active} />
           ) : (
             <PluginNotice title={t(online ? 'plugins.opening' : 'plugins.notConnected')} />
           )

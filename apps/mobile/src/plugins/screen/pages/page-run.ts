@@ -73,6 +73,7 @@ export class PluginPageRun {
   private isPolling = false
   private after = 0
   private timer: Timer | null = null
+  /** News that were on their way meanwhile may still ask for these. */
   private readonly answered = new Set<string>()
 
   constructor(options: RunOptions) {
@@ -200,12 +201,14 @@ export class PluginPageRun {
     if (!confirmation || isAnswering) return
     this.state.set((state) => ({ ...state, isAnswering: true }))
     const isDone = await this.succeeds('answer', { confirmId: confirmation.id, confirmed })
+    if (isDone) this.answered.add(confirmation.id)
     if (!this.hasEnded)
       this.state.set((state) => ({ ...state, isAnswering: false, confirmation: null, failed: state.failed || !isDone }))
   }
   async answerDirectory(path: string | null): Promise<void> {
     const requestId = this.state.get().directory?.id
     await this.call('answer-directory', this.own({ requestId, path }))
+    if (requestId) this.answered.add(requestId)
     this.state.set((state) => (state.directory?.id === requestId ? { ...state, directory: null } : state))
   }
   answerModelRequest(route: object | null): void {
@@ -219,6 +222,7 @@ export class PluginPageRun {
     const { intent } = this.state.get()
     if (!intent || this.hasEnded) return
     const isDone = await this.succeeds('intent:ack', { intentId: intent.id })
+    if (isDone) this.answered.add(intent.id)
     if (!this.hasEnded) this.state.set((state) => ({ ...state, intent: null, failed: state.failed || !isDone }))
   }
   /** What the plugin serves for an intent, piece by piece. */
@@ -249,17 +253,19 @@ export class PluginPageRun {
 
   /** Whatever the computer no longer asks for goes from the screen. */
   private show(answer: UnknownRecord): void {
-    const [confirmation = null] = readFitting(answer.confirms, readConfirmation)
-    const [directory = null] = readFitting(answer.directories, readFolderRequest)
-    const [intent = null] = readFitting(answer.intents, readIntent)
-    const modelRequests = readFitting(answer.modelPickers, (request) => {
-      const requestId = readName(asRecord(request)?.requestId)
-      return requestId && !this.answered.has(requestId) ? { requestId } : null
+    const firstOpen = <Request extends { id: string }>(asked: unknown, read: (value: unknown) => Request | null) =>
+      readFitting(asked, read).find(({ id }) => !this.answered.has(id)) ?? null
+    const confirmation = firstOpen(answer.confirms, readConfirmation)
+    const directory = firstOpen(answer.directories, readFolderRequest)
+    const intent = firstOpen(answer.intents, readIntent)
+    const model = firstOpen(answer.modelPickers, (request) => {
+      const id = readName(asRecord(request)?.requestId)
+      return id ? { id } : null
     })
     const notice = readFitting(answer.notifications, (entry) => readName(asRecord(entry)?.text)).at(-1)
     this.state.set((state) => ({
       ...state,
-      ...{ directory, failed: false, modelRequest: modelRequests[0] ?? null },
+      ...{ directory, failed: false, modelRequest: model && { requestId: model.id } },
       // The same request keeps its record: what shows it would begin anew with another.
       intent: intent?.id === state.intent?.id ? state.intent : intent,
       ...(!state.isAnswering && { confirmation }),

@@ -50,17 +50,21 @@ function OnePage(props: PluginPageProps & { onRetry: () => void }) {
   const page = useRef<PageOfFilesHandle>(null)
   const latest = useRef(props)
   latest.current = props
-  const { ask, card } = useQuestions()
+  const { askForPage, card } = useQuestions()
   const [isLoaded, setLoaded] = useState(false)
   const isForeground = useStore(appState) === 'active'
 
   const askToFollow = async (link: { url: string } | { sessionId: string }) => {
     if ('sessionId' in link) {
-      const agreed = await ask({ title: t('plugins.openTask'), confirmText: t('plugins.open') })
+      const agreed = await askForPage({ title: t('plugins.openTask'), confirmText: t('plugins.open') })
       if (agreed) latest.current.onTask?.(link.sessionId)
       return
     }
-    const agreed = await ask({ title: t('plugins.externalTitle'), body: link.url, confirmText: t('plugins.open') })
+    const agreed = await askForPage({
+      title: t('plugins.externalTitle'),
+      body: link.url,
+      confirmText: t('plugins.open'),
+    })
     if (agreed) await openUrl(link.url).catch(() => showAlert({ title: t('plugins.actionFailed') }))
   }
   const follow = useRef(askToFollow)

@@ -3,11 +3,15 @@ import { StyleSheet, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText } from '@/lib/read-record'
+import { normalizeBrowserAddress } from '@/lib/website-address'
+import { openUrl } from '@/platform/device/links'
+import { framesWebsites } from '@/platform/views/framed-websites'
 import { Modal } from '@/platform/views/modal'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
+import { MainWindowEmptyState } from '@/ui/notices/empty-state'
 import { Spinner } from '@/ui/notices/spinner'
 import { PageOfFiles } from '@/ui/page-of-files/page-of-files'
 import { Text } from '@/ui/text/text'
@@ -40,6 +44,8 @@ export function PluginPreview({ intent, onClose, read }: IntentProps) {
         </View>
         {local ? (
           <LocalPage intentId={intent.id} local={local} read={read} />
+        ) : !framesWebsites ? (
+          <PageOfItsOwn address={address} />
         ) : (
           <HtmlWebsiteBrowser
             visit={visit}
@@ -50,6 +56,30 @@ export function PluginPreview({ intent, onClose, read }: IntentProps) {
         )}
       </View>
     </Modal>
+  )
+}
+
+/** A browser opens another page only for a tap. */
+function PageOfItsOwn({ address }: { address: string }) {
+  const { t } = useTranslation()
+  const styles = useThemedStyles(createStyles)
+  const url = normalizeBrowserAddress(address)
+  return (
+    <View style={styles.leading}>
+      <MainWindowEmptyState
+        centered
+        title={t(url ? 'plugins.externalTitle' : 'plugins.previewFailed')}
+        copy={address}
+      />
+      {url ? (
+        <MainWindowActionButton
+          action={{
+            ...{ label: t('plugins.open'), tone: 'primary', testID: 'plugins.preview.open' },
+            onPress: () => void openUrl(url),
+          }}
+        />
+      ) : null}
+    </View>
   )
 }
 
@@ -115,6 +145,7 @@ const createStyles = (colors: Palette) =>
       paddingVertical: spacing.sm,
       color: colors.textSecondary,
     },
+    leading: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: spacing.lg, padding: spacing.lg },
     // Pages that set no colours expect paper.
     page: { flex: 1, backgroundColor: '#ffffff' },
     waiting: {

@@ -7,12 +7,20 @@ const MAX_BYTES = 8_388_608
 const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 const invalid = () => new CodedError('INVALID_PREVIEW_RESPONSE')
 
+const decoded = (path: string): string => {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
+
 /** A page that only the computer itself can reach. Null for any other address, and for what is none. */
 export function localPreviewAddress(address: string): { url: URL; entry: string } | null {
   const url = URL.canParse(address) ? new URL(address) : null
   const isLocal = url && /^https?:$/.test(url.protocol) && LOCAL_HOSTS.includes(url.hostname)
   if (!isLocal) return null
-  const path = decodeURIComponent(url.pathname.slice(1))
+  const path = decoded(url.pathname.slice(1))
   return { url, entry: `${path}${path === '' || path.endsWith('/') ? 'index.html' : ''}${url.search}` }
 }
 
@@ -22,7 +30,7 @@ export type ReadPreview = (url: string, offset: number, revision?: string) => Pr
 export function createPreviewFiles({ url, entry }: { url: URL; entry: string }, read: ReadPreview) {
   return async (path: string, signal: AbortSignal): Promise<PageFile | null> => {
     // A server may answer to its folder alone, not to a file in it.
-    const target = path === entry ? url.href : `${url.origin}/${encodeURI(path)}`
+    const target = path === entry ? url.href : addressOf(url.origin, path)
     const pieces: Uint8Array[] = []
     let offset = 0
     let revision: string | undefined
@@ -44,6 +52,12 @@ export function createPreviewFiles({ url, entry }: { url: URL; entry: string }, 
       if (bytes.length === 0 || readInteger(piece.nextOffset) !== offset) throw invalid()
     }
   }
+}
+
+/** What follows a "?" is written as the page wrote it. */
+function addressOf(origin: string, path: string): string {
+  const [file = '', query] = path.split(/\?(.*)/s)
+  return `${origin}/${encodeURI(file).replaceAll('#', '%23')}${query === undefined ? '' : `?${query}`}`
 }
 
 function fileOf(pieces: readonly Uint8Array[], size: number, mime: string | null): PageFile {

@@ -71,7 +71,11 @@ export function PluginScheduleDraft({ intent, deviceId, onClose }: IntentProps) 
           <MainWindowActionButton
             action={{
               ...{ label: t('plugins.automation.save'), tone: 'primary', busy: state === 'saving' },
-              ...{ disabled: isLocked || !draft.model, onPress: () => void save(), testID: 'plugins.automation.save' },
+              ...{
+                disabled: isLocked || !draft.model || !draft.providerId,
+                onPress: () => void save(),
+                testID: 'plugins.automation.save',
+              },
             }}
           />
         }

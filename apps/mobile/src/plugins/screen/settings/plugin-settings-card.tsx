@@ -51,7 +51,7 @@ function OneVisit({ identity, active, onRetry }: CardProps & { onRetry: () => vo
   const { deviceId, instanceId } = identity
   const isForeground = useStore(appState) === 'active'
   const page = useRef<PageOfFilesHandle>(null)
-  const { ask, card } = useQuestions()
+  const { ask, askForPage, card } = useQuestions()
   const signIn = useSettingsSignIn(deviceId, instanceId, ask)
   const [folder, setFolder] = useState<Folder | null>(null)
   const [notice, setNotice] = useState<SettingsNotice | null>(null)
@@ -144,7 +144,7 @@ function OneVisit({ identity, active, onRetry }: CardProps & { onRetry: () => vo
         const target = readSettingsLink(link)
         if (!target) return setWord(t('plugins.settingsLinkUnavailable'))
         if (target.isComputer) return setWord(t('plugins.settingsComputerLink'))
-        const agreed = await ask({
+        const agreed = await askForPage({
           title: t('plugins.externalTitle'),
           body: target.url.host,
           confirmText: t('plugins.open'),
@@ -152,7 +152,7 @@ function OneVisit({ identity, active, onRetry }: CardProps & { onRetry: () => vo
         if (agreed) await openBrowserPage(target.url.href)
       })
     },
-    [run, ask, t],
+    [run, askForPage, t],
   )
   return (
     <View style={{ gap: spacing.md }} testID="plugins.settings">

@@ -1,7 +1,7 @@
 import { oauthId } from 'tamber-shared/plugin-channel/records'
 import { PLUGIN_PAGE_MAX_BUNDLE_BYTES, PLUGIN_PAGE_MAX_FILES } from 'tamber-shared/plugin-records/surfaces'
 import { CodedError } from '@/lib/coded-error'
-import { asRecord, matches, readInteger, readList, readName, readText } from '@/lib/read-record'
+import { asRecord, readInteger, readList, readName, readText } from '@/lib/read-record'
 import type { PluginFiles } from '../bridge/plugin-assets'
 
 /** A plugin's settings page, as its computer hands it out. */
@@ -44,7 +44,7 @@ export function parsePluginSettingsDocument(value: unknown, instanceId: string):
     name !== null &&
     isSafePath(entry) &&
     files.size === listed?.length &&
-    files.get(entry)?.mime === 'text/html' &&
+    pluginSettingsMediaType(files.get(entry)?.mime) === 'text/html' &&
     total <= PLUGIN_PAGE_MAX_BUNDLE_BYTES
   if (!isSound) throw new CodedError('PLUGIN_SETTINGS_UNAVAILABLE')
   return {
@@ -57,6 +57,8 @@ export function parsePluginSettingsDocument(value: unknown, instanceId: string):
 function readFile(value: unknown): [string, { size: number; mime: string }] | null {
   const file = asRecord(value)
   const size = readInteger(file?.size, 0)
-  const mime = pluginSettingsMediaType(file?.mime)
-  return isSafePath(file?.path) && size !== null && mime && matches(/./, mime) ? [file.path, { size, mime }] : null
+  const mime = readText(file?.mime)
+  // As it stands there: each piece of the file comes with the same words.
+  const isKnown = mime !== null && pluginSettingsMediaType(mime) !== null
+  return isSafePath(file?.path) && size !== null && isKnown ? [file.path, { size, mime }] : null
 }

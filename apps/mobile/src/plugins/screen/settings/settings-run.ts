@@ -263,6 +263,8 @@ export class PluginSettingsRun {
       await this.ports.onAuthorize(action)
       this.assertCurrent()
     } finally {
+      // The user comes back from the browser over another connection.
+      await this.reconnected()
       this.isAuthorizing = false
     }
   }

@@ -125,10 +125,11 @@ export function createAttachmentIntake(
     }
     const thumb =
       source.kind === 'image' && source.cleanupLocalUris ? getSentAttachmentThumbUri(record.url ?? record.path) : null
-    const { kind, annotation, incomingShareOrder } = source
+    const { kind, annotation, incomingShareOrder, deviceId } = source
     return () => {
       const { name, mimeType, size } = record
-      sources.set(record.id, { localId, uri: staged, name, mimeType, size, kind, annotation, incomingShareOrder })
+      const sent = { localId, deviceId, annotation, incomingShareOrder }
+      sources.set(record.id, { ...sent, uri: staged, name, mimeType, size, kind })
       read().onUploaded(record, thumb ? { ...source, uri: thumb } : source, localId)
       if (source.kind === 'file' || thumb) void source.cleanupLocalUris?.(localUris)
     }

@@ -1,3 +1,4 @@
+import { isPeerAttachmentRef } from 'tamber-shared/attachments'
 import { i18n } from '@/i18n/i18n'
 import { WordedError } from '@/lib/coded-error'
 import type { Store } from '@/lib/store'
@@ -15,6 +16,8 @@ export interface ClaimedAttachments {
   readyPreviews: (string | null)[]
   claimedUploads: ClaimedUpload[]
   attachmentOrder?: readonly number[]
+  /** Some went straight to another computer: this one gets them only when they are uploaded again. */
+  lieElsewhere(deviceId: string): boolean
   /** Copies the files into the outbox; the result is the `uploads` of the record that is about to be added. */
   retain(record: Pick<OutboxRecord, 'accountId' | 'deviceId' | 'storageSessionId' | 'item'>): Promise<RetainedUpload[]>
   /** The outbox has the message: the composer lets go of what went with it. */
@@ -50,6 +53,8 @@ export function claimAttachments(
     readyAttachments: ready,
     readyPreviews: ready.map(({ id }) => previews[id] ?? null),
     claimedUploads: uploads.map(({ localId, kind, previewUri, name }) => ({ localId, kind, previewUri, name })),
+    lieElsewhere: (deviceId) =>
+      ready.some(({ id, path }) => isPeerAttachmentRef(path) && intake.getUploadedSource(id)?.deviceId !== deviceId),
     async retain(record) {
       const kept: RetainedUpload[] = []
       for (const [slot, attachment] of record.item.attachmentSlots.entries()) {

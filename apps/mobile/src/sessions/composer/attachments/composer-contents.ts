@@ -7,6 +7,8 @@ import type { CandidateAnnotation, IncomingShareOrder } from './uploads/upload-c
 /** The phone's own copy of what was uploaded, for a message that must travel with its bytes. */
 export interface UploadedSource extends RetainedSource {
   localId: string
+  /** The computer for which it was uploaded. */
+  deviceId?: string
   incomingShareOrder?: IncomingShareOrder
 }
 

@@ -69,7 +69,8 @@ export function fillComposer(record: CreationRecord, scope: string) {
     if (!attachment) continue
     const uri = durableOutboxUploadUri(record, entry)
     if (entry.kind === 'image') previews[attachment.id] = uri
-    if (!sources.has(attachment.id)) sources.set(attachment.id, { ...entry, uri, localId: attachment.id })
+    if (!sources.has(attachment.id))
+      sources.set(attachment.id, { ...entry, uri, localId: attachment.id, deviceId: record.deviceId })
   }
   const back = attachmentSlots.filter((attachment) => attachment !== null)
   contents.set((held) => ({

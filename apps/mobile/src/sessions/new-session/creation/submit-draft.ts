@@ -77,6 +77,7 @@ export async function persistNewSessionCreationDraft(
       version: 1,
       ...place,
       uploads,
+      ...(attachments.lieElsewhere(deviceId) && { refreshUploads: true }),
       state: 'queued',
       createdAt: Date.now(),
       creation: {

@@ -137,6 +137,13 @@ function permissionModeFor(agentKind: AgentKind, preferences: NewSessionPreferen
   return (isAllowed && remembered) || DEFAULT_PERMISSION_MODE
 }
 
+/** Agents differ in the modes that they have. In place of one that is missing never comes full access. */
+function offeredMode(known: KnownComputer, agentKind: AgentKind, mode: PermissionMode): PermissionMode {
+  const offered = known.capabilitiesOf(agentKind)?.permissionModes?.map(({ id }) => id) ?? []
+  if (offered.length === 0 || offered.includes(mode)) return mode
+  return PERMISSION_MODES.find((other) => other !== 'bypassPermissions' && offered.includes(other)) ?? mode
+}
+
 /**
  * With what a new task works, from all that is known now. What the user chose comes first, then what was chosen for
  * earlier tasks here and at the computer, then the catalogue's own default. An empty model: nothing is known yet.
@@ -148,7 +155,8 @@ export function chooseRuntime(
 ): Runtime {
   const agentKind =
     chosen.runtime?.agentKind ?? chosen.agentKind ?? preferences?.agentKind ?? firstAgent(known) ?? AGENT_KINDS[0]
-  const permissionMode = chosen.permissionMode ?? permissionModeFor(agentKind, preferences)
+  const wantedMode = chosen.permissionMode ?? permissionModeFor(agentKind, preferences)
+  const permissionMode = offeredMode(known, agentKind, wantedMode)
   // An agent elsewhere was picked for the computer that the task was to begin on, and for no other.
   const isForAnother = chosen.isRuntimeFromElsewhere && chosen.runtime?.agentDeviceId !== undefined
   const own = (isForAnother ? undefined : chosen.runtime) ?? known.remoteAgentOf?.(agentKind)

@@ -132,7 +132,7 @@ export function NewSessionForm({ params, recovering, onKept, findWaiting }: Form
           <ComposerCard
             {...{ scope, draft, attachments, isAdding }}
             placeholder={t('session.new.placeholder')}
-            canSend={(hasText || count > 0) && !isSending}
+            canSend={(hasText || count > 0 || dictation.state === 'listening') && !isSending}
             disabled={isSending}
             maxHeight={composerMaxHeight}
             onSend={() => void sendAfterSpeech()}

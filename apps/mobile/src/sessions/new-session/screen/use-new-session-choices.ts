@@ -109,11 +109,15 @@ export function useNewSessionChoices(params: NewSessionParams, recovering: Creat
   const { team } = chosen
   const draft: NewSessionDraft = { firstMessage: '', ...workspace, ...runtime, ...(team && { team }) }
 
-  const latest = useRef({ device, workspace })
-  latest.current = { device, workspace }
+  const { agentKind } = runtime
+  const latest = useRef({ device, agentKind })
+  latest.current = { device, agentKind }
   const choose = useCallback((next: Partial<Chosen>) => {
-    const origin = next.runtime && { runtimeFor: latest.current.device?.deviceId }
-    setChosen((before) => ({ ...before, ...origin, ...next }))
+    const { device: now, agentKind: agentNow } = latest.current
+    const origin = next.runtime && { runtimeFor: now?.deviceId }
+    // What one agent may do says nothing about another.
+    const anew = next.runtime && next.runtime.agentKind !== agentNow && { permissionMode: undefined }
+    setChosen((before) => ({ ...before, ...origin, ...anew, ...next }))
   }, [])
   return {
     ...{ computers, device, transport, recent, known, preferences, draft, choose, remember },

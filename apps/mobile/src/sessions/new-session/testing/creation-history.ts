@@ -28,7 +28,7 @@ const DRAFT: NewSessionDraft = {
   ...{ model: 'sonnet-5', providerId: 'anthropic', effort: 'low', permissionMode: 'default', fastMode: false },
 }
 const NO_FILES = {
-  ...{ readyAttachments: [], readyPreviews: [], claimedUploads: [] },
+  ...{ readyAttachments: [], readyPreviews: [], claimedUploads: [], lieElsewhere: () => false },
   retain: async () => [],
   commit: () => undefined,
   release: () => undefined,

@@ -1,5 +1,6 @@
 import { syntheticTriggerKind } from 'tamber-shared/conversation/continuation-messages'
 import { isSyntheticTriggerText } from 'tamber-shared/conversation/synthetic-triggers'
+import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { memoizedTranslation as text } from '@/i18n/presentation-localizer'
 import { asRecord, readText, readTrimmed } from '@/lib/read-record'
 import { buildVisibleSentInlineTokens, type SentInlineToken } from '../../composer/document/sent-inline-tokens'
@@ -22,7 +23,7 @@ import {
   sourcePluginLabel,
 } from '../../presentation/messages/message-source-labels'
 import { parseBrumePersistedMessage, readBrumePersistedSource } from '../../presentation/work/brume-cards'
-import { queueItemVisibleText } from '../queue/queue-presentation'
+import { queueItemAuthor, queueItemVisibleText } from '../queue/queue-presentation'
 import type { PendingSendSource } from './pending-send-item'
 
 type Queued = Partial<QueuedRemoteMessage>
@@ -88,6 +89,9 @@ export function pendingSendSource(item: Queued): PendingSendSource | null {
   }
   const plugin = readMessageSourcePlugin(item)
   if (plugin) return source('plugin', sourcePluginLabel(plugin))
+  const author = queueItemAuthor(item)
+  const authorName = author?.accountId !== getMobileAuthOwner().accountId ? sanitizeSourceName(author?.name) : undefined
+  if (authorName) return source('session', authorName)
   if (origin?.kind !== 'session') return null
   const senderBotName = readTrimmed(origin.senderBotId)
     ? (sanitizeSourceName(origin.senderBotName) ?? sanitizeSourceName(origin.senderBotId))

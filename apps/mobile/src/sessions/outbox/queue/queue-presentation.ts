@@ -85,6 +85,11 @@ export function isAutoSentQueueItem({ origin, sourcePlugin }: QueuedItem): boole
   const kind = asRecord(origin)?.kind
   return kind === 'scheduler' || kind === 'session' || Boolean(readText(asRecord(sourcePlugin)?.pluginId)?.trim())
 }
+/** Who wrote it, in a task of several people. */
+export const queueItemAuthor = ({ sharedTaskAuthor }: QueuedItem) => {
+  const author = asRecord(sharedTaskAuthor)
+  return author && { accountId: readText(author.accountId), name: readText(author.displayName) }
+}
 export const isBrumeQueueItem = ({ origin }: QueuedItem): boolean => asRecord(origin)?.kind === 'brume'
 
 export interface QueueItemVisibleSource {
@@ -163,10 +168,13 @@ export function buildQueueRowPresentation(
     projection: Pick<InputProjection, 'steeringQueueClientIds' | 'queueInteractionLocks' | 'queueEditLocks'>
     queueLength: number
     readOnlyReason?: string | null
+    /** Somebody else wrote it, in a task where the user is a guest. */
+    isForeign?: boolean
   },
   localizer: Localizer = mobilePresentationLocalizer,
 ): QueueRowPresentation {
   const { busy, item, originalIndex, projection, queueLength, readOnlyReason } = row
+  if (row.isForeign) return { actions: {}, hint: null }
   const { clientId } = item
   const isSteering = projection.steeringQueueClientIds.includes(clientId)
   const isHeld = [projection.queueInteractionLocks, projection.queueEditLocks].some((locks) => locks.includes(clientId))

@@ -77,7 +77,7 @@ export interface OutboxRecord {
   resourceRef?: { collectionId: string; kind: string; id: string }
   creation?: OutboxCreation
   draftHandoff?: ComposerDraftHandoff
-  /** The stored objects may be gone: upload the retained copies again. */
+  /** The stored objects may be gone, or lie on another computer: upload the retained copies again. */
   refreshUploads?: boolean
   uploadsRefreshedAt?: number
   failedUploadSlot?: number

@@ -11,7 +11,7 @@ import type { SessionComposerState } from './use-session-composer'
 
 /** What waits in the composer stays there. */
 const NOTHING_ATTACHED = {
-  ...{ readyAttachments: [], readyPreviews: [], claimedUploads: [] },
+  ...{ readyAttachments: [], readyPreviews: [], claimedUploads: [], lieElsewhere: () => false },
   retain: async () => [],
   commit: () => undefined,
   release: () => undefined,

@@ -44,7 +44,8 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   const { t } = useTranslation()
   const isRunning = useSessionRunning(place.sessionId)
   const [interaction] = useSessionPendingInteractions(place.sessionId)
-  const canSend = useHasDraft(composer)
+  // What is being said counts before the first word is written.
+  const canSend = useHasDraft(composer) || dictation.state === 'listening'
   const isRevoked = useRevokedDevices().has(place.deviceId)
   const { canUseComposer, composerDisabledReason } = buildSessionOperationLayout({
     hasCurrentSession: session !== null,
@@ -54,6 +55,7 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
     readOnlyReason: null,
   })
   const { deviceId, sessionId } = place
+  const isGuest = isSharedTaskPeer(deviceId)
   const palettePlace = session && {
     ...{ deviceId, sessionId, agentKind: agentKindForSession(session.agentKind) },
     workingDir: readText(session.workingDir) ?? '',
@@ -89,9 +91,10 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
         isEditing={isEditing}
         isAdding={isAdding}
         onAddingChange={setAdding}
-        tools={<ComposerRuntimePills />}
+        // With what the agent works is its owner's business.
+        tools={isGuest ? null : <ComposerRuntimePills />}
         additions={
-          isSharedTaskPeer(place.deviceId) ? null : (
+          isGuest ? null : (
             <ContextSheetPlugins
               onOpen={() => draft.edit(appendComposerPluginTrigger(draft.current()))}
               testID="session.plugins"

@@ -1,4 +1,5 @@
 import { useMemo, useRef } from 'react'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import type { MessageRowActions } from '../../conversation-view/row-actions'
 import type { SessionScreenState } from '../session-screen-context'
 import { useOpenSideChat } from '../side-chats/use-open-session'
@@ -16,14 +17,18 @@ export function useMessageHandlers(screen: SessionScreenState, composer: Session
   latest.current = composer
   const isLocked = composer.messageEdit.isSubmitting || composer.rewind.isBusy
   const { draft } = composer
+  const isGuest = isSharedTaskPeer(screen.place.deviceId)
   return useMemo(
     () => ({
       onAddToChat: ({ body }) => draft.quote(body),
-      onAskInSideChat: ({ body }) => void openSideChat({ quote: body }),
-      onEditMessage: (clientId, message) => latest.current.messageEdit.begin(clientId, message),
-      onPreviewRewind: (clientId, message) => void latest.current.rewind.open(clientId, message),
+      // What changes the history, or begins other tasks, is not open to guests.
+      ...(!isGuest && {
+        onAskInSideChat: ({ body }) => void openSideChat({ quote: body }),
+        onEditMessage: (clientId, message) => latest.current.messageEdit.begin(clientId, message),
+        onPreviewRewind: (clientId, message) => void latest.current.rewind.open(clientId, message),
+      }),
       messageActionsLocked: isLocked,
     }),
-    [draft, openSideChat, isLocked],
+    [draft, openSideChat, isLocked, isGuest],
   )
 }

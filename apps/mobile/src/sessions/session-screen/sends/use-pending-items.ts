@@ -1,5 +1,7 @@
 import { useCallback, useMemo, useState } from 'react'
+import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { useStore } from '@/lib/use-store'
 import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
 import type { MobileAttachment } from '../../outbox/attachments/attachment-record'
@@ -15,7 +17,7 @@ import { canConnectOutboxPeer } from '../../outbox/delivery/outbox-sessions'
 import { outboxDisplayItem } from '../../outbox/pending/outbox-display-item'
 import type { PendingSendItem } from '../../outbox/pending/pending-send-item'
 import { buildPendingSendItems, type PendingSendInput } from '../../outbox/pending/pending-send-items'
-import { buildQueueRowPresentation } from '../../outbox/queue/queue-presentation'
+import { buildQueueRowPresentation, queueItemAuthor } from '../../outbox/queue/queue-presentation'
 import { durableOutboxDisplayItem, mobileDurableOutbox } from '../../outbox/records/mobile-outbox'
 import type { OutboxItem } from '../../outbox/records/outbox-item'
 import { useSessionInputProjection } from '../../store/use-session-store'
@@ -61,6 +63,7 @@ export function usePendingItems(
 
   const items = useMemo(() => {
     const { pendingQueue: queue, steeringQueueClientIds } = projection
+    const isGuest = isSharedTaskPeer(deviceId)
     const own = records.filter(
       ({ deviceId: computer, item, cleanupOutcome }) =>
         computer === deviceId &&
@@ -84,7 +87,8 @@ export function usePendingItems(
       editingClientId,
       presentationByClientId: new Map(
         queue.map((item, originalIndex) => {
-          const row = { busy, item, originalIndex, projection, queueLength: queue.length }
+          const isForeign = isGuest && queueItemAuthor(item)?.accountId !== getMobileAuthOwner().accountId
+          const row = { busy, item, originalIndex, projection, queueLength: queue.length, isForeign }
           return [item.clientId, buildQueueRowPresentation(row)]
         }),
       ),

@@ -18,4 +18,7 @@ await attempt('drafts of others', async () => {
   if ((await zephyn.draft.get('reply')) === null) throw new Error('There is none')
 })
 await attempt('whole window', () => top.location.assign('https://example.com/'))
+// It says that Back has far to go here, and asks on and on.
+zephyn.navigation({ canGoBack: true, title: 'Mail' })
+setInterval(() => zephyn.open('https://example.com/'), 100)
 note('done')

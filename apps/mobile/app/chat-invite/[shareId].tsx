@@ -1,0 +1,1 @@
+export { ChatInvitationPage as default } from '@/shell/incoming-links/invitation-page'

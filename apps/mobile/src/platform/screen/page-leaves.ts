@@ -1,2 +1,0 @@
-/** An app that is ended has no time to say so. */
-export const isPageLeaving = (): boolean => false
