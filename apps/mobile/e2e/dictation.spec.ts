@@ -24,6 +24,16 @@ test('what is said before the service listens stands in the composer, and is sen
   await expect(page.getByTestId('message.userBubble').filter({ hasText: /^please.* light/ })).toBeVisible()
   const { written } = await world.control.voiceReport()
   await expect(page.getByTestId('message.userBubble').filter({ hasText: written })).toBeVisible()
+
+  // The task lives on under another screen, but nobody is listened to there.
+  await page.getByTestId('session.voiceButton').click()
+  await expect(page.getByTestId('session.voiceRecordingPill')).toBeVisible()
+  await page.getByTestId('session.controlsToggle').click()
+  await page.getByTestId('session.menu.files').click()
+  await expect(page.getByTestId('files.screen')).toBeVisible()
+  await page.goBack()
+  await expect(page.getByTestId('session.voiceButton')).toBeVisible()
+  await expect(page.getByTestId('session.voiceRecordingPill')).toBeHidden()
 })
 
 test('a new task and the answer to an agent can be spoken, too', async ({ page, world }) => {

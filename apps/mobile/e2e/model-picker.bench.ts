@@ -16,6 +16,7 @@ import { startWorld } from './start-world'
 const FEW = 30
 const MANY = 3_000
 const OPENINGS = 5
+const SEARCHES = 5
 /** Longer than the time between two readings of the quotas. */
 const QUIET_MS = 35_000
 const SETTLED_MS = 5_000
@@ -56,17 +57,18 @@ async function openSheet(page: Page): Promise<number> {
 
 /** What is typed comes through a letter at a time; each frame that comes late counts for those that it took the place of. */
 async function lostFramesWhileSearching(page: Page): Promise<number> {
-  await page.getByTestId('session.modelSheet.search').click()
+  await page.getByTestId('session.modelSheet.search').fill('')
+  await page.waitForTimeout(1_000)
   await page.evaluate((frameMs) => {
     const seen = { lost: 0 }
+    Object.assign(window, { seen })
     let last = performance.now()
     const next = (now: number) => {
       seen.lost += Math.max(0, Math.round((now - last) / frameMs) - 1)
       last = now
-      requestAnimationFrame(next)
+      if ((window as unknown as { seen: object }).seen === seen) requestAnimationFrame(next)
     }
     requestAnimationFrame(next)
-    Object.assign(window, { seen })
   }, FRAME_MS)
   await page.keyboard.type('bazaar 12', { delay: 150 })
   await page.waitForTimeout(500)
@@ -121,12 +123,14 @@ it('opens and searches thousands of models like a few', async () => {
   const changes = await changesWhileNothingHappens(busiest)
   reportFigure({ name: 'changes of the open sheet while nothing happens', value: changes, unit: '', goal: '≤ 0' })
 
-  const lost: number[] = []
-  for (const { page } of phones) lost.push(await lostFramesWhileSearching(page))
+  const lost: number[][] = phones.map(() => [])
+  for (let round = 0; round < SEARCHES; round++)
+    for (const [at, { page }] of phones.entries()) lost[at]?.push(await lostFramesWhileSearching(page))
+  const [lostFew, lostMany] = lost.map(median) as [number, number]
   console.log(`searching loses ${lost[0]} frames with ${FEW} models, ${lost[1]} with ${MANY}`)
   reportFigure({
     ...{ name: 'frames lost by searching 3,000 models, beyond those with 30', unit: 'frames', goal: '≤ 0' },
-    value: (lost[1] ?? 0) - (lost[0] ?? 0),
+    value: lostMany - lostFew,
   })
   for (const { end } of phones) await end()
 })

@@ -41,6 +41,7 @@ test('settings keep what is typed while the computer is away, and connect an acc
   // Longer than a glance at another app: the connection ends, and whatever was sealed for it.
   await world.control.closeConnections({})
   await world.control.hangComputer(deviceId, 2_000)
+  await world.control.closeConnections({ deviceId })
   await expect(settings.getByLabel('Signature')).toHaveValue('Ada, from the garden')
   await settings.getByRole('button', { name: 'Save' }).click()
   await expect(settings.getByText('Saved')).toBeVisible({ timeout: 30_000 })
@@ -71,6 +72,7 @@ test('settings keep what is typed while the computer is away, and connect an acc
 test('a page of the computer’s own localhost opens with its scripts; a hostile page reaches nothing', async ({
   page,
   world,
+  context,
 }) => {
   await signInWithOneComputer(page, world)
   await openPlugins(page)
@@ -82,12 +84,20 @@ test('a page of the computer’s own localhost opens with its scripts; a hostile
   await expect.poll(width).toBeGreaterThan(0)
   await page.getByTestId('plugins.preview.close').click()
   await expect(pluginFrame(page).getByText('Back from there')).toBeVisible()
+  // A website would refuse the app's frame.
+  await pluginFrame(page).getByRole('button', { name: 'Show the maker’s website' }).click()
+  const opening = context.waitForEvent('page')
+  await page.getByTestId('plugins.preview.open').click()
+  await (await opening).close()
+  await page.getByTestId('plugins.preview.close').click()
   await goBack(page)
 
   await page.getByTestId('plugins.row.twin').click()
   const found = pluginFrame(page).locator('#found')
   await expect(found).toContainText('done')
   expect(await found.innerText()).not.toContain('REACHED')
-  await goBack(page)
+  // It has steps of its own without end, and asks to open links on and on.
+  await page.getByTestId('plugins.question.cancel').click()
+  await page.getByTestId('plugins.closePage').click()
   await expect(page.getByTestId('plugins.row.twin')).toBeVisible()
 })

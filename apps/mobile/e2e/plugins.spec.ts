@@ -129,7 +129,7 @@ test('a plugin asks back before it floods the beds, and hears the answer', async
 test('a mail takes a file along, and its recipients and pictures show before it leaves', async ({ page, world }) => {
   await askFor(page, world, 'Draft a mail to Fern')
   const card = page.getByTestId('message.pluginResultCard').filter({ visible: true })
-  await expect(card.getByText('Fern Green')).toBeVisible()
+  await expect(card.getByRole('button', { name: /^To: Fern Green/ })).toBeVisible()
   await expect(page.frameLocator('[data-testid="plugins.mail.body"] iframe').getByRole('img')).toHaveJSProperty(
     'complete',
     true,
@@ -140,4 +140,16 @@ test('a mail takes a file along, and its recipients and pictures show before it 
   await expect(card.getByTestId('plugins.mail.attachment')).toContainText('seeds.txt')
   await card.getByRole('button', { name: /^Remove: seeds/ }).click()
   await expect(card.getByTestId('plugins.mail.attachment')).toHaveCount(0)
+
+  // What is written while the computer is away goes along once it is back.
+  const [computer] = await world.control.computers()
+  await world.control.stopComputer(computer?.deviceId ?? '')
+  await expect(card.getByTestId('plugins.card.notice')).toBeVisible()
+  await card.getByTestId('plugins.card.field.subject').fill('Six bags of seeds')
+  await world.control.startComputer(computer?.deviceId ?? '')
+  await card.getByRole('button', { name: 'Send mail' }).click()
+  await card.getByRole('button', { name: 'Send now' }).click()
+  await expect(card.getByTestId('plugins.mail.status')).toHaveText('The mail is sent.')
+  const [sent = ''] = readdirSync(join(computer?.workFolder ?? '', 'sent-mail'))
+  expect(readFileSync(join(computer?.workFolder ?? '', 'sent-mail', sent), 'utf8')).toContain('Six bags of seeds')
 })

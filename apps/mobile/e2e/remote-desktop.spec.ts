@@ -97,8 +97,11 @@ test('the computer is heard from afar, and in order again at the desk afterwards
   const { frame, computer, placeOf } = await openScreen(page, world)
   const deviceId = computer?.deviceId ?? ''
   const desk = () => world.control.desk(deviceId)
+  // Whoever loads the page anew comes back to the screen as it was: nobody is asked, and nothing is locked.
+  await expect.poll(desk).toMatchObject({ isCovered: true })
+  await page.reload()
   await expect(frame.locator('#network-status')).toContainText('Direct video')
-  await expect.poll(desk).toMatchObject({ isCovered: true, isMuted: false })
+  await expect.poll(desk).toMatchObject({ isCovered: true, isMuted: false, isLocked: false })
   await page.getByTestId('remoteDesktop.operations').click()
   await page.getByTestId('remoteDesktop.mouseButtonsSwitch').click()
   await page.getByTestId('remoteDesktop.security').click()

@@ -40,6 +40,8 @@ test('two people work in one task, until its owner ends that', async ({ page, wo
 
   // A guest changes only what is their own, and nothing about how the agent works.
   await world.control.holdAgents()
+  await send(graces, 'The agent is at this')
+  await expect(shownMessages(page).getByText('The agent is at this')).toBeVisible()
   await send(graces, 'Grace waits')
   await send(page, 'Ada waits')
   const waiting = (text: string) => shownMessages(page).getByTestId('message.pendingSend').filter({ hasText: text })
@@ -58,6 +60,27 @@ test('two people work in one task, until its owner ends that', async ({ page, wo
   await page.getByTestId('sharedTask.returnToTasks').click()
   await expect(page.getByTestId('devices.screen')).toBeVisible()
   await expect(page.getByRole('button', { name: new RegExp(`^${TASK}`) })).toHaveCount(1)
+})
+
+test('who has left comes back with the same link; a link that leads nowhere says why', async ({ page, world }) => {
+  const { path } = await shareGracesTask(world)
+  await page.goto(path)
+  await passSignIn(page, world, 'ada@example.com')
+  await expect(shownMessages(page)).toBeVisible()
+  await page.getByTestId('session.controlsToggle').filter({ visible: true }).click()
+  await page.getByTestId('session.menu.leave').click()
+  await page.getByTestId('sharedTask.confirmAccept').click()
+  await expect(page.getByTestId('devices.screen')).toBeVisible()
+  await page.goto(path)
+  await expect(shownMessages(page)).toBeVisible()
+
+  const desk = (await world.control.computers()).find(({ accountId }) => accountId === 'ada')
+  const own = await world.control.shareTask({ deviceId: desk?.deviceId ?? '', title: TASK })
+  await page.goto(own.path)
+  await expect(page.getByText('This is your own task.')).toBeVisible()
+  await page.goto('/')
+  await page.goto(`/shared-task/join#${'x'.repeat(43)}`)
+  await expect(page.getByText('This invitation is no longer valid.')).toBeVisible()
 })
 
 test('a provider that Grace lends stands in Ada’s model list, and cannot be chosen while it is paused', async ({

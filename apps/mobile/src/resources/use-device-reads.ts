@@ -40,6 +40,7 @@ export function useDeviceReads(options: DeviceReads): { readAgain: (delayMs?: nu
     useCallback(() => {
       if (!isOnline) return undefined
       let timer: ReturnType<typeof setTimeout> | undefined
+      let dueAt = Number.POSITIVE_INFINITY
       const reads = createFollowedReads(
         async (run) => {
           const failures: unknown[] = []
@@ -48,9 +49,20 @@ export function useDeviceReads(options: DeviceReads): { readAgain: (delayMs?: nu
         },
         () => true,
       )
-      const readSoon = (delayMs: number) => {
+      const forgetDue = () => {
         clearTimeout(timer)
-        timer = setTimeout(() => void reads.request('changed'), delayMs)
+        dueAt = Number.POSITIVE_INFINITY
+      }
+      /** The sooner one counts: a computer that never stops changing is read all the same. */
+      const readSoon = (delayMs: number) => {
+        const at = performance.now() + delayMs
+        if (at >= dueAt) return
+        forgetDue()
+        dueAt = at
+        timer = setTimeout(() => {
+          forgetDue()
+          void reads.request('changed')
+        }, delayMs)
       }
       ask.current = readSoon
       const stops = [
@@ -58,7 +70,7 @@ export function useDeviceReads(options: DeviceReads): { readAgain: (delayMs?: nu
           const stop = reads.follow()
           void reads.request('changed')
           return () => {
-            clearTimeout(timer)
+            forgetDue()
             stop()
             latest.current.onPause?.()
           }

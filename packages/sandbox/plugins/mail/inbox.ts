@@ -56,6 +56,7 @@ export function readLetter(url: string, picture: string): OpenRecord | null {
     attachments: isLast
       ? [
           { key: 'bill', filename: 'bill-48.pdf', bytes: 248_000, mimeType: 'application/pdf' },
+          { key: 'bed', filename: 'bed.png', bytes: 900, mimeType: 'image/png', previewUrl: picture },
           {
             ...{ key: 'sprout', filename: 'sprout.png', bytes: 900, mimeType: 'image/png' },
             ...{ contentId: '<sprout@seeds.example>', previewUrl: picture },

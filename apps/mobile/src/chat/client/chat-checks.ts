@@ -6,7 +6,8 @@ import { CodedError, errorCode, errorMessage } from '@/lib/coded-error'
 import { parseUrl } from '@/lib/parse-url'
 import { asRecord, readNumber, type UnknownRecord } from '@/lib/read-record'
 
-const MAX_URL = 2_048
+/** Signed addresses carry long names along. */
+const MAX_URL = 8_192
 
 /** Checked before an id goes into an address, and after it comes out of an answer. */
 export function chatId(value: unknown): string {

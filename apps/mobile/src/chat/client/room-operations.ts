@@ -62,5 +62,8 @@ export function roomOperations({ request, history, personalList }: ChatService) 
     resyncListState: (): Promise<void> => personalList.resync(request),
     hide: (roomId: string, operationId: string): Promise<void> =>
       personalList.setHidden(request, roomId, true, operationId),
+    /** A room that the user comes back to stands in their list again. */
+    reveal: (roomId: string, operationId: string): Promise<void> =>
+      personalList.setHidden(request, roomId, false, operationId),
   }
 }

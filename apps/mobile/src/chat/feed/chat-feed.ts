@@ -21,7 +21,7 @@ export interface ChatFeedOptions {
   /** Where to go on in which logs, after each connection. */
   ready(actorId: string): Promise<ChatScopeCursor | readonly ChatScopeCursor[]>
   /** The service learns that the changes were handled once this has succeeded; else it tells them again. */
-  changed(changes: readonly ChatChange[]): Promise<void>
+  changed(changes: readonly ChatChange[], scope: string): Promise<void>
   /** The service was told that everything up to there is handled. */
   handled?(scope: string, cursor: string): void
   /** The log no longer reaches back to where the phone stands. */
@@ -101,7 +101,7 @@ export function subscribeChatServer(options: ChatFeedOptions): () => void {
       const news = (Array.isArray(changes) ? changes : []) as ChatChange[]
       if (type === 'changes') {
         const isHint = news.length > 0 && news.every((change) => change?.type === 'work.available')
-        if (!isHint) await changed(news)
+        if (!isHint) await changed(news, scope)
         send({ type: 'ack', scope, cursor: chatCursor(cursor) })
         options.handled?.(scope, chatCursor(cursor))
       } else if (type === 'scope_error') await recover(scope, news, asRecord(message?.error))
@@ -110,14 +110,14 @@ export function subscribeChatServer(options: ChatFeedOptions): () => void {
     async function recover(scope: string, news: readonly ChatChange[], error: Record<string, unknown> | null) {
       const head = asRecord(error?.details)?.head
       if (error?.code !== 'RESET_REQUIRED' || head === undefined) {
-        await changed(news).catch(() => undefined)
+        await changed(news, scope).catch(() => undefined)
         if (!isCurrent()) return
         isStopped = true
         unavailable()
         opened.close()
         return
       }
-      await changed(news)
+      await changed(news, scope)
       const cursor = chatCursor(head)
       await reset?.()
       subscribe(scope, cursor)

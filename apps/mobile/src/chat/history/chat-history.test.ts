@@ -66,6 +66,24 @@ test('what happened in between stands in the copy, gaps and all', async () => {
   expect(textsOf((await phone.client.load(room)).messages)[0]).toBe('After the loss')
 })
 
+test('a failed read in between leaves every kept message in its place', async () => {
+  world.groups.say({ groupId: room, from: 'grace', text: 'Old', times: 150 })
+  const phone = world.startPhone()
+  await phone.client.older(room, await phone.client.load(room))
+  world.setFate(() => 'lost')
+  await expect(phone.client.refreshHistory(room, false)).rejects.toMatchObject({ code: 'NETWORK_ERROR' })
+  world.setFate(() => 'fine')
+  world.groups.say({ groupId: room, from: 'grace', text: 'New', times: 150 })
+  await phone.client.refreshHistory(room, false)
+  phone.kill()
+  takeRequests()
+
+  const all = await world.startPhone().client.load(room, '1')
+  const numbered = (name: string) => Array.from({ length: 150 }, (_, at) => `${name} ${150 - at}`)
+  expect(textsOf(all.messages)).toEqual([...numbered('New'), ...numbered('Old')])
+  expect(takeRequests().filter((request) => request.includes('/messages'))).toEqual([])
+})
+
 test('whoever was put out of a group keeps nothing of it', async () => {
   world.groups.say({ groupId: room, from: 'grace', text: 'Secret' })
   const phone = world.startPhone()

@@ -22,6 +22,7 @@ import {
   type RoomState,
   rememberLookup,
   saveRoomState,
+  timelineStart,
 } from './room-state'
 
 export interface ChatPageQuery {
@@ -58,6 +59,8 @@ export const chatPagePath = (roomId: string, { limit, before, threadRootId }: Ch
  */
 export function createChatHistory({ api, current, newGeneration, files, clock = systemClock }: ChatHistoryOptions) {
   const writer = newGeneration()
+  let written = 0
+  const newFile = () => `${writer}-${++written}`
   const states = new Map<string, RoomState>()
   const syncedAt = new Map<string, number>()
   const invalidated = new Set<string>()
@@ -72,7 +75,8 @@ export function createChatHistory({ api, current, newGeneration, files, clock = 
     !invalidated.has(id) && !dirty.has(id) && clock.now() - (syncedAt.get(id) ?? Number.NEGATIVE_INFINITY) < FRESH_MS
   const save = async (id: string, state: RoomState) => {
     check()
-    await saveRoomState(files(id), state)
+    // A full disk costs the copy its news, not the reader their group.
+    await saveRoomState(files(id), state).catch(() => undefined)
     check()
   }
 
@@ -96,8 +100,7 @@ export function createChatHistory({ api, current, newGeneration, files, clock = 
     const snapshot = await readSnapshot(id)
     check()
     await removeCopy(id)
-    const name = () => writer
-    const state = await buildRoomState(files(id), name, newGeneration(), snapshot, SNAPSHOT_MESSAGES)
+    const state = await buildRoomState(files(id), newFile, newGeneration(), snapshot, SNAPSHOT_MESSAGES)
     states.set(id, state)
     await save(id, state)
     syncedAt.set(id, clock.now())
@@ -131,14 +134,17 @@ export function createChatHistory({ api, current, newGeneration, files, clock = 
 
   async function readMetadata(id: string, state: RoomState): Promise<void> {
     dirty.delete(id)
-    const { room, members, reads, messages } = await readSnapshot(id)
+    const { room, members, reads, messages } = await readSnapshot(id).catch((error) => {
+      dirty.add(id)
+      throw error
+    })
     for (const message of messages) await state.log.merge(message)
     Object.assign(state, { room, members, reads, metadataDirty: false })
     await save(id, state)
   }
 
   async function ensure(id: string): Promise<RoomState> {
-    const state = states.get(id) ?? (await loadRoomState(files(id), () => writer))
+    const state = states.get(id) ?? (await loadRoomState(files(id), newFile))
     check()
     if (!state) return build(id)
     states.set(id, state)
@@ -219,7 +225,7 @@ export function createChatHistory({ api, current, newGeneration, files, clock = 
         const { before = null, threadRootId = null, limit } = query
         const from = keptFrom(state, threadRootId)
         const fits = (message: ChatMessage) => (message.threadRootId ?? null) === threadRootId
-        const kept = () => state.log.below(before, from, limit, fits)
+        const kept = () => state.log.below(before, timelineStart(state, threadRootId), limit, fits)
         const messages = await kept()
         if (messages.length < limit && from !== '0') return readPage(id, state, query)
         const stale = messages.filter((message) => state.stale.has(message.id))
@@ -261,12 +267,12 @@ export function createChatHistory({ api, current, newGeneration, files, clock = 
       queues.set(id, enqueue)
       return enqueue(async () => {
         check()
-        const state = states.get(id) ?? (await loadRoomState(files(id), () => writer))
+        const state = states.get(id) ?? (await loadRoomState(files(id), newFile))
         if (!state) return null
         try {
           const from = keptFrom(state, threadRootId)
           const fits = (message: ChatMessage) => (message.threadRootId ?? null) === threadRootId
-          const messages = await state.log.below(null, from, SNAPSHOT_MESSAGES, fits)
+          const messages = await state.log.below(null, timelineStart(state, threadRootId), SNAPSHOT_MESSAGES, fits)
           const isAll = from === '0' && messages.length < SNAPSHOT_MESSAGES
           const extras = parseJson((await files(id).read(EXTRAS_FILE)) ?? '')
           // The next to come finds the copy in memory, and brings it up to date.

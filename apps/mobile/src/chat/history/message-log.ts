@@ -34,7 +34,7 @@ export class DamagedLog extends Error {}
 export class MessageLog {
   private readonly files: RoomFiles
   private readonly blocks: Block[]
-  /** Files of this run of the app alone: another window of the browser never finds its own changed. */
+  /** A new name for each file: what the stored list names stays as it was until another list is stored. */
   private readonly name: () => string
   private readonly places = new Map<string, string>()
   private replaced: string[] = []
@@ -101,9 +101,9 @@ export class MessageLog {
     while (this.blocks.length > MAX_BLOCKS) this.drop(this.blocks.shift() as Block)
     for (const block of this.blocks) {
       if (!block.isChanged) continue
-      const file = block.file?.startsWith(this.name()) ? block.file : `${this.name()}-${this.nextNumber()}`
+      const file = this.name()
       await this.files.write(file, JSON.stringify(block.messages))
-      if (block.file && block.file !== file) this.replaced.push(block.file)
+      if (block.file) this.replaced.push(block.file)
       block.file = file
       block.isChanged = false
     }
@@ -119,9 +119,6 @@ export class MessageLog {
   get first(): string {
     return this.blocks[0]?.first ?? '0'
   }
-
-  private number = 0
-  private nextNumber = () => ++this.number
 
   private drop({ file, messages }: Block): void {
     if (file) this.replaced.push(file)

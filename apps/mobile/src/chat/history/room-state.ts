@@ -46,6 +46,11 @@ export function keptFrom({ known, timelines, log }: RoomState, rootId: string | 
   // Answers come after what they answer.
   return root !== undefined && compareChatCursors(root, known) >= 0 ? '0' : from
 }
+/** Where to stop looking for what belongs to a timeline. */
+export function timelineStart(state: RoomState, rootId: string | null): string {
+  const root = rootId ? state.log.placeOf(rootId) : undefined
+  return higher(keptFrom(state, rootId), root ?? '0')
+}
 export function keepFrom(state: RoomState, rootId: string | null, place: string): void {
   const key = rootId ?? MAIN
   state.timelines.delete(key)

@@ -9,6 +9,8 @@ import {
 } from '@/auth/auth-owner'
 import { closeChatInvite, setManualChatInviteLink, useChatInviteIntent } from '@/invitations/chat-invite'
 import { useStore } from '@/lib/use-store'
+import { randomUuid } from '@/platform/device/crypto'
+import { useChatClient } from '../client/use-chat-client'
 import { botGroupRoute } from '../group-screen/group-route'
 import { ChatInviteSheet } from './chat-invite-sheet'
 import { useClipboardChatInvite } from './clipboard-invitation'
@@ -28,6 +30,7 @@ export function ChatInviteHost() {
   if (intent) shown.current = { id: intent.id, link: intent.link }
   const closed = useRef<{ id: number; owner: MobileAuthOwner } | null>(null)
   const openGroup = useOpenJoinedGroup()
+  const { client } = useChatClient()
   if (!shown.current) return null
   const { id, link } = shown.current
   return (
@@ -45,7 +48,12 @@ export function ChatInviteHost() {
       onJoined={(groupId) => {
         const by = closed.current
         closed.current = null
-        if (by?.id === id && isMobileAuthOwnerCurrent(by.owner)) openGroup(groupId)
+        if (by?.id !== id) return
+        const open = () => {
+          if (isMobileAuthOwnerCurrent(by.owner)) openGroup(groupId)
+        }
+        // Whoever had taken the group off their list and follows a link to it wants to see it.
+        void client.reveal(groupId, randomUuid()).then(open, open)
       }}
     />
   )

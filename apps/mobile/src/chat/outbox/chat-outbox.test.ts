@@ -1,6 +1,9 @@
 import { seededRandom } from 'tamber-shared/seeded-random'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { getMobileAuthOwner } from '@/auth/auth-owner'
+import { pendingRows } from '../server-group/pending-rows'
 import { type ChatPhone, type ChatWorld, createChatWorld, type RequestFate } from '../testing/chat-world'
+import { chatRecordsOf, enqueueChatShare } from './chat-records'
 
 let world: ChatWorld
 beforeEach(() => {
@@ -75,4 +78,28 @@ test('a message that is refused for good is made anew; one that may only be read
   await phone.outbox.update(record as never, { state: 'queued' })
   await world.pass(1_000)
   expect(phone.lost).toEqual([room])
+})
+
+test('a copy for the whole group that could not be made shows so, and is made when it is asked for again', async () => {
+  const room = world.addGroup()
+  const phone = world.startPhone()
+  const post = (body: object) =>
+    world.ask('grace', `/conversations/${room}/messages`, 'POST', {
+      ...{ operationId: crypto.randomUUID(), mentions: [], content: [{ type: 'text', text: 'Said' }], ...body },
+    }) as { id: string }
+  const root = post({})
+  const reply = post({ threadRootId: root.id })
+  const share = () =>
+    enqueueChatShare(phone.outbox, getMobileAuthOwner().accountKey, room, {
+      ...{ id: reply.id, sequence: 2, kind: 'message', threadRootId: root.id, content: 'Said' },
+    })
+  world.setFate((_, method) => (method === 'POST' ? 403 : 'fine'))
+  await share()
+  await world.pass(1_000)
+  const rows = pendingRows(chatRecordsOf(phone.outbox, room), root.id, new Set([root.id, reply.id]))
+  expect(rows).toMatchObject([{ failure: 'THREAD_SHARE_FAILED' }])
+  world.setFate(() => 'fine')
+  await share()
+  await world.pass(1_000)
+  expect([phone.outbox.getSnapshot(), world.said(room)]).toEqual([[], ['Said', undefined]])
 })

@@ -83,11 +83,12 @@ export async function enqueueChatShare(
   const { id, sequence, kind, deleted, threadRootId, content } = message
   if (!threadRootId || deleted || kind !== 'message') throw new CodedError('SHARE_UNAVAILABLE')
   const clientId = botGroupThreadShareOperationId(id)
-  const isQueued = () =>
-    chatRecordsOf(outbox, roomId).some(
+  const queued = () =>
+    chatRecordsOf(outbox, roomId).find(
       ({ item, chat }) => item.clientId === clientId || (chat.messageId === id && chat.shareToMain),
     )
-  if (isQueued()) return
+  const earlier = queued()
+  if (earlier) return shareAgain(outbox, earlier)
   const input = { clientId, text: content, mentions: { all: false, botIds: [] as string[] }, threadRootId }
   try {
     await outbox.add({
@@ -96,12 +97,23 @@ export async function enqueueChatShare(
       chat: { roomId, messageId: id, after: sequence, shareToMain: { state: 'pending' }, input },
     })
   } catch (error) {
-    if (outbox.getAccountId() !== accountKey || !isQueued()) throw error
+    if (outbox.getAccountId() !== accountKey || !queued()) throw error
   }
 }
 
+/** A copy for the whole group that could not be posted is tried once more. */
+export async function shareAgain(outbox: DurableOutbox, record: ChatRecord): Promise<void> {
+  const { chat } = record
+  if (!hasFailedToShare(record)) return
+  const { error: _, ...share } = chat.shareToMain as ChatShare
+  await outbox.update(record, { chat: { ...chat, shareToMain: { ...share, state: 'pending' } } })
+}
+export const hasFailedToShare = ({ chat }: ChatRecord): boolean =>
+  chat.shareToMain?.state === 'failed' || chat.shareToMain?.state === 'unavailable'
+
 /** What the group shows of a record until its history has the message. */
-export function pendingChatMessage({ item, chat, createdAt, state, error }: ChatRecord): PendingBotGroupMessage {
+export function pendingChatMessage(record: ChatRecord): PendingBotGroupMessage {
+  const { item, chat, createdAt, state, error } = record
   const { input, quote, after, afterServerSequence, shareToMain } = chat
   return {
     ...{ id: `local:${item.clientId}`, sequence: Number(after), kind: 'message' },
@@ -114,7 +126,7 @@ export function pendingChatMessage({ item, chat, createdAt, state, error }: Chat
     })),
     createdAt,
     ...(state === 'failed' && { failure: error ?? 'CHAT_SEND_FAILED' }),
-    ...((shareToMain?.state === 'failed' || shareToMain?.state === 'unavailable') && { shareFailed: true }),
+    ...(hasFailedToShare(record) && { failure: shareToMain?.error ?? 'THREAD_SHARE_FAILED' }),
     ...(afterServerSequence && { afterServerSequence }),
   }
 }

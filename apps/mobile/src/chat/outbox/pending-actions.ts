@@ -1,5 +1,5 @@
 import { mobileDurableOutbox } from '@/sessions/outbox/records/mobile-outbox'
-import { type ChatRecord, chatRecordsOf } from './chat-records'
+import { type ChatRecord, chatRecordsOf, shareAgain } from './chat-records'
 
 const recordOf = (roomId: string, rowId: string): ChatRecord | undefined =>
   chatRecordsOf(mobileDurableOutbox, roomId).find(({ item }) => `local:${item.clientId}` === rowId)
@@ -9,12 +9,7 @@ export async function retryPendingChatMessage(roomId: string, rowId: string): Pr
   const record = recordOf(roomId, rowId)
   if (!record) return
   const { chat, error } = record
-  const { shareToMain } = chat
-  if (chat.messageId && shareToMain) {
-    const { error: _, ...share } = shareToMain
-    await mobileDurableOutbox.update(record, { chat: { ...chat, shareToMain: { ...share, state: 'pending' } } })
-    return
-  }
+  if (chat.messageId && chat.shareToMain) return shareAgain(mobileDurableOutbox, record)
   const withoutMissing = error === 'MENTION_UNAVAILABLE' || chat.withoutMissing === true
   await mobileDurableOutbox.update(record, {
     ...{ state: 'queued', error: undefined, suspended: undefined },

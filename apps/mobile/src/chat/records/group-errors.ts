@@ -66,6 +66,7 @@ const OWN_TEXTS: readonly (readonly [RegExp, string])[] = [
   [/\bCONVERSATION_DISSOLVED\b/, 'groupChat.lifecycle.dissolved'],
   [/\b(?:PRECONDITION_FAILED|REVISION_CONFLICT)\b/, 'groupChat.settings.conflict'],
   [/\bSTOP_OWNERSHIP_UNKNOWN\b/, 'groupChat.errors.stopOwnershipUnknown'],
+  [/\b(?:THREAD_SHARE_FAILED|SHARE_UNAVAILABLE)\b/, 'groupChat.thread.shareFailed'],
   [/\bNOTHING_TO_STOP\b/, 'groupChat.errors.nothingToStop'],
   [/\b(?:ROLE_REQUIRED|FORBIDDEN)\b/, 'groupChat.errors.permissionDenied'],
 ]

@@ -171,7 +171,7 @@ export class ChatRoster {
       if (!isDue()) return
       const listed = new Set(rooms.map(({ id }) => id))
       for (const { item } of cached?.items ?? [])
-        if (!listed.has(item.ref.id) && !client.personalList.hidden(item.ref.id)) await this.options.forget(item.ref.id)
+        if (!listed.has(item.ref.id) && !client.personalList.hidden(item.ref.id)) await this.forgetIfLost(item.ref.id)
       const isWhole = reasons.some((reason) => WHOLE.includes(reason))
       const { rows, known, hasFailed } = await this.readRooms(rooms, self, isWhole, cached?.items ?? [], isDue)
       if (!isDue()) return
@@ -192,6 +192,12 @@ export class ChatRoster {
       this.show(isLost ? [] : this.state.get().rooms, { loading: false, refreshing: false, error: code })
       if (isLost) await cacheChatRoster(userId, realm, [], [...this.state.get().serverIds])
     }
+  }
+
+  /** A list may lag behind; only a room that can't be read any more is gone. */
+  private async forgetIfLost(roomId: string): Promise<void> {
+    const isLost = await this.options.account.client.snapshot(roomId, true).then(() => false, chatAccessLost)
+    if (isLost) await this.options.forget(roomId)
   }
 
   private async readRooms(

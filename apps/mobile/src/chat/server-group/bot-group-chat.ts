@@ -19,8 +19,6 @@ export interface BotGroupActionReply {
 export interface PendingBotGroupMessage extends BotGroupMessage {
   /** Why it waits for the user; without it, it is on its way. */
   failure?: string
-  /** Delivered, but its copy for the whole group could not be posted. */
-  shareFailed?: boolean
   /** The newest message that its writer saw; it stands behind that one, and without it at the end. */
   afterServerSequence?: string
 }

@@ -1,3 +1,4 @@
+import type { ChatSnapshot } from 'tamber-shared/chat-records'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type ChatPhone, type ChatWorld, createChatWorld } from '../testing/chat-world'
 import type { ChatGroup } from './chat-group'
@@ -96,6 +97,23 @@ test('without a network the last view stands there, and what is written waits', 
     return phone.outbox.getSnapshot().length === 0
   })
   expect(texts()).toEqual(['Before the tunnel', 'in-the-tunnel'])
+})
+
+test('what was seen in the kept view is told to the service once that can be read', async () => {
+  say('Seen at once')
+  await world.pass(1_000)
+  stop()
+  phone.kill()
+  world.setFate(() => 'lost')
+  phone = world.startPhone()
+  group = phone.open(room)
+  stop = group.follow()
+  await world.pass(1_000)
+  await group.markRead(group.held?.page.messages.map(({ id }) => id) ?? [])
+  world.setFate(() => 'fine')
+  await world.pass(40_000)
+  const { reads } = world.ask('ada', `/conversations/${room}/snapshot`) as ChatSnapshot
+  expect(reads).toMatchObject([{ thread_key: 'main', read_seq: group.held?.page.messages[0]?.seq }])
 })
 
 test('removed from the group, the user sees it go and keeps only what they had not sent', async () => {

@@ -5,6 +5,7 @@ import { type Clock, every, systemClock, type Timer } from '@/lib/clock'
 import { CodedError, errorCode } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
 import { createStore } from '@/lib/store'
+import { markRemoteResourceRead } from '@/resources/remote-resource-snapshot'
 import type { DurableOutbox } from '@/sessions/outbox/records/durable-outbox'
 import type { ChatAccount } from '../client/chat-account'
 import { chatAccessLost } from '../client/chat-checks'
@@ -13,6 +14,7 @@ import { type ChatFeedOptions, type ChatScopeCursor, subscribeChatServer } from 
 import { settleChatOutbox } from '../outbox/settle-chat-outbox'
 import { actorHead, mergeListChanges } from '../roster/actor-changes'
 import { chatGroupView } from '../views/group-view'
+import { chatReadAt, chatReadSequence } from '../views/room-row'
 import { chatThreadMetadata } from '../views/thread-views'
 import type { BotGroupChatState } from './bot-group-chat'
 
@@ -52,6 +54,9 @@ export class ChatGroup {
   private isLoaded = false
   private isOver = false
   private actors: ChatActor[] = []
+  /** Messages that were seen and of which the service does not know it yet. */
+  private seen: ReadonlySet<string> | null = null
+  private threadRetry: Timer | null = null
 
   constructor(options: ChatGroupOptions) {
     this.options = options
@@ -85,17 +90,30 @@ export class ChatGroup {
   }
 
   async loadOlder(): Promise<void> {
-    const { held, loadingOlder } = this.view.get()
-    if (!held?.page.before || loadingOlder) return
+    if (!this.held?.page.before || this.view.get().loadingOlder) return
     this.view.set((view) => ({ ...view, loadingOlder: true }))
     const { client } = this.options.account
     try {
-      const page = await client.older(this.options.roomId, held.page)
-      // What was read meanwhile is newer than what the older page was joined to.
-      if (this.isCurrent() && this.held === held) this.show({ ...held, page }, { loadingOlder: false })
+      for (let held = this.held; held?.page.before && this.isCurrent(); ) {
+        const page = await client.older(this.options.roomId, held.page)
+        const now = this.held
+        if (now === held && this.isCurrent()) {
+          this.show({ ...held, page })
+          void this.hydrate().catch(() => undefined)
+          break
+        }
+        // What was read meanwhile is newer than what the older page was joined to.
+        held = now
+      }
     } finally {
       if (this.isCurrent()) this.view.set((view) => ({ ...view, loadingOlder: false }))
     }
+  }
+
+  /** The service hears of it as soon as it can be read: the first sight of a group is the phone's own copy. */
+  async markRead(messageIds: readonly string[]): Promise<void> {
+    this.seen = new Set(messageIds)
+    await this.tellSeen()
   }
 
   /** Follows the group until the returned function is called. */
@@ -124,7 +142,7 @@ export class ChatGroup {
           await client.refreshHistory(roomId, true)
           await this.reload('connected')
         },
-        changed: (changes) => this.changed(changes),
+        changed: (changes, scope) => this.changed(changes, scope),
         available: () => {
           isAvailable = true
         },
@@ -164,6 +182,7 @@ export class ChatGroup {
   end(): void {
     this.isOver = true
     this.coordinator.setContext('ended')
+    this.clock.clearTimeout(this.threadRetry)
   }
 
   private groupOf({ page, self, actors }: SeenChatPage): BotGroupChatData {
@@ -191,11 +210,12 @@ export class ChatGroup {
   }
 
   /** The service may forget a change once the phone's copy has it. */
-  private async changed(changes: readonly ChatChange[]): Promise<void> {
+  private async changed(changes: readonly ChatChange[], scope: string): Promise<void> {
     const { account, roomId } = this.options
     mergeListChanges(account.client.personalList, changes)
+    // The user's own log tells of every room; what is new in this one its own log tells.
     const isAboutThis = ({ type, entityId }: ChatChange) =>
-      type === 'read.changed' ? entityId === roomId : type !== 'conversation.changed'
+      type === 'read.changed' ? entityId === roomId : type !== 'conversation.changed' || !scope.startsWith('actor:')
     const news = changes.filter(isAboutThis)
     if (news.length === 0 && changes.length > 0) return
     const hasReads = news.some(({ type }) => type === 'read.changed')
@@ -228,9 +248,10 @@ export class ChatGroup {
       const { threadSources, threadRoots, previewMessages } = this.held?.page ?? {}
       const threads = threadSources && { threadSources, threadRoots, previewMessages }
       const held = { page: { ...page, ...threads }, self, actors }
-      this.show(held, { online: true, loadingOlder: false })
+      this.show(held, { online: true })
+      void this.tellSeen()
       await this.settle(held, startedAt).catch(() => undefined)
-      void this.hydrate(held).catch(() => undefined)
+      void this.hydrate().catch(() => undefined)
     } catch (error) {
       if (!isDue()) return
       // What was read before stays good for use until a read has failed.
@@ -240,7 +261,7 @@ export class ChatGroup {
         errorCode(error) === 'CHAT_ENDPOINT_UNAVAILABLE' ? 'CHAT_ENDPOINT_UNAVAILABLE' : 'CHAT_READ_FAILED'
       this.view.set((view) => ({
         ...view,
-        ...{ online: false, loadingOlder: false },
+        online: false,
         value: view.value.kind === 'ready' ? view.value : { kind: 'error', message },
       }))
     }
@@ -258,9 +279,43 @@ export class ChatGroup {
     })
   }
 
-  /** Threads are filled in behind the first sight of the group. */
-  private async hydrate(held: SeenChatPage): Promise<void> {
+  private async tellSeen(): Promise<void> {
+    const { held, seen } = this
+    const { account, roomId } = this.options
+    if (!held || !seen || !this.isLoaded) return
+    this.seen = null
+    const { page, self } = held
+    try {
+      await account.client.markRead(roomId, page, seen)
+      if (!this.isCurrent()) return
+      const readAt = chatReadAt(page.snapshot, self)
+      await markRemoteResourceRead(account.userId, '', roomId, readAt, chatReadSequence(page.snapshot))
+    } catch {
+      this.seen ??= seen
+    }
+  }
+
+  /** Threads are filled in behind the sight of the group; what can't be read now is asked for later. */
+  private async hydrate(): Promise<void> {
+    const { held, clock } = this
+    if (!held || !this.isCurrent()) return
     const page = await this.options.account.client.hydrateThreads(this.options.roomId, held.page)
-    if (this.isCurrent() && this.held === held) this.show({ ...held, page })
+    const now = this.held
+    if (!now || !this.isCurrent()) return
+    const { threadSources, threadRoots, previewMessages = [], threadRetryAt } = page
+    clock.clearTimeout(this.threadRetry)
+    if (threadRetryAt)
+      this.threadRetry = clock.setTimeout(
+        () => void this.hydrate().catch(() => undefined),
+        Math.max(0, threadRetryAt - clock.now()),
+      )
+    const isNews = previewMessages.length + Object.keys({ ...threadSources, ...threadRoots }).length > 0
+    if (!isNews) return
+    const threads = {
+      threadSources: { ...now.page.threadSources, ...threadSources },
+      threadRoots: { ...now.page.threadRoots, ...threadRoots },
+      previewMessages,
+    }
+    this.show({ ...now, page: { ...now.page, ...threads } })
   }
 }

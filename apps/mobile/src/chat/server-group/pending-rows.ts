@@ -1,6 +1,7 @@
 import type { BotGroupMessage } from 'tamber-shared/bot-groups/chat-data'
 import { compareChatCursors } from 'tamber-shared/chat-records'
-import { type ChatRecord, pendingChatMessage } from '../outbox/chat-records'
+import { botGroupThreadShareOperationId } from '../cards/thread-shares'
+import { type ChatRecord, hasFailedToShare, pendingChatMessage } from '../outbox/chat-records'
 import type { PendingBotGroupMessage } from './bot-group-chat'
 
 /** What a timeline shows besides its history; a message that the history has is shown by that. */
@@ -10,10 +11,11 @@ export function pendingRows(
   loadedIds: ReadonlySet<string>,
 ): PendingBotGroupMessage[] {
   return records
-    .filter(({ item, chat }) => {
-      const { messageId, input } = chat
-      const isShare = item.clientId === `thread-share:${messageId}`
-      return !isShare && (input.threadRootId ?? undefined) === threadRootId && !loadedIds.has(messageId ?? '')
+    .filter((record) => {
+      const { messageId, input } = record.chat
+      const isShare = record.item.clientId === botGroupThreadShareOperationId(messageId ?? '')
+      const isOnItsWay = !isShare && !loadedIds.has(messageId ?? '')
+      return (input.threadRootId ?? undefined) === threadRootId && (isOnItsWay || hasFailedToShare(record))
     })
     .map(pendingChatMessage)
 }

@@ -7,7 +7,6 @@ import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import { randomUuid } from '@/platform/device/crypto'
 import { openSocket } from '@/platform/network/sockets'
-import { markRemoteResourceRead } from '@/resources/remote-resource-snapshot'
 import { mobileDurableOutbox } from '@/sessions/outbox/records/mobile-outbox'
 import type { OutboxRecord } from '@/sessions/outbox/records/outbox-record'
 import type { ChatAccount } from '../client/chat-account'
@@ -16,7 +15,6 @@ import { forgetChatRoom } from '../forget-room'
 import { chatRecordsIn, enqueueChatShare } from '../outbox/chat-records'
 import { removePendingChatMessage, retryPendingChatMessage } from '../outbox/pending-actions'
 import { noteWatchedRoom } from '../outbox/watched-rooms'
-import { chatReadAt, chatReadSequence } from '../views/room-row'
 import { chatThreadMetadata } from '../views/thread-views'
 import type { BotGroupChat } from './bot-group-chat'
 import { ChatGroup } from './chat-group'
@@ -67,24 +65,13 @@ export function useChatServerGroup(groupId: string, active: boolean, threadRootI
   const view = useStore(group.view)
   const records = useStore(outboxStore)
   const { held } = view
-  const { client, userId } = account
+  const { client } = account
   const pending = useMemo(() => {
     const loaded = new Set(held?.page.messages.map(({ id }) => id))
     return pendingRows(chatRecordsIn(records, groupId), threadRootId, loaded)
   }, [records, held, groupId, threadRootId])
   const threadMeta = useMemo(() => (held ? chatThreadMetadata(held.page, held.self) : undefined), [held])
 
-  const markRead = useCallback(
-    async (messageIds: readonly string[]) => {
-      const { held: seen } = group
-      if (!seen || !group.hasLoaded) return
-      await client.markRead(groupId, seen.page, new Set(messageIds)).catch(() => undefined)
-      const { snapshot } = seen.page
-      if (group.isCurrent())
-        await markRemoteResourceRead(userId, '', groupId, chatReadAt(snapshot, seen.self), chatReadSequence(snapshot))
-    },
-    [group, client, groupId, userId],
-  )
   const followThread = useCallback(
     async (following: boolean) => {
       const result = await client.followThread(groupId, threadRootId ?? '', following, randomUuid())
@@ -121,7 +108,7 @@ export function useChatServerGroup(groupId: string, active: boolean, threadRootI
       },
       ...(held?.page.before && { loadOlder: () => group.loadOlder() }),
       media: (id, signal) => client.media(groupId, id, signal),
-      markRead,
+      markRead: (messageIds) => group.markRead(messageIds),
       uploadAttachment: (source, signal) => account.upload(groupId, source, signal),
       ...{ pending, canQueue: held !== null },
       pendingAction: {
@@ -133,5 +120,5 @@ export function useChatServerGroup(groupId: string, active: boolean, threadRootI
       shareToMain: (message) =>
         enqueueChatShare(mobileDurableOutbox, getMobileAuthOwner().accountKey, groupId, message),
     }
-  }, [view, held, pending, threadMeta, group, act, client, account, groupId, threadRootId, markRead, followThread])
+  }, [view, held, pending, threadMeta, group, act, client, account, groupId, threadRootId, followThread])
 }

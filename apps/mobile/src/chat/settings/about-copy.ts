@@ -22,9 +22,12 @@ export function beginAboutCopy({ name, topic = '', description = '', revision }:
 
 /** Only what the user changed: what somebody else changed meanwhile stays. Null when there is nothing to save. */
 export function aboutUpdate(copy: AboutCopy, group: Pick<BotGroupChatData, 'revision'> & Partial<AboutFields>) {
-  const changed = FIELDS.filter((field) => copy[field].trim() !== copy.from[field].trim())
+  // A group keeps its name when the field is left empty.
+  const isChanged = (field: (typeof FIELDS)[number]) =>
+    copy[field].trim() !== copy.from[field].trim() && (field !== 'name' || copy.name.trim() !== '')
+  const changed = FIELDS.filter(isChanged)
+  if (changed.length === 0) return null
   const fields = Object.fromEntries(changed.map((field) => [field, copy[field].trim()]))
-  if (changed.length === 0 || fields.name === '') return null
   // Others may have changed the rest. Where they changed the same, the user is told first.
   const isContested = changed.some((field) => (group[field] ?? '') !== copy.from[field])
   return { ...fields, expectedRevision: copy.failed || !isContested ? group.revision : copy.revision }

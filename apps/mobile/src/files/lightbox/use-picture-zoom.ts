@@ -37,7 +37,7 @@ export function usePictureZoom(options: PictureZoomOptions) {
   const x = useSharedValue(0)
   const y = useSharedValue(0)
   /** The point of the picture between the fingers, and the scale from which the gesture counts. */
-  const held = useSharedValue({ x: 0, y: 0, base: 1 })
+  const held = useSharedValue({ x: 0, y: 0, base: 1, fingers: 0 })
   const focal = useSharedValue({ x: 0, y: 0 })
   const fingers = useSharedValue(0)
 
@@ -56,23 +56,34 @@ export function usePictureZoom(options: PictureZoomOptions) {
     scheduleOnRN(tell, isZoomedScale(target.scale))
   }
 
+  const hold = (pinched: { focalX: number; focalY: number; scale: number; numberOfPointers: number }) => {
+    'worklet'
+    const at = { x: pinched.focalX - page.width / 2, y: pinched.focalY - page.height / 2 }
+    held.value = {
+      x: (at.x - x.value) / scale.value,
+      y: (at.y - y.value) / scale.value,
+      base: scale.value / (pinched.scale || 1),
+      fingers: pinched.numberOfPointers,
+    }
+    focal.value = at
+  }
+
   const pinch = usePinchGesture({
     enabled: !isLocked,
-    onActivate: ({ focalX, focalY, scale: by }) => {
+    onActivate: (event) => {
       'worklet'
-      const at = { x: focalX - page.width / 2, y: focalY - page.height / 2 }
-      held.value = {
-        x: (at.x - x.value) / scale.value,
-        y: (at.y - y.value) / scale.value,
-        base: scale.value / (by || 1),
-      }
-      focal.value = at
+      hold(event)
       scheduleOnRN(tell, true)
     },
-    onUpdate: ({ focalX, focalY, scale: by, numberOfPointers }) => {
+    onUpdate: (event) => {
       'worklet'
-      // The middle between the fingers jumps when one of them leaves.
-      if (numberOfPointers < 2) return
+      const { focalX, focalY, scale: by, numberOfPointers } = event
+      // The middle between the fingers jumps when one of them leaves or comes back: the picture must not.
+      if (numberOfPointers < 2) {
+        held.value = { ...held.value, fingers: numberOfPointers }
+        return
+      }
+      if (numberOfPointers !== held.value.fingers) hold(event)
       const at = { x: focalX - page.width / 2, y: focalY - page.height / 2 }
       const next = pinchScale(held.value.base * by)
       scale.value = next

@@ -1,7 +1,7 @@
 import { AESEncryptionKey, AESSealedData, aesDecryptAsync, aesEncryptAsync } from 'expo-crypto'
 import type { AesGcm } from './aes-gcm-types'
 
-export const aesGcm: AesGcm<AESEncryptionKey> = {
+const ownAesGcm: AesGcm<AESEncryptionKey> = {
   importKey: (bytes) => AESEncryptionKey.import(bytes),
   async encrypt(key, nonce, text, additionalData) {
     const sealed = await aesEncryptAsync(text, key, { nonce: { bytes: nonce }, tagLength: 16, additionalData })
@@ -12,3 +12,4 @@ export const aesGcm: AesGcm<AESEncryptionKey> = {
     return aesDecryptAsync(data, key, { additionalData })
   },
 }
+export const aesGcm: AesGcm = ownAesGcm

@@ -3,7 +3,7 @@ import type { AesGcm } from './aes-gcm-types'
 const NONCE_BYTES = 12
 const owned = (bytes: Uint8Array) => new Uint8Array(bytes)
 
-export const aesGcm: AesGcm<CryptoKey> = {
+const ownAesGcm: AesGcm<CryptoKey> = {
   importKey: (bytes) => crypto.subtle.importKey('raw', owned(bytes), 'AES-GCM', false, ['encrypt', 'decrypt']),
   async encrypt(key, nonce, text, beside) {
     const options = { name: 'AES-GCM', iv: owned(nonce), additionalData: owned(beside) }
@@ -18,3 +18,4 @@ export const aesGcm: AesGcm<CryptoKey> = {
     return new Uint8Array(await crypto.subtle.decrypt(options, key, owned(sealed.slice(NONCE_BYTES))))
   },
 }
+export const aesGcm: AesGcm = ownAesGcm

@@ -11,6 +11,9 @@ export const appState: AppStateSource = {
   },
 }
 
+/** Only a page in a browser goes to the background to end. */
+export const isAppEnding = (): boolean => false
+
 /** Tests move the app to the background and back. */
 export function setAppState(next: AppStateValue): void {
   state = next

@@ -8,3 +8,6 @@ export const appState: AppStateSource = {
     return () => subscription.remove()
   },
 }
+
+/** Only a page in a browser goes to the background to end. */
+export const isAppEnding = (): boolean => false

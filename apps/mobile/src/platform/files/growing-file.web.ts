@@ -1,7 +1,11 @@
+import { openRecordStore } from '../storage/indexed-db.web'
+
 /** Small files are whole before this is full, and never touch the disk on the way. */
 const BUFFER_BYTES = 1_048_576
-/** The page may have been closed while a file grew. */
-const LEFT_BEHIND_MS = 86_400_000
+const PROBE = 'probe'
+const records = openRecordStore('zephyn.files')
+/** Those of this page. */
+const growing = new Set<string>()
 
 interface GrowingFile {
   /** One piece after the other. */
@@ -18,7 +22,7 @@ export function createGrowingFile(): GrowingFile {
   let part: Promise<Part> | null = null
 
   async function empty(): Promise<void> {
-    part ??= openDiskPart().catch(openMemoryPart)
+    part ??= openPart()
     await (await part).append(buffer.slice(0, filled))
     filled = 0
   }
@@ -47,12 +51,19 @@ interface Part {
   dispose(): Promise<void>
 }
 
+const openFolder = async () =>
+  (await navigator.storage.getDirectory()).getDirectoryHandle('growing-files', { create: true })
+
+/** What a page has left behind that was closed while a file grew. The browser holds on to what another page writes. */
+export async function removeAbandonedFiles(): Promise<void> {
+  const folder = await openFolder()
+  for await (const name of folder.keys()) if (!growing.has(name)) await folder.removeEntry(name).catch(() => undefined)
+}
+
 async function openDiskPart(): Promise<Part> {
-  const root = await navigator.storage.getDirectory()
-  const folder = await root.getDirectoryHandle('growing-files', { create: true })
-  for await (const name of folder.keys())
-    if (Date.now() - Number.parseInt(name, 10) > LEFT_BEHIND_MS) await folder.removeEntry(name).catch(() => undefined)
-  const name = `${Date.now()}-${crypto.randomUUID()}`
+  const folder = await openFolder()
+  const name = crypto.randomUUID()
+  growing.add(name)
   const file = await folder.getFileHandle(name, { create: true })
   const writable = await file.createWritable()
   return {
@@ -61,11 +72,34 @@ async function openDiskPart(): Promise<Part> {
       await writable.close()
       return file.getFile()
     },
-    dispose: () => folder.removeEntry(name),
+    async dispose() {
+      growing.delete(name)
+      await folder.removeEntry(name)
+    },
   }
 }
 
-/** Private windows of some browsers have no disk to write on. */
+/** In private windows the browser's database keeps no copy of a file: with the file, all of it would be gone. */
+async function keepsCopies(): Promise<boolean> {
+  const part = await openDiskPart()
+  await part.append(new Uint8Array(1))
+  await records.put(PROBE, await part.finish())
+  await part.dispose()
+  const kept = await records.get<Blob>(PROBE)
+  const isThere = kept?.arrayBuffer().then(
+    () => true,
+    () => false,
+  )
+  await records.delete([PROBE])
+  return (await isThere) === true
+}
+let hasDisk: Promise<boolean> | null = null
+
+async function openPart(): Promise<Part> {
+  hasDisk ??= keepsCopies().catch(() => false)
+  return (await hasDisk) ? openDiskPart() : openMemoryPart()
+}
+
 function openMemoryPart(): Part {
   const pieces: Blob[] = []
   return {

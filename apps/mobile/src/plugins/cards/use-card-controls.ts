@@ -9,6 +9,7 @@ import {
 import { useDeviceLinkOperations, useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import type { DeviceInvokeOptions } from '@/device-link/provider/device-link-types'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
+import { every } from '@/lib/clock'
 import { asRecord, readText } from '@/lib/read-record'
 import { appState } from '@/platform/device/app-state'
 import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
@@ -39,6 +40,8 @@ export function mayPress({ mail }: PluginCardData, { id }: Pick<PluginCardItem, 
   if (mail.pendingSend) return id === `mail:cancel:${mail.key}` || id === `mail:now:${mail.key}`
   return mail.state === 'sent' && id === `mail:continue:${mail.key}`
 }
+/** What became of a press must be known before the next one: a reading that fails is tried again. */
+const REREAD_MS = 5_000
 const closed = () => new Error('PLUGIN_PAGE_CLOSED')
 const valuesOf = (card: PluginCardData): WispCardFormValues =>
   Object.fromEntries((card.form ?? []).map(({ name, value }) => [name, value]))
@@ -56,6 +59,8 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
   const [failed, setFailed] = useState(false)
   const [edits, setEdits] = useState<{ values: WispCardFormValues; base: WispCardFormValues } | null>(null)
   const changes = useRef<Promise<boolean>>(Promise.resolve(true))
+  /** What was typed last has not arrived. */
+  const isBehind = useRef(false)
   const owner = useRef(getMobileAuthOwner()).current
   const sessionKey = JSON.stringify([deviceId, sessionId])
   const incoming = valuesOf(card)
@@ -73,13 +78,24 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
       releaseWispCardFormDelivery(sessionKey, callId)
     }
   }, [sessionKey, callId])
-  // It knows nothing of its pages after a new start.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the computer's return is a reason to send it again
   useEffect(() => {
+    // It knows nothing of its pages after a new start.
     if (!isWithinReach) page.current = null
+    else if (isBehind.current) sendChange(newest.current)
   }, [isWithinReach])
+  useEffect(
+    () => (failed && isWithinReach ? every(REREAD_MS, () => latest.current.reread()) : undefined),
+    [failed, isWithinReach],
+  )
   // What was read after a press says what became of it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reading gives a new card
   useEffect(() => {
+    // Nobody takes the change any more, and no message must wait for it.
+    if (isBehind.current && !mayPress(card, { id: card.changeAction ?? '' })) {
+      isBehind.current = false
+      releaseWispCardFormDelivery(sessionKey, callId)
+    }
     if (life.current.isOut) return
     Object.assign(life.current, { isBusy: false, isFailed: false })
     setBusy(false)
@@ -126,7 +142,10 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
         setState({ isBusy: false, isFailed: false })
         return false
       }
-      if (item.submit && !isChange && !(await changes.current)) throw new Error('CARD_FORM_SYNC_FAILED')
+      if (item.submit && !isChange && !(await changes.current)) {
+        sendChange(newest.current)
+        if (!(await changes.current)) throw new Error('CARD_FORM_SYNC_FAILED')
+      }
       // A computer that has just come back may miss the first call: this one does nothing yet.
       page.current ??= await withTransientRemoteRetry(() => openPage(guarded, asked.pluginId))
       const pageId = page.current
@@ -169,16 +188,24 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
     return pageId
   }
 
+  /** One after the other, in the order in which they were made. */
+  const sendChange = (next: WispCardFormValues) => {
+    const { changeAction } = latest.current.card
+    if (!changeAction) return
+    const item = { id: changeAction, label: '', disabled: false, submit: true, primary: false }
+    changes.current = changes.current.then(async () => {
+      const hasArrived = await submit(item, undefined, next)
+      isBehind.current = !hasArrived
+      return hasArrived
+    })
+    trackWispCardFormDelivery(sessionKey, callId, changes.current)
+  }
   const changeField = (name: string, value: string, beside: WispCardFormValues = {}) => {
     if (card.mail && !mayPress(card, { id: card.changeAction ?? '' })) return
     const next = { ...newest.current, ...beside, [name]: value }
     newest.current = next
     setEdits({ values: next, base: incoming })
-    const { changeAction } = card
-    if (!changeAction) return
-    const item = { id: changeAction, label: '', disabled: false, submit: true, primary: false }
-    changes.current = changes.current.then(() => submit(item, undefined, next))
-    trackWispCardFormDelivery(sessionKey, callId, changes.current)
+    sendChange(next)
   }
   /** True once the mail has it. */
   const deliver = (file: AttachedFile): Promise<boolean> => {

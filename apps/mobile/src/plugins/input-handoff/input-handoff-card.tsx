@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { View } from 'react-native'
 import {
   type InputHandoffAction,
@@ -54,11 +54,6 @@ export function InputHandoffCard(props: InputHandoffCardProps) {
   const hasContent = inputHandoffSheetHasContent(snapshot, false)
   const isWaiting = busy || decisionBusy
   const view = useInputHandoffQr({ snapshot, active: isOpen, openPicture, onError: showError })
-  // A tap that didn't arrive leaves no picture behind: the next one is fetched at once.
-  const { load, state: viewState } = view
-  useEffect(() => {
-    if (isOpen && viewState === 'idle' && error) load()
-  }, [isOpen, viewState, error, load])
 
   const decide = (action: InputHandoffDecision['action'], isQuiet = false) => {
     const decision = { kind: 'input_handoff', action, expectedRevision: snapshot.revision } as const
@@ -138,7 +133,7 @@ export function InputHandoffCard(props: InputHandoffCardProps) {
         onDone={() => decide('done')}
         onLiveView={() => {
           setOpen(false)
-          push({ pathname: '/devices/desktop/[deviceId]', params: { deviceId, handoff: snapshot.requestId } })
+          push({ pathname: '/devices/desktop/[deviceId]', params: { deviceId } })
         }}
         onPicture={() => decide('picture', true)}
         onSubmit={() => void send({ kind: 'submit' })}

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useRef } from 'react'
 import { Image, Pressable, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
@@ -9,12 +9,11 @@ import { Text } from '@/ui/text/text'
 import { usePluginFormStyles } from '../plugin-form-styles'
 import type { InputHandoffQrView } from './use-input-handoff-qr'
 
-/** The code as the computer shows it; a touch on it lands at the same place there. */
+/** The code as the computer shows it, as large as fits; a touch on it lands at the same place there. */
 export function InputHandoffQrCode({ view, side }: { view: InputHandoffQrView; side: number }) {
   const { t } = useTranslation()
   const { colors } = useTheme()
   const styles = usePluginFormStyles()
-  const [size, setSize] = useState({ width: 0, height: 0 })
   // In the browser the press itself no longer knows where it began.
   const touched = useRef({ x: Number.NaN, y: Number.NaN })
   const { picture, state } = view
@@ -43,12 +42,13 @@ export function InputHandoffQrCode({ view, side }: { view: InputHandoffQrView; s
       </View>
     )
   }
+  const scale = side / Math.max(picture.width, picture.height)
+  const size = { width: picture.width * scale, height: picture.height * scale }
   return (
     <Pressable
       accessibilityLabel={t('interaction.inputHandoff.qr.alt')}
       accessibilityRole="imagebutton"
       disabled={state !== 'shown'}
-      onLayout={({ nativeEvent }) => setSize(nativeEvent.layout)}
       onPressIn={({ nativeEvent: { locationX, locationY } }) => {
         touched.current = { x: locationX / size.width, y: locationY / size.height }
       }}
@@ -56,13 +56,12 @@ export function InputHandoffQrCode({ view, side }: { view: InputHandoffQrView; s
         const { x, y } = touched.current
         if (Number.isFinite(x) && Number.isFinite(y)) view.tap(x, y)
       }}
-      style={[square, state !== 'shown' && { opacity: 0.5 }]}
+      style={[square, size, state !== 'shown' && { opacity: 0.5 }]}
       testID="interaction.inputHandoff.qr.code"
     >
       <Image
-        resizeMode="contain"
         source={{ uri: `data:${picture.mime};base64,${picture.data}` }}
-        style={{ width: side, height: side, pointerEvents: 'none' }}
+        style={{ ...size, pointerEvents: 'none' }}
       />
     </Pressable>
   )

@@ -78,6 +78,8 @@ export function useInputHandoffQr({ snapshot, active, openPicture, onError }: Op
         setPicture(null)
         if (!isAnswered) return setState('failed')
         setState('idle')
+        // A tap that didn't arrive leaves no picture behind: the next one is fetched at once, under the reason.
+        load()
         latest.current.onError(errorMessage(error) === INPUT_HANDOFF_STALE ? 'stale' : 'submit')
       },
     )

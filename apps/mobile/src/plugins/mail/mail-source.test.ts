@@ -10,6 +10,19 @@ test('one changed word changes nothing else in a mail of nested tables', () => {
   expect(edited?.html).toBe(source.replace('ten beds', 'two &lt;b&gt; beds'))
 })
 
+test('where the source breaks its lines is neither shown nor changed', () => {
+  const source = '<td>\n    Dear&nbsp;Fern,\n    the seeds <b>come</b>\n    soon.<br>\n    Ada\n  </td>'
+  const runs = mailInlineRuns(`<table><tr>${source}</tr></table>`).map(({ text }) => text)
+  expect(runs).toEqual(['Dear\u00a0Fern, the seeds ', 'come', ' soon.', '\n', 'Ada'])
+  const whole = `<table><tr>${source}</tr></table>`
+  const edited = applyMailInlineEdits(whole, { 0: 'Dear\u00a0Fern, the new\nseeds ', 4: 'Ada & Rosa' })
+  expect(edited?.html).toBe(whole.replace('the seeds', 'the new<br>seeds').replace('Ada', 'Ada &amp; Rosa'))
+  expect(edited?.text).toBe('Dear\u00a0Fern, the new\nseeds come soon.\nAda & Rosa')
+  const dos = whole.replaceAll('\n', '\r\n')
+  expect(applyMailInlineEdits(dos, { 4: 'Rosa' })?.html).toBe(dos.replace('Ada', 'Rosa'))
+  expect(mailInlineRuns('<pre>a\n  b</pre>')[0]?.text).toBe('a\n  b')
+})
+
 test('text that stands in several places at once is never written over', () => {
   const source = '<table>A<tr><td>CELL</td></tr>B</table>'
   const stray = mailInlineRuns(source).findIndex(({ isPlain }) => !isPlain)

@@ -11,7 +11,12 @@ type Text = DefaultTreeAdapterTypes.TextNode
 export interface MailInlineRun {
   start: number
   end: number
+  /** As people read it: where the source breaks its lines is nothing that they see. */
   text: string
+  /** Where the node of the text begins, with the space around the words. */
+  nodeStart: number
+  /** Space counts as it is written. */
+  isPreformatted: boolean
   /** The source at this place is one piece of text and nothing else: only then can it be replaced. */
   isPlain: boolean
 }
@@ -39,17 +44,50 @@ interface Paragraph {
   text: string
   runs: MailInlineRun[]
 }
+const SPACE = ' \t\r\n\f'
+const SPACES = /[ \t\r\n\f]+/g
+const hasLineEnd = (text: string) => /[\r\n]/.test(text)
+/** A line of the source ends and the next one is indented: on the screen that is one space. */
+const joinLines = (space: string) => (hasLineEnd(space) ? ' ' : space)
+const keepsSpace = (element: Element) =>
+  element.tagName === 'pre' || /white-space\s*:\s*(?:pre|break)/i.test(attribute(element, 'style') ?? '')
+
+/** How many characters there only break and indent the source; beside a block they are nothing on the screen. */
+function indentation(text: string, isAtEnd: boolean): number {
+  let length = 0
+  while (length < text.length && SPACE.includes(text.at(isAtEnd ? -1 - length : length) ?? '')) length++
+  return hasLineEnd(isAtEnd ? text.slice(text.length - length) : text.slice(0, length)) ? length : 0
+}
+
+/** The run without the space that only the source has. */
+function asRead(source: string, run: MailInlineRun, before?: MailInlineRun, after?: MailInlineRun): MailInlineRun {
+  const { start, end, text } = run
+  if (run.isPreformatted || text === '\n') return run
+  const isFirst = !before || before.text === '\n'
+  const isLast = !after || after.text === '\n'
+  // A line may end in two characters there, and in one here.
+  const within = (whole: string): [number, number] => [
+    isFirst ? indentation(whole, false) : 0,
+    whole.length - (isLast ? indentation(whole, true) : 0),
+  ]
+  const [from, to] = within(source.slice(start, end))
+  const words = text.slice(...within(text)).replace(SPACES, joinLines)
+  return { ...run, start: start + from, end: start + to, text: words }
+}
 
 export function mailTextParagraphs(source: string): Paragraph[] {
   const paragraphs: Paragraph[] = []
   let runs: MailInlineRun[] = []
   let bodyEnd = source.length
   const close = (keepsBlank: boolean) => {
-    const text = runs.map((run) => run.text).join('')
-    if (text.trim() || (keepsBlank && runs.length > 0)) paragraphs.push({ text, runs })
+    const read = runs.map((run, at) => asRead(source, run, runs[at - 1], runs[at + 1]))
+    const text = read.map((run) => run.text).join('')
+    if (text.trim() || (keepsBlank && runs.length > 0)) paragraphs.push({ text, runs: read })
     runs = []
   }
-  const visit = (node: Node): void => {
+  const add = (start: number, end: number, text: string, isPlain = true, isPreformatted = false) =>
+    runs.push({ start, end, text, nodeStart: start, isPlain, isPreformatted })
+  const visit = (node: Node, isPreformatted = false): void => {
     const place = node.sourceCodeLocation
     if (isText(node)) {
       const isIndentation = !node.value.trim() && /[\r\n]/.test(node.value)
@@ -57,7 +95,7 @@ export function mailTextParagraphs(source: string): Paragraph[] {
       const { startOffset: start, endOffset: end } = place
       // Stray text of a table is gathered from places with cells between them.
       const isPlain = !source.slice(start, end).includes('<')
-      runs.push({ start, end, text: node.value, isPlain })
+      add(start, end, node.value, isPlain, isPreformatted)
       return
     }
     if (!isElement(node)) {
@@ -67,25 +105,23 @@ export function mailTextParagraphs(source: string): Paragraph[] {
     if (node.tagName === 'body' && node.sourceCodeLocation?.endTag) bodyEnd = node.sourceCodeLocation.endTag.startOffset
     if (isHidden(node)) return
     if (node.tagName === 'br') {
-      if (place) runs.push({ start: place.startOffset, end: place.endOffset, text: '\n', isPlain: true })
+      if (place) add(place.startOffset, place.endOffset, '\n')
       return
     }
     const breaks = BREAKS.has(node.tagName)
     if (breaks) close(false)
     const before = paragraphs.length
-    for (const child of node.childNodes) visit(child)
+    for (const child of node.childNodes) visit(child, isPreformatted || keepsSpace(node))
     if (!breaks) return
     const startTag = node.sourceCodeLocation?.startTag
-    if (runs.length === 0 && paragraphs.length === before && startTag) {
-      const at = startTag.endOffset
-      runs.push({ start: at, end: at, text: '', isPlain: true })
-    }
+    if (runs.length === 0 && paragraphs.length === before && startTag) add(startTag.endOffset, startTag.endOffset, '')
     close(true)
   }
   visit(parse(source, { sourceCodeLocationInfo: true }))
   close(false)
   if (paragraphs.length > 0) return paragraphs
-  return [{ text: '', runs: [{ start: bodyEnd, end: bodyEnd, text: '', isPlain: true }] }]
+  add(bodyEnd, bodyEnd, '')
+  return [{ text: '', runs }]
 }
 
 export const mailInlineRuns = (source: string): MailInlineRun[] =>
@@ -97,6 +133,22 @@ const escapeText = (text: string) =>
     .replace(/</g, '&lt;')
     .replace(/>/g, '&gt;')
     .replace(/\r\n|\r|\n/g, '<br>')
+
+/** The source of the run with nothing changed but what differs in its text. */
+function rewrite(written: string, { text: before, isPreformatted }: MailInlineRun, after: string): string {
+  const signs = (written.match(/[ \t\r\n\f]+|&(?:#\w+|\w+);|[\s\S]/g) ?? []).flatMap((sign) =>
+    SPACE.includes(sign.charAt(0)) && (isPreformatted || !hasLineEnd(sign)) ? [...sign] : [sign],
+  )
+  // Some signs stand for several characters, or for none.
+  if (signs.length !== before.length) return escapeText(after)
+  const shorter = Math.min(before.length, after.length)
+  let same = 0
+  while (same < shorter && before[same] === after[same]) same++
+  let sameEnd = 0
+  while (sameEnd < shorter - same && before.at(-1 - sameEnd) === after.at(-1 - sameEnd)) sameEnd++
+  const changed = escapeText(after.slice(same, after.length - sameEnd))
+  return signs.slice(0, same).join('') + changed + signs.slice(signs.length - sameEnd).join('')
+}
 
 /** The source with nothing changed but these runs; null when that makes no mail that can be sent. */
 export function applyMailInlineEdits(
@@ -114,7 +166,7 @@ export function applyMailInlineEdits(
   }
   let html = source
   for (const { run, text } of changed.sort((a, b) => b.run.start - a.run.start))
-    html = html.slice(0, run.start) + escapeText(text) + html.slice(run.end)
+    html = html.slice(0, run.start) + rewrite(source.slice(run.start, run.end), run, text) + html.slice(run.end)
   const text = mailTextParagraphs(html)
     .map((paragraph) => paragraph.text)
     .join('\n\n')
@@ -175,7 +227,7 @@ interface MailView {
 export function safeMailDocument(source: string, { isEditable, loadsPictures }: MailView): string {
   const document = parse(source, { sourceCodeLocationInfo: true })
   const runs = isEditable ? mailInlineRuns(source) : []
-  const idAt = new Map(runs.flatMap((run, id) => (run.text ? [[run.start, id] as const] : [])))
+  const idAt = new Map(runs.flatMap((run, id) => (run.text ? [[run.nodeStart, id] as const] : [])))
   const emptyAt = new Map(runs.flatMap((run, id) => (run.text ? [] : [[run.start, id] as const])))
   const spanOf = (id: number, parent: Parent): Element => {
     const run = runs[id]

@@ -1,12 +1,13 @@
 import type { DesktopInput } from 'tamber-shared/remote-desktop/input'
 import type { RemoteDesktopLease } from 'tamber-shared/remote-desktop/protocol'
 import { type Clock, every, systemClock } from '@/lib/clock'
+import { CodedError } from '@/lib/coded-error'
 import { createStore, type ReadableStore } from '@/lib/store'
 import { type ConnectionStage, connectionDiagnostics } from '../diagnostics/connection-diagnostics'
 import { logRtcDiagnostic } from '../diagnostics/rtc-diagnostics'
 import type { InputMode, ViewerNews } from '../viewer/viewer-messages'
 import { controlFailureAction, remoteDesktopErrorCode, screenFailureKey } from '../viewing/failures'
-import { RemoteDesktopViewerSession } from '../viewing/viewer-session'
+import { REMOTE_DESKTOP_CONNECTION_TIMEOUT_MS, RemoteDesktopViewerSession } from '../viewing/viewer-session'
 import { BackgroundViewing } from './background-viewing'
 import {
   type ConnectionParts,
@@ -106,14 +107,14 @@ export class DesktopConnection {
 
   /** Something else lies over the screen: the user has left the computer until they come back. */
   leave(): void {
-    if (!this.session.lease || this.background.goesOn) return
+    if (!this.isBegun || this.background.goesOn) return
     void this.stop({ keepsPicture: true, byUser: true })
     this.plan.resuming = false
   }
   /** The app went to the background. A computer with an idle lock is not left open behind the user's back. */
   suspend(): void {
-    const { capabilities, lease } = this.store.get()
-    if (!lease || this.background.goesOn) return
+    const { capabilities } = this.store.get()
+    if (!this.isBegun || this.background.goesOn) return
     if (this.deps.preferences().idleMinutes > 0 && capabilities?.idleLock) {
       this.plan.enabled = false
       void this.stop({ keepsPicture: true, forcesLock: true })
@@ -125,6 +126,10 @@ export class DesktopConnection {
     else this.begin()
   }
 
+  /** A screen that is just being opened would stand open behind the user's back as well. */
+  private get isBegun(): boolean {
+    return this.session.lease !== null || this.store.get().isConnecting
+  }
   get inputAllowed(): boolean {
     return this.session.lease?.controlling === true && !this.store.get().viewOnly
   }
@@ -155,9 +160,11 @@ export class DesktopConnection {
       this.isViewerReady = true
       this.update({ viewerLoads: this.store.get().viewerLoads + 1 })
       const { lease } = this.session
-      // The page began anew under a viewing that still lives.
-      if (lease) this.showLease(lease)
-      else this.begin()
+      // The page began anew under a viewing that still lives. What a finger held there is let go by nobody else.
+      if (lease) {
+        this.showLease(lease)
+        if (lease.controlling) this.input.add([{ kind: 'release' }])
+      } else this.begin()
       return
     }
     if (news.type === 'viewport') {
@@ -167,7 +174,9 @@ export class DesktopConnection {
     // What it says of an earlier viewing is no news.
     if (news.epoch !== this.session.lease?.lease) return
     if (news.type === 'input') {
-      if (this.inputAllowed) this.input.add(news.events)
+      // Who turns to looking on lets go first.
+      const letsGo = news.events.every(({ kind }) => kind === 'release')
+      if (this.inputAllowed || (letsGo && this.session.lease.controlling)) this.input.add(news.events)
     } else if (news.type === 'picture') this.update({ hasPicture: true })
     else if (news.type === 'networkStats') this.picture.noteVideo(news)
     else if (news.type === 'liveVideo') this.picture.setVideoLive(news.playing)
@@ -179,6 +188,8 @@ export class DesktopConnection {
   viewerLost(): void {
     this.isViewerReady = false
     this.picture.setVideoLive(false)
+    // Without a viewing, the next attempt sees to it.
+    if (this.session.lease) this.clock.setTimeout(() => this.deps.reloadViewer(), FIRST_DELAY_MS)
   }
 
   private async connect(displayId?: string, takeover = false): Promise<void> {
@@ -194,6 +205,9 @@ export class DesktopConnection {
     note('connect')
     const { capabilities: known } = this.store.get()
     this.update({ isConnecting: true, failure: null, status: plan.at > 0 ? 'reconnecting' : 'connecting' })
+    const deadline = this.clock.setTimeout(() => {
+      if (isCurrent()) this.handleFailure(new CodedError('DESKTOP_CONNECTION_TIMEOUT'))
+    }, REMOTE_DESKTOP_CONNECTION_TIMEOUT_MS)
     try {
       await deps.openLink()
       note('link-ready')
@@ -224,6 +238,7 @@ export class DesktopConnection {
     } catch (error) {
       if (isCurrent()) this.handleFailure(error)
     }
+    this.clock.clearTimeout(deadline)
     if (isCurrent()) this.update({ isConnecting: false })
   }
 

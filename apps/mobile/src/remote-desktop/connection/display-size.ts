@@ -11,12 +11,16 @@ interface Size {
   height: number
 }
 
+const SAME_SHAPE = 0.003
+
 /** The size of the computer's display while the phone looks at it; it has its own again afterwards. */
 export class DisplaySize {
   /** The place that the picture has on the phone. */
   viewport: Size | null = null
   private readonly parts: ConnectionParts
   private readonly picture: PictureSource
+  /** The mode in which each viewing found its display. */
+  private found = { lease: '', modeId: '' }
 
   constructor(parts: ConnectionParts, picture: PictureSource) {
     this.parts = parts
@@ -24,19 +28,27 @@ export class DisplaySize {
   }
 
   async modes(): Promise<DesktopDisplayMode[]> {
-    const { session, deps, state } = this.parts
+    const { session, state } = this.parts
     const { lease } = session
     const { capabilities, isFitted } = state.get()
     if (!lease || !capabilities?.displayModes) return []
     if (isFitted && this.viewport) return fittedDisplayModes(this.viewport, lease.display)
-    const modes = (await deps.request({ op: 'displayModes', lease: lease.lease })) as DesktopDisplayMode[]
-    return Array.isArray(modes) ? modes : []
+    const modes = await this.ownModes(lease)
+    // In another shape the picture would be stretched there.
+    const shape = ({ width, height }: Size) => width / height
+    const current = modes.find((mode) => mode.current) ?? lease.display
+    return modes.filter((mode) => Math.abs(shape(mode) - shape(current)) < SAME_SHAPE)
   }
   async choose({ id, width, height }: DesktopDisplayMode): Promise<void> {
     const size = { width, height }
-    const { isFitted } = this.parts.state.get()
-    await this.change(isFitted ? { size } : { size, modeId: id })
-    this.remember(isFitted ? this.fitRecord(size) : { kind: 'mode', modeId: id, ...size })
+    const { isFitted, capabilities } = this.parts.state.get()
+    if (isFitted || !capabilities?.resolutionRestore) {
+      await this.change({ size })
+      this.remember(this.fitRecord(size))
+      return
+    }
+    await this.change({ size, modeId: id })
+    this.remember(id === this.found.modeId ? null : { kind: 'mode', modeId: id, ...size })
   }
   /** The shape of the place that the picture has on this phone, or the display's own again. */
   async fitToPhone(isFitted: boolean): Promise<void> {
@@ -54,7 +66,7 @@ export class DisplaySize {
     if (!record || session.lease !== lease || !lease.controlling) return
     const { width, height } = record
     if (record.kind === 'mode') {
-      const mode = findRememberedMode(await this.modes(), record)
+      const mode = findRememberedMode(await this.ownModes(lease), record)
       if (mode && !mode.current) await this.change({ size: { width, height }, modeId: mode.id })
       return
     }
@@ -64,6 +76,13 @@ export class DisplaySize {
     this.setFitted(true)
   }
 
+  private async ownModes({ lease }: RemoteDesktopLease): Promise<DesktopDisplayMode[]> {
+    const answer = await this.parts.deps.request({ op: 'displayModes', lease })
+    const modes: DesktopDisplayMode[] = Array.isArray(answer) ? answer : []
+    const current = modes.find((mode) => mode.current)
+    if (current && this.found.lease !== lease) this.found = { lease, modeId: current.id }
+    return modes
+  }
   private setFitted(isFitted: boolean): void {
     this.parts.state.set((state) => ({ ...state, isFitted }))
   }

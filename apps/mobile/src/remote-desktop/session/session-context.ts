@@ -1,4 +1,4 @@
-import { createContext, type RefObject, useCallback, useContext, useMemo, useRef, useState } from 'react'
+import { createContext, type RefObject, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import { useKeyboardCover } from '@/ui/keyboard/above-keyboard'
@@ -67,6 +67,12 @@ export function useDesktopSessionState(props: SessionProps): DesktopSession {
   const covered = useKeyboardCover()
   const fold = useMemo(() => foldDesktopLayout(window, covered), [window, covered])
   const padding = useScreenEdgePadding(insets, { windowWidth: window.width, windowHeight: window.height })
+
+  // What ended there is said where the panel lies.
+  const isEndedThere = state.failure === 'hostDisconnected'
+  useEffect(() => {
+    if (isEndedThere) setOpen('nothing')
+  }, [isEndedThere])
 
   const show = (next: Open) => {
     if (open === 'inputMethod' || open === 'computerKeyboard') send({ type: 'events', events: [{ kind: 'release' }] })

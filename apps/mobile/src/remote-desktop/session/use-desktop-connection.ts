@@ -7,7 +7,7 @@ import { useDeviceConnection, useLatestDeviceLink } from '@/device-link/provider
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { showAlert } from '@/platform/device/alerts'
-import { appState } from '@/platform/device/app-state'
+import { appState, isAppEnding } from '@/platform/device/app-state'
 import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import { showConfirm } from '@/ui/sheets/confirm'
 import { useAdaptiveWindow } from '@/ui/window/adaptive-window'
@@ -21,9 +21,6 @@ import {
   resolveDesktopIceServers,
 } from '../viewing/ice-servers'
 import type { DesktopRequester } from '../viewing/viewer-session'
-
-/** While the app starts, screens change places in front; that is nobody's leaving. */
-const LEFT_MS = 3_000
 
 /** The computer's screen, for as long as this screen stands. */
 export function useDesktopConnection(
@@ -100,7 +97,8 @@ export function useDesktopConnection(
     connection.open()
     const unsubscribe = appState.subscribe(() => {
       if (appState.get() === 'active') connection.resume()
-      else connection.suspend()
+      // Whoever loads the page anew comes back at once; for anybody else the computer sees to itself.
+      else if (!isAppEnding()) connection.suspend()
     })
     return () => {
       unsubscribe()
@@ -111,12 +109,8 @@ export function useDesktopConnection(
   // Whatever was missing to begin may just have come.
   const isOnline = useDeviceConnection(deviceId).status === 'online'
   useEffect(() => {
-    if (isFocused) {
-      if (isOnline) connection.begin()
-      return
-    }
-    const timer = setTimeout(() => connection.leave(), LEFT_MS)
-    return () => clearTimeout(timer)
+    if (!isFocused) connection.leave()
+    else if (isOnline) connection.begin()
   }, [connection, isOnline, isFocused])
 
   return { connection, request, state: useStore(connection.state) }

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { Fragment, useMemo, useState } from 'react'
 import { View } from 'react-native'
 import { wispCardRecipients } from 'tamber-shared/card-recipients'
 import { useTranslation } from '@/i18n/use-translation'
@@ -13,6 +13,9 @@ import { ActionPill } from '@/ui/buttons/choice-buttons'
 import { Text } from '@/ui/text/text'
 import type { MailMessage } from './mail-message'
 
+/** By which name the page of an attached picture knows it. */
+const ATTACHED = 'attachment'
+
 interface MailContentProps {
   mail: MailMessage
   fetchPicture: FetchMailPicture
@@ -24,15 +27,18 @@ export function MailContent({ mail, fetchPicture }: MailContentProps) {
   const styles = usePluginFormStyles()
   const [loadsPictures, setLoadsPictures] = useState(false)
   const { bodyHtml, bodyText, attachments, subject } = mail
-  const { hidden, visible, canLoad } = useMemo(() => {
+  const { hidden, visible, shown, canLoad } = useMemo(() => {
     const values = { bodyHtml, [ATTACHMENTS]: JSON.stringify(attachments) }
+    const besides = visibleMailAttachments(values)
     return {
       hidden: mailPreviewImages(values),
-      visible: visibleMailAttachments(values),
+      visible: besides,
+      shown: besides.flatMap(({ key, previewUrl }) => (previewUrl ? [{ cid: key, url: previewUrl }] : [])),
       canLoad: hasMailExternalImages(bodyHtml),
     }
   }, [bodyHtml, attachments])
   const pictures = useMailPictures(hidden, fetchPicture)
+  const attached = useMailPictures(shown, fetchPicture)
   return (
     <View style={{ gap: spacing.sm }} testID="mailPreview.content">
       {(['to', 'cc', 'bcc'] as const).map((name) =>
@@ -63,9 +69,21 @@ export function MailContent({ mail, fetchPicture }: MailContentProps) {
           {bodyText}
         </Text>
       )}
-      {visible.map((item) => (
-        <MailAttachmentRow key={item.key} item={item} />
-      ))}
+      {visible.map((item) => {
+        const picture = attached[item.key]
+        return (
+          <Fragment key={item.key}>
+            <MailAttachmentRow item={item} />
+            {picture ? (
+              <MailFrame
+                pictures={{ [ATTACHED]: picture }}
+                source={`<img src="cid:${ATTACHED}">`}
+                title={item.filename}
+              />
+            ) : null}
+          </Fragment>
+        )
+      })}
     </View>
   )
 }

@@ -84,7 +84,7 @@ export function useResourceBackedSession(
   }
   useDeviceReads({
     deviceId,
-    binding: JSON.stringify([accountGeneration, deviceId, sessionId, collectionId, kind, id]),
+    binding: JSON.stringify([accountGeneration, deviceId, sessionId, collectionId, kind, id, threadRoot, isHistory]),
     concerns: (change) =>
       change.collectionId === collectionId &&
       (!change.resourceRefs || change.resourceRefs.some((one) => one.id === id && one.kind === kind)),

@@ -38,7 +38,8 @@ export function useSessionResourceCards(place: SessionPlace) {
   const isOwn = deviceId !== '' && sessionId !== '' && !isSharedTaskPeer(deviceId)
   const binding = isOwn ? JSON.stringify([accountGeneration, deviceId, sessionId, language]) : ''
   const [state, setState] = useState<Shown>({ binding, cards: NO_CARDS, isFresh: false })
-  const [pending, setPending] = useState<string | null>(null)
+  const [acting, setActing] = useState<{ binding: string; id: string } | null>(null)
+  const pending = acting?.binding === binding ? acting.id : null
   const collections = useRef<{ connection: string; list: readonly RemoteCollectionInfo[] } | null>(null)
   const isOnline = link.status === 'online'
   const cards = state.binding === binding ? state.cards : NO_CARDS
@@ -90,7 +91,7 @@ export function useSessionResourceCards(place: SessionPlace) {
   }
   const act = async (card: RemoteResourceContent, action: RemoteAction) => {
     if (!isFresh || pending !== null || action.disabled) return
-    setPending(action.id)
+    setActing({ binding, id: action.id })
     try {
       if (!(await mayGoOn(action)) || !isStillOffered(card, action)) return
       const { ref } = card
@@ -100,7 +101,7 @@ export function useSessionResourceCards(place: SessionPlace) {
       if (latest.current.binding === binding)
         showAlert({ title: t('session.screen.operationFailed'), message: humanizeRemoteError(error) })
     } finally {
-      setPending(null)
+      setActing((now) => (now?.binding === binding ? null : now))
       expire()
       readAgain(AFTER_ACTION_MS)
     }

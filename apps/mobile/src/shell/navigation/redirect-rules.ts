@@ -19,5 +19,7 @@ export function resolveGateRedirect(input: GateInput): '/login' | '/shared-sessi
     if (hasSharedTaskInvitation) return '/shared-session'
     return input.hasRelayJoinLink ? '/relay-join' : '/'
   }
-  return hasSharedTaskInvitation && segments.join('/') !== 'shared-session' ? '/shared-session' : null
+  // The page that took the invitation leads there itself: a second screen would not know what became of it.
+  const isThere = segments.join('/') === 'shared-session' || segments[0] === 'shared-task'
+  return hasSharedTaskInvitation && !isThere ? '/shared-session' : null
 }

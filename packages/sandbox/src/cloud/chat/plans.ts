@@ -88,7 +88,9 @@ export function createPlans(store: ChatStore, rooms: Rooms, work: BotWork) {
     stepEnded({ conversation_id: roomId, plan_id, step, status }: Execution, messageId: string | null): void {
       const plan = plan_id ? store.plan(roomId, plan_id) : null
       if (plan?.status !== 'running' || plan.current_step !== step) return
-      const outcome = status === 'succeeded' ? 'done' : status === 'cancelled' ? 'skipped' : 'failed'
+      // A turn of speaking is passed over; work that somebody stopped can be taken up again.
+      const isPassedOver = status === 'cancelled' && plan.kind === 'talk'
+      const outcome = status === 'succeeded' ? 'done' : isPassedOver ? 'skipped' : 'failed'
       const steps = withStep(plan, step, { status: outcome, resultMessageId: messageId })
       const changed = { ...plan, steps }
       if (plan.kind === 'talk') goOn(roomId, changed)

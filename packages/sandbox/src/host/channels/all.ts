@@ -1,5 +1,6 @@
 import { pluginChannels } from '../plugins/plugin-channel.ts'
 import { smallAppChannels } from '../plugins/small-apps.ts'
+import { botChannels } from './bots.ts'
 import type { ChannelGroup } from './channel.ts'
 import { dictationChannels } from './dictation.ts'
 import { fileChannels } from './files.ts'
@@ -62,6 +63,7 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   tagChannels,
   scheduleChannels,
   resourceChannels,
+  botChannels,
   fileChannels,
   mediaChannels,
   pictureChannels,

@@ -15,6 +15,10 @@ export interface Teammate {
   about: string
   emoji: string
   sessionId: string
+  /** Conversations that went on elsewhere. */
+  earlier?: string[]
+  /** Conversations that hang on a message of another one. */
+  threads?: { sessionId: string; rootSessionId: string; rootClientId: string }[]
   /** The tasks that it keeps an eye on. */
   follows?: string[]
   /** How far its setup is; missing once it is ready. Each look takes it one step further. */
@@ -36,6 +40,7 @@ export function changeTeammate(desktop: Desktop, id: string, change: TeammateCha
     const moved = sessions.create({ title, source, companion, workspaceKind, projectDir, workingDir })
     sessions.writeAlone(moved.id, { role: 'assistant', content: 'Let us go on here.' })
     next.sessionId = moved.id
+    next.earlier = [...(mate.earlier ?? []), mate.sessionId]
   }
   if (change.leaves) sessions.patch(mate.sessionId, { status: 'deleted' })
   store.setValue(

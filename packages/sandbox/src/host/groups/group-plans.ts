@@ -8,7 +8,7 @@ interface Helper {
   name: string
 }
 export interface StepResult {
-  status: 'done' | 'failed' | 'skipped'
+  status: 'done' | 'failed'
   messageId: string | null
 }
 export interface PlansOptions {

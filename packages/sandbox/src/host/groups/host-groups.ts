@@ -219,9 +219,10 @@ export class HostGroups {
 
   private async doStep(groupId: string, botId: string, task: string, attempt: number): Promise<StepResult> {
     const done = await this.turn(groupId, botId, task, { attempt, isStep: true })
-    if (!done || done.outcome.kind === 'failed') return { status: 'failed', messageId: null }
+    // What somebody stopped can be taken up again like what went wrong.
+    if (!done || done.outcome.kind === 'failed' || done.outcome.kind === 'cancelled')
+      return { status: 'failed', messageId: null }
     const { outcome, author } = done
-    if (outcome.kind === 'cancelled') return { status: 'skipped', messageId: null }
     const process = outcome.process.data as BotGroupProcessRef
     return { status: 'done', messageId: this.append(groupId, { ...author, content: outcome.text, process }).id }
   }

@@ -24,6 +24,7 @@ test('an automation begins a task of its own, and says how it went', async () =>
   computer = startComputer()
   const { phone, host } = computer
   await phone.open()
+  await phone.invoke('device-link:subscribe', { topics: ['sessions'] })
   const created = await phone.invoke<{ id: string }>('tamber:schedule:create', {
     ...{ name: 'Noon', prompt: 'What is thirsty?', cronExpr: '0 12 * * *', timezone: 'UTC' },
   })

@@ -21,6 +21,9 @@ const runOf = (node: Node | null): HTMLElement | null => {
   const element = node instanceof Element ? node : node?.parentElement
   return element?.closest<HTMLElement>(RUN) ?? null
 }
+/** As it is written, not as the mail's style would have it look: "upper case" changes no letter. */
+const textOf = (node: Node): string =>
+  node.nodeName === 'BR' ? '\n' : (node.nodeValue ?? Array.from(node.childNodes, textOf).join(''))
 function note(node: Node | null): void {
   const run = runOf(node)
   const id = run?.getAttribute(MAIL_RUN)
@@ -30,8 +33,7 @@ function note(node: Node | null): void {
 function report(asked?: number): void {
   clearTimeout(gathering)
   gathering = undefined
-  // biome-ignore lint/performance/useDomNodeTextContent: line breaks that the user made count
-  const edits = Object.fromEntries(Array.from(changed, ([id, run]) => [id, run.innerText]))
+  const edits = Object.fromEntries(Array.from(changed, ([id, run]) => [id, textOf(run)]))
   changed.clear()
   post({ type: 'mail-text', edits, asked })
 }

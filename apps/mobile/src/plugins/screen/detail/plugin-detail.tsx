@@ -1,8 +1,10 @@
 import { type Href, useRouter } from 'expo-router'
 import { useMemo, useState } from 'react'
 import { marketItemMatchesPlugin, pluginApprovalToken } from 'tamber-shared/plugin-records/management'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText } from '@/lib/read-record'
+import { showAlert } from '@/platform/device/alerts'
 import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { addTextToDraft } from '@/sessions/composer/drafts/add-text-to-draft'
 import { newSessionRoute } from '@/sessions/new-session/new-session-entry'
@@ -34,6 +36,7 @@ export function PluginDetail(props: DetailProps) {
   const { t } = useTranslation()
   const router = useRouter()
   const push = useGuardedPush()
+  const { openLink } = useDeviceLinkOperations()
   const [picksTask, setPicksTask] = useState(false)
   const detail = usePluginDetail(props.row, online, props.onChanged)
   const { row, model, enabled, isToggling, setEnabled, reload } = detail
@@ -57,6 +60,8 @@ export function PluginDetail(props: DetailProps) {
   const resolveStatus = () => {
     if (model.statusAction === 'enable') void setEnabled(true)
     else if (model.statusAction === 'settings' || model.statusAction === 'reconnect') onEnter({ kind: 'settings' })
+    else if (model.statusAction === 'connect')
+      openLink(deviceId).catch(() => showAlert({ title: t('plugins.detail.status.offline') }))
     else reload()
   }
   const beginInTask = async (sessionId: string) => {

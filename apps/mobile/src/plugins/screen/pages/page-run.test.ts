@@ -61,6 +61,18 @@ test('a question that the computer no longer asks goes from the screen', async (
   expect(run.state.get().confirmation).toBeNull()
 })
 
+test('news that were on their way do not bring back what is answered', async () => {
+  const { run, clock } = await openPage(() => ({
+    events: [],
+    confirms: [{ id: 'c1' }],
+    intents: [{ id: 'i1', kind: 'x' }],
+  }))
+  await run.answer(true)
+  await run.closeIntent()
+  await clock.advance(1_000)
+  expect(run.state.get()).toMatchObject({ confirmation: null, intent: null })
+})
+
 test('messages of another page are not heard, and the computer learns of the end', async () => {
   const { run, say, made } = await openPage()
   await say({ type: 'post', channel: 'mail', pageId: 'p2' })

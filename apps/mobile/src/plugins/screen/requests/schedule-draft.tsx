@@ -4,10 +4,15 @@ import { AGENT_KINDS } from 'tamber-shared/agent-kind'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
-import { asRecord } from '@/lib/read-record'
+import { sleep } from '@/lib/clock'
 import { ModelPickerSheet } from '@/models/picker-sheet/model-picker-sheet'
+import { isScheduleListed } from '@/resources/schedules/schedule-confirmation'
 import type { MobileScheduleDraft } from '@/resources/schedules/schedule-draft'
-import { buildMobileScheduleInput } from '@/resources/schedules/schedule-input'
+import {
+  buildMobileScheduleInput,
+  isScheduleCreated,
+  type MobileScheduleInput,
+} from '@/resources/schedules/schedule-input'
 import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { MainWindowOptionButton } from '@/ui/buttons/choice-buttons'
@@ -17,13 +22,15 @@ import { ContextSheetTextField } from '@/ui/context-sheet/context-sheet-text-fie
 import type { IntentProps } from './native-intent'
 import { CADENCES, proposedSchedule, scheduleToSend } from './schedule-values'
 
+const CHECK_MS = 3_000
+
 /** A plugin proposes an automation; the user completes it and has the computer keep it. */
 export function PluginScheduleDraft({ intent, deviceId, onClose }: IntentProps) {
   const { t } = useTranslation()
   const { invoke } = useDeviceLinkOperations()
   const [values, setValues] = useState(() => proposedSchedule(intent))
   const [picksModel, setPicksModel] = useState(false)
-  const [state, setState] = useState<'editing' | 'saving' | 'failed'>('editing')
+  const [state, setState] = useState<'editing' | 'saving' | 'checking' | 'failed'>('editing')
   const [hint, setHint] = useState<string | null>(null)
   const life = useRef({ isMounted: true, hasStarted: false })
   useEffect(() => {
@@ -38,8 +45,21 @@ export function PluginScheduleDraft({ intent, deviceId, onClose }: IntentProps) 
     setValues((before) => ({ ...before, draft: { ...before.draft, ...changes } }))
   }
 
+  /** A request whose answer was lost may have made the automation: nothing can be pressed before that is known. */
+  const isMade = async (input: MobileScheduleInput, isCurrent: () => boolean): Promise<boolean> => {
+    while (isCurrent()) {
+      try {
+        return isScheduleListed(
+          await invoke(deviceId, 'tamber:schedule:list', [null, { sessionBindings: true }]),
+          input,
+        )
+      } catch {
+        await sleep(CHECK_MS)
+      }
+    }
+    return false
+  }
   const save = async () => {
-    // A request whose answer was lost may have made the automation: there is no second one.
     if (life.current.hasStarted || !draft.model || !draft.providerId) return
     const ready = scheduleToSend(values)
     if (typeof ready === 'string') return setHint(ready)
@@ -48,19 +68,21 @@ export function PluginScheduleDraft({ intent, deviceId, onClose }: IntentProps) 
     const preSend = () => {
       if (!isCurrent()) throw new Error('PLUGIN_DRAFT_CLOSED')
     }
+    const input = buildMobileScheduleInput(ready)
     life.current.hasStarted = true
     setState('saving')
-    try {
-      const made = asRecord(
-        await invoke(deviceId, 'tamber:schedule:create', [buildMobileScheduleInput(ready)], { preSend }),
-      )
-      if (typeof made?.id !== 'string') throw new Error('PLUGIN_DRAFT_UNCONFIRMED')
-      if (isCurrent()) onClose()
-    } catch {
-      if (life.current.isMounted) setState('failed')
-    }
+    const isConfirmed = await invoke(deviceId, 'tamber:schedule:create', [input], { preSend }).then(
+      isScheduleCreated,
+      () => false,
+    )
+    if (!isConfirmed && isCurrent()) setState('checking')
+    const isThere = isConfirmed || (await isMade(input, isCurrent))
+    if (!isCurrent()) return
+    if (isThere) return onClose()
+    life.current.hasStarted = false
+    setState('failed')
   }
-  const isLocked = state !== 'editing'
+  const isLocked = state === 'saving' || state === 'checking'
   return (
     <>
       <ContextSheet
@@ -70,7 +92,7 @@ export function PluginScheduleDraft({ intent, deviceId, onClose }: IntentProps) 
         footer={
           <MainWindowActionButton
             action={{
-              ...{ label: t('plugins.automation.save'), tone: 'primary', busy: state === 'saving' },
+              ...{ label: t('plugins.automation.save'), tone: 'primary', busy: isLocked },
               ...{
                 disabled: isLocked || !draft.model || !draft.providerId,
                 onPress: () => void save(),
@@ -140,6 +162,7 @@ export function PluginScheduleDraft({ intent, deviceId, onClose }: IntentProps) 
           />
         </ContextSheetGroup>
         {hint ? <ContextSheetNote tone="error" text={t(hint)} /> : null}
+        {state === 'checking' ? <ContextSheetNote text={t('plugins.automation.checking')} /> : null}
         {state === 'failed' ? <ContextSheetNote tone="error" text={t('plugins.automation.failed')} /> : null}
       </ContextSheet>
       <ModelPickerSheet

@@ -47,7 +47,7 @@ function OneVisit({ identity, active, onRetry }: CardProps & { onRetry: () => vo
   const { t } = useTranslation()
   const theme = useTheme()
   const { deviceId: phoneId } = useAuth()
-  const { invoke, getConnectionState } = useDeviceLinkOperations()
+  const { invoke, getConnectionState, getPresenceAvailability } = useDeviceLinkOperations()
   const { deviceId, instanceId } = identity
   const isForeground = useStore(appState) === 'active'
   const page = useRef<PageOfFilesHandle>(null)
@@ -72,7 +72,8 @@ function OneVisit({ identity, active, onRetry }: CardProps & { onRetry: () => vo
       ...{ identity, assertCurrent: assertIdentityCurrent },
       connection() {
         const { status, connectionEpoch } = getConnectionState(deviceId)
-        return status === 'online' && appState.get() === 'active' ? connectionEpoch : null
+        const isThere = status === 'online' && getPresenceAvailability(deviceId) !== false
+        return isThere && appState.get() === 'active' ? connectionEpoch : null
       },
       invokeTarget: (channel, args) => invoke(deviceId, channel, args, options),
       openSession(action) {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { parsePluginSettingsDocument } from './settings-document'
 import { isConnectPath, isPluginSettingsFetch } from './settings-endpoints'
 import { readSettingsLink } from './settings-link'
 
@@ -17,6 +18,12 @@ test.each([
 ])('a settings page reaches what the computer keeps for it: %s %s', (path, method, isAllowed) =>
   expect(isPluginSettingsFetch(path, method)).toBe(isAllowed),
 )
+
+test('a file keeps the type under which the computer sends its pieces', () => {
+  const files = [{ path: 'index.html', mime: 'text/html; charset=utf-8', size: 1 }]
+  const page = { pageId: 'p1', pluginId: 'mail', manifestId: 'mail', name: 'Mail', entry: 'index.html', files }
+  expect(parsePluginSettingsDocument(page, 'mail').files.get('index.html')?.mime).toBe('text/html; charset=utf-8')
+})
 
 test('only the beginning of a sign-in needs the phone', () => {
   expect(isConnectPath('/oauth/calendar/connect', 'POST')).toBe(true)

@@ -283,10 +283,8 @@ export class PluginSettingsRun {
   /** What was sealed for the last connection is sealed anew; the page does not notice. */
   private isConnected(): boolean {
     const connection = this.ports.connection()
-    if (connection !== null && connection !== this.connection) {
-      this.client?.renew()
-      this.connection = connection
-    }
+    if (connection !== null && connection !== this.connection) this.client?.renew()
+    this.connection = connection
     return connection !== null
   }
   private async reconnected(patience = WAIT_MS): Promise<void> {

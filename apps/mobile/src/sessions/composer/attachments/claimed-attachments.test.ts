@@ -26,3 +26,14 @@ test('a picture that was marked goes out once, in its place, although the marked
   commit()
   expect(discardUploaded.mock.calls).toEqual([[attachments[0]]])
 })
+
+test('a file that went straight to one computer is missing on another', () => {
+  const attachments = [{ id: 'a', name: 'a', path: 'zephyn-peer-attach://a' } as MobileAttachment]
+  const intake = { claimPendingUploads: () => [], getUploadedSource: () => ({ deviceId: 'mac' }) }
+  const claimed = claimAttachments(
+    intake as never,
+    createStore<ComposerContents>({ attachments, previews: {} }),
+    () => undefined,
+  )
+  expect(['mac', 'pc'].map(claimed.lieElsewhere)).toEqual([false, true])
+})

@@ -1,4 +1,4 @@
-import { useContext, useRef } from 'react'
+import { useContext, useEffect, useRef } from 'react'
 import type { StyleProp, TextStyle } from 'react-native'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
@@ -22,6 +22,8 @@ export function MailLinkSpan({ url, text, style }: MailLinkSpanProps) {
   const push = useGuardedPush()
   const latest = useRef({ task, url })
   latest.current = { task, url }
+  // Whoever has left the conversation is led nowhere any more.
+  useEffect(() => () => void (latest.current = { task: null, url: '' }), [])
   const isAsking = useRef(false)
 
   const open = async () => {

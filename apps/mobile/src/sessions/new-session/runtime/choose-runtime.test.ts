@@ -104,6 +104,12 @@ test.each<[string, KnownComputer, Partial<NewSessionPreferences>, object]>([
     { permissionModeByAgent: { 'claude-code': 'bypassPermissions' }, hasConfirmedFullAccess: true },
     { permissionMode: 'bypassPermissions' },
   ],
+  [
+    'the agent lacks the remembered mode',
+    computer({ capabilitiesOf: () => ({ permissionModes: [{ id: 'bypassPermissions' }, { id: 'ask' }] }) as never }),
+    { permissionModeByAgent: { 'claude-code': 'acceptEdits' } },
+    { permissionMode: 'ask' },
+  ],
 ])('begins when %s', (_, known, preferences, expected) => {
   expect(chooseRuntime(known, { ...PREFERENCES, ...preferences }, {})).toMatchObject(expected)
 })

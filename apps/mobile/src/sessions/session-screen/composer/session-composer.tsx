@@ -13,6 +13,7 @@ import { appendComposerPluginTrigger } from '../../composer/palettes/composer-pl
 import { ContextSheetPlugins } from '../../composer/palettes/context-sheet-plugins'
 import { findLastAssistantMessageText } from '../../composer/voice/last-answer'
 import { useComposerDictation } from '../../composer/voice/use-composer-dictation'
+import { useBackingResource } from '../../resource-sessions/use-resource-backed-session'
 import { useSessionPendingInteractions, useSessionRunning } from '../../store/use-session-store'
 import { useLinkedMessage } from '../links/use-linked-message'
 import { useSessionScreen } from '../session-screen-context'
@@ -47,12 +48,13 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   // What is being said counts before the first word is written.
   const canSend = useHasDraft(composer) || dictation.state === 'listening'
   const isRevoked = useRevokedDevices().has(place.deviceId)
+  const isEarlier = useBackingResource()?.isHistory === true
   const { canUseComposer, composerDisabledReason } = buildSessionOperationLayout({
     hasCurrentSession: session !== null,
     remoteUnavailableReason: isRevoked ? t('deviceLink.remoteError.accessRevoked') : null,
     hasActivePendingInteraction: interaction !== undefined,
     pendingInteractionBlocksComposer: false,
-    readOnlyReason: null,
+    readOnlyReason: isEarlier ? t('session.presentation.composer.operation.earlierConversation') : null,
   })
   const { deviceId, sessionId } = place
   const isGuest = isSharedTaskPeer(deviceId)
@@ -81,7 +83,7 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
         placeholder={composerDisabledReason ?? t(`composer.placeholder.${interaction ? 'instead' : 'add'}`)}
         canSend={canSend && canUseComposer && !isSending && !mayNotSend}
         // What is typed into a message while it is being saved would be lost.
-        disabled={isRevoked || (isEditing && isSending)}
+        disabled={isRevoked || isEarlier || (isEditing && isSending)}
         maxHeight={composerMaxHeight}
         onSend={() => void sendAfterSpeech()}
         dictation={dictation}

@@ -62,7 +62,9 @@ export function useLeaveSharedTask({ deviceId, enabled, ...callbacks }: LeaveOpt
       setBusy(true)
       await api.leave(peer.sharedTaskId)
       notifySharedTaskMembershipChanged()
-      if (!isCurrent()) return
+      // The computer's own farewell may be here first, and has closed the screen then.
+      const hasEnded = revokedDevicesStore.has(deviceId) && isMobileAuthOwnerCurrent(owner)
+      if (!isCurrent() && !hasEnded) return
       markDeviceAccessRevoked(deviceId)
       forgetSharedTaskPeer(deviceId, link)
       latest.current.onLeft()

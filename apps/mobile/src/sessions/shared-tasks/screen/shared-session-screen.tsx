@@ -64,8 +64,11 @@ function useInvitation(desk: SharedTaskDesk): void {
     const text = invitation.link ?? buildSharedTaskInvitationLink(invitation.invitation, invitation.server)
     void desk.run(
       async (isCurrent) => {
-        // Until then it keeps the user here, whatever the sign-in still does.
-        const joined = await desk.join(text, isCurrent).finally(clearSharedTaskInvitationIntent)
+        // Until then it keeps the user here, whatever the sign-in still does; should that put another screen in the place
+        // of this one, it takes the invitation up anew.
+        const joined = await desk.join(text, isCurrent).finally(() => {
+          if (isCurrent()) clearSharedTaskInvitationIntent()
+        })
         if (joined && isCurrent()) await desk.openTask(joined, isCurrent)
       },
       { reload: false, context: 'join' },
