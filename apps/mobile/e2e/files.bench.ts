@@ -156,9 +156,17 @@ it('follows two fingers without losing frames', async () => {
       Object.assign(seen, { frames: 0, lost: 0 })
       return share
     })
-  // A busy machine loses frames of a page at rest too.
-  await page.waitForTimeout(2_000)
-  const atRest = await framesLost()
+  // What this machine loses when the picture grows and shrinks by itself, without fingers or the app.
+  await framesLost()
+  await page.evaluate(async () => {
+    const picture = document.querySelector<HTMLElement>('[data-testid="message.imageLightboxPicture"]')
+    for (let step = 0; picture && step < 120; step++) {
+      picture.style.transform = `scale(${2 - Math.cos(step / 12)})`
+      await new Promise(requestAnimationFrame)
+    }
+    if (picture) picture.style.transform = ''
+  })
+  const byItself = await framesLost()
   await touch('touchStart', 30)
   for (let step = 0; step < 120; step++) {
     await touch('touchMove', 90 - 60 * Math.cos(step / 12))
@@ -166,6 +174,13 @@ it('follows two fingers without losing frames', async () => {
   }
   await touch('touchEnd')
   const inPinch = await framesLost()
-  console.log(`a page at rest loses ${atRest.toFixed(0)} % of its frames, a pinch ${inPinch.toFixed(0)} %`)
-  reportFigure({ name: 'files: frames lost to a pinch', value: inPinch - atRest, unit: '%', goal: '≤ 5' })
+  console.log(
+    `a picture that grows by itself loses ${byItself.toFixed(0)} % of its frames, a pinch ${inPinch.toFixed(0)} %`,
+  )
+  reportFigure({
+    name: 'files: frames lost to a pinch',
+    value: Math.max(0, inPinch - byItself),
+    unit: '%',
+    goal: '≤ 5',
+  })
 })

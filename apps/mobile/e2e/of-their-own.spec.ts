@@ -115,7 +115,9 @@ test('a linked mail opens among its others, and an answer to it begins with its 
     await shownMessages(page).getByRole('link').last().click()
     await expect(screen).toBeVisible({ timeout: 5_000 })
   }).toPass()
-  await expect(screen.frameLocator('iframe').getByText('The bill is attached.')).toBeVisible()
+  await expect(
+    screen.frameLocator('[data-testid="mailPreview.text"] iframe').getByText('The bill is attached.'),
+  ).toBeVisible()
   await expect(screen.getByRole('button', { name: 'Show more mails: 4' })).toBeVisible()
   await expect(screen.getByText('bill-48.pdf')).toBeVisible()
   await expect(screen.frameLocator('iframe[title="bed.png"]').getByRole('img')).toBeVisible()

@@ -152,4 +152,8 @@ test('a mail takes a file along, and its recipients and pictures show before it 
   await expect(card.getByTestId('plugins.mail.status')).toHaveText('The mail is sent.')
   const [sent = ''] = readdirSync(join(computer?.workFolder ?? '', 'sent-mail'))
   expect(readFileSync(join(computer?.workFolder ?? '', 'sent-mail', sent), 'utf8')).toContain('Six bags of seeds')
+
+  // The card asks for it: whoever has seen it and leaves is done with the task.
+  await page.goBack()
+  await expect(page.getByText('Archived “')).toBeVisible()
 })

@@ -4,6 +4,7 @@ import { appState } from '@/platform/device/app-state'
 import { openSocket } from '@/platform/network/sockets'
 import type { ChatRosterRow } from '@/resources/snapshot-record'
 import { useChatClient } from './client/use-chat-client'
+import { followWhileOpen } from './feed/follow-while-open'
 import { forgetChatRoom } from './forget-room'
 import { ChatRoster } from './roster/chat-roster'
 
@@ -31,16 +32,7 @@ export function useChatServerRoster(enabled: boolean): ChatServerRoster {
   useEffect(() => () => roster.end(), [roster])
   const isFollowed = enabled && account.enabled
   useEffect(() => {
-    if (!isFollowed) return
-    let stop = roster.follow()
-    const unsubscribe = appState.subscribe(() => {
-      stop()
-      stop = appState.get() === 'active' ? roster.follow() : () => {}
-    })
-    return () => {
-      unsubscribe()
-      stop()
-    }
+    if (isFollowed) return followWhileOpen(() => roster.follow())
   }, [roster, isFollowed])
   const { rooms, serverIds, loading, refreshing, error } = useStore(roster.state)
   const refresh = useCallback(() => roster.request('visible'), [roster])

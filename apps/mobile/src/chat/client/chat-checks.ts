@@ -6,8 +6,7 @@ import { CodedError, errorCode, errorMessage } from '@/lib/coded-error'
 import { parseUrl } from '@/lib/parse-url'
 import { asRecord, readNumber, type UnknownRecord } from '@/lib/read-record'
 
-/** Signed addresses carry long names along. */
-const MAX_URL = 8_192
+const MAX_URL = 2_048
 
 /** Checked before an id goes into an address, and after it comes out of an answer. */
 export function chatId(value: unknown): string {

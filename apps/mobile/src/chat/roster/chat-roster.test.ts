@@ -41,3 +41,18 @@ test('a group that the user was put out of leaves the list, and what was kept of
   expect(phone.lost).not.toContain(kept)
   stop()
 })
+
+test('a group that the user took off the list comes back with its next message', async () => {
+  const room = world.addGroup()
+  const phone = world.startPhone()
+  const roster = phone.openList()
+  const stop = roster.follow()
+  await world.pass(2_000)
+  await phone.client.hide(room, 'hide-it')
+  await world.pass(2_000)
+  expect(roster.state.get().rooms).toEqual([])
+  world.groups.say({ groupId: room, from: 'grace', text: 'Anybody there?' })
+  await world.pass(2_000)
+  expect(roster.state.get().rooms).toHaveLength(1)
+  stop()
+})

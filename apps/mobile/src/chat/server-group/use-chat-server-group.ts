@@ -11,6 +11,7 @@ import { mobileDurableOutbox } from '@/sessions/outbox/records/mobile-outbox'
 import type { OutboxRecord } from '@/sessions/outbox/records/outbox-record'
 import type { ChatAccount } from '../client/chat-account'
 import { useChatClient } from '../client/use-chat-client'
+import { followWhileOpen } from '../feed/follow-while-open'
 import { forgetChatRoom } from '../forget-room'
 import { chatRecordsIn, enqueueChatShare } from '../outbox/chat-records'
 import { removePendingChatMessage, retryPendingChatMessage } from '../outbox/pending-actions'
@@ -48,15 +49,9 @@ export function useChatServerGroup(groupId: string, active: boolean, threadRootI
   useEffect(() => () => group.end(), [group])
   useEffect(() => {
     if (!isActive || !isFocused) return
-    let stop = group.follow()
+    const stop = followWhileOpen(() => group.follow())
     const unwatch = noteWatchedRoom(groupId)
-    // Back before the user, it is read and followed anew; behind other apps nothing runs.
-    const unsubscribe = appState.subscribe(() => {
-      stop()
-      stop = appState.get() === 'active' ? group.follow() : () => {}
-    })
     return () => {
-      unsubscribe()
       unwatch()
       stop()
     }

@@ -48,13 +48,14 @@ export function PluginCardActions(props: PluginCardActionsProps) {
     onPage: questions.follow,
     settleEdits: async () => (await editor.current?.flush()) ?? true,
   })
-  const { busy, failed, isWithinReach, values, changeField } = controls
+  const { busy, failed, tooLong, isWithinReach, values, changeField } = controls
   const [hasMissedAnswer, setMissedAnswer] = useState(false)
   const isLocked = busy || !mayPress(card, { id: '' })
   const disabled = busy || failed || !isWithinReach
   const { question, isAnswering } = questions
   const answer = async (confirmed: boolean) => setMissedAnswer(!(await questions.answer(confirmed)))
   const hasFailed = failed || hasMissedAnswer
+  const notice = !isWithinReach ? 'cardOffline' : tooLong ? 'cardTooLong' : hasFailed ? 'cardActionFailed' : null
   return (
     <View style={{ gap: spacing.sm }} testID="plugins.card.actions">
       {card.live ? <LiveStatus label={card.live} /> : null}
@@ -104,9 +105,9 @@ export function PluginCardActions(props: PluginCardActionsProps) {
           </View>
         </View>
       ) : null}
-      {hasFailed || !isWithinReach ? (
+      {notice ? (
         <Text accessibilityRole="alert" style={styles.hint} testID="plugins.card.notice">
-          {t(isWithinReach ? 'plugins.cardActionFailed' : 'plugins.cardOffline')}
+          {t(`plugins.${notice}`)}
         </Text>
       ) : null}
     </View>

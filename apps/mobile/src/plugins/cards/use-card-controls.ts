@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { mergeWispCardFormValues, type WispCardFormValues } from 'tamber-shared/card-forms'
-import { REMOTE_RESOURCE_INVOKE_CHANNEL } from 'tamber-shared/remote-resource-requests'
+import { parseRemoteActionInvokeRequest, REMOTE_RESOURCE_INVOKE_CHANNEL } from 'tamber-shared/remote-resource-requests'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import {
   releaseWispCardFormDelivery,
@@ -53,10 +53,11 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
   const isShown = useMessageHistoryActive()
   const latest = useRef({ card, isShown, reread, settleEdits })
   latest.current = { card, isShown, reread, settleEdits }
-  const life = useRef({ isActive: true, isBusy: false, isFailed: false, isOut: false })
+  const life = useRef({ isActive: true, isBusy: false, isFailed: false, isOut: false, isTooLong: false })
   const page = useRef<string | null>(null)
   const [busy, setBusy] = useState(false)
   const [failed, setFailed] = useState(false)
+  const [tooLong, setTooLong] = useState(false)
   const [edits, setEdits] = useState<{ values: WispCardFormValues; base: WispCardFormValues } | null>(null)
   const changes = useRef<Promise<boolean>>(Promise.resolve(true))
   /** What was typed last has not arrived. */
@@ -122,6 +123,7 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
     if (!mayPress(asked, item)) return false
     if (!mayStart || item.disabled || (item.submit && !asked.form) || !latest.current.isShown) return false
     if (appState.get() !== 'active') return false
+    life.current.isTooLong = false
     if (!isChange) {
       setState({ isBusy: true, isFailed: false })
       life.current.isOut = true
@@ -161,6 +163,10 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
       const collectionId = 'plugin-results'
       const resourceRef = { collectionId, kind: 'card', id: JSON.stringify([sessionId, callId]) }
       const request = { client: CLIENT, collectionId, resourceRef, actionId: item.id, input }
+      // No computer takes more than so much at once.
+      life.current.isTooLong = parseRemoteActionInvokeRequest(request) === null
+      if (isCurrent()) setTooLong(life.current.isTooLong)
+      if (life.current.isTooLong) throw new Error('CARD_TOO_LONG')
       await guarded(deviceId, REMOTE_RESOURCE_INVOKE_CHANNEL, [request])
       if (!isChange) life.current.isOut = false
       // A form that was sent keeps the card busy until it has been read again.
@@ -170,6 +176,11 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
     } catch {
       if (!isChange) life.current.isOut = false
       if (!isCurrent()) return false
+      // Nothing has left the phone: it can be shortened and sent.
+      if (life.current.isTooLong) {
+        if (!isChange) setState({ isBusy: false, isFailed: false })
+        return false
+      }
       page.current = null
       if (!isChange) setState({ isBusy: false, isFailed: true })
       latest.current.reread()
@@ -212,5 +223,5 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
     const id = `mail:attach:${card.mail?.key}`
     return submit({ id, label: '', disabled: false, submit: true, primary: false }, undefined, undefined, file)
   }
-  return { busy, failed, isWithinReach, values, submit, changeField, deliver }
+  return { busy, failed, tooLong, isWithinReach, values, submit, changeField, deliver }
 }

@@ -2,6 +2,7 @@ import type { RemoteDesktopRequest } from 'tamber-shared/remote-desktop/requests
 import { expect, test } from 'vitest'
 import { CodedError } from '@/lib/coded-error'
 import { ManualClock } from '@/lib/manual-clock'
+import type { RememberedResolution } from '../preferences/remembered-resolution'
 import type { ViewerCommand } from '../viewer/viewer-messages'
 import { DesktopConnection } from './desktop-connection'
 
@@ -19,7 +20,7 @@ const OFFERED = {
 }
 
 /** A computer that answers as it should, except where `odd` has something else to say. */
-function connectTo(odd: Answer = () => undefined) {
+function connectTo(odd: Answer = () => undefined, remembered: RememberedResolution | null = null) {
   const clock = new ManualClock()
   const asked: RemoteDesktopRequest[] = []
   const posted: ViewerCommand[] = []
@@ -44,7 +45,7 @@ function connectTo(odd: Answer = () => undefined) {
     preferences: () => ({ inputMode: 'touch', lockOnExit: true, idleMinutes: 5, audio: true }),
     loadIce: async () => [],
     resolutions: {
-      read: async () => null,
+      read: async () => remembered,
       remember: () => undefined,
       window: () => ({ width: 4, height: 8 }),
     },
@@ -109,6 +110,34 @@ test('over a slow way all input arrives once and in order; only moves melt toget
   ])
 })
 
+test('who turns to looking on holds nothing down any more', async () => {
+  const { connection, ops, settle } = connectTo()
+  await settle()
+  connection.setViewOnly(true)
+  const news = { type: 'input', epoch: 'lease 1' } as const
+  connection.handleNews({ ...news, events: [{ kind: 'release' }] })
+  connection.handleNews({ ...news, events: [{ kind: 'text', text: 'late' }] })
+  await settle()
+  expect(ops('input')).toMatchObject([{ events: [{ kind: 'release' }] }])
+})
+
+test('a display fitted to the upright phone is fitted anew to the turned one', async () => {
+  const { connection, ops, settle } = connectTo(
+    (request) =>
+      request.op === 'viewerDisplay'
+        ? { lease: 'lease 1', display: { id: 'main', width: 1600, height: 800 }, controlling: true }
+        : undefined,
+    { kind: 'fit', width: 800, height: 1600, viewport: { width: 4, height: 8 }, window: { width: 8, height: 4 } },
+  )
+  await settle()
+  expect(ops('viewerDisplay')).toEqual([])
+  connection.handleNews({ type: 'picture', epoch: 'lease 1' })
+  connection.handleNews({ type: 'viewport', width: 600, height: 300 })
+  await settle()
+  expect(ops('viewerDisplay')).toMatchObject([{ width: 1600, height: 800 }])
+  expect(connection.state.get().isFitted).toBe(true)
+})
+
 test('what passes is tried again; a lease that is gone is not asked for for ever', async () => {
   let broken = true
   const { connection, pass, ops, settle } = connectTo((request) => {
@@ -152,21 +181,24 @@ test('another phone is asked about once, and then replaced', async () => {
   expect(connection.state.get()).toMatchObject({ failure: null, status: 'compatibility' })
 })
 
-test('whoever leaves while the screen is just opening leaves no open screen behind', async () => {
-  let open = () => {}
-  const { connection, ops, settle } = connectTo((request) =>
-    request.op === 'start'
-      ? new Promise((resolve) => {
-          open = () => resolve({ lease: 'late', display: OFFERED.displays[0], controlling: true })
-        })
-      : undefined,
-  )
-  await settle()
-  void connection.close()
-  open()
-  await settle()
-  expect(ops('stop')).toEqual([{ op: 'stop', lease: 'late', lockScreen: true }])
-})
+test.each(['close', 'leave', 'suspend'] as const)(
+  '"%s" while the screen is just opening leaves none open behind',
+  async (way) => {
+    let open = () => {}
+    const { connection, ops, settle } = connectTo((request) =>
+      request.op === 'start'
+        ? new Promise((resolve) => {
+            open = () => resolve({ lease: 'late', display: OFFERED.displays[0], controlling: true })
+          })
+        : undefined,
+    )
+    await settle()
+    void connection[way]()
+    open()
+    await settle()
+    expect(ops('stop')).toEqual([{ op: 'stop', lease: 'late', lockScreen: true }])
+  },
+)
 
 test('says so when a lost computer may be left unlocked', async () => {
   let broken = false

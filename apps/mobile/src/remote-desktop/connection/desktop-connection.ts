@@ -168,7 +168,7 @@ export class DesktopConnection {
       return
     }
     if (news.type === 'viewport') {
-      this.displaySize.viewport = { width: news.width, height: news.height }
+      this.displaySize.measured({ width: news.width, height: news.height })
       return
     }
     // What it says of an earlier viewing is no news.

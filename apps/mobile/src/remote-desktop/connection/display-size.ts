@@ -16,7 +16,9 @@ const SAME_SHAPE = 0.003
 /** The size of the computer's display while the phone looks at it; it has its own again afterwards. */
 export class DisplaySize {
   /** The place that the picture has on the phone. */
-  viewport: Size | null = null
+  private viewport: Size | null = null
+  /** To be fitted to this window as soon as its place for the picture is known. */
+  private pending: { lease: string; longEdge: number } | null = null
   private readonly parts: ConnectionParts
   private readonly picture: PictureSource
   /** The mode in which each viewing found its display. */
@@ -25,6 +27,11 @@ export class DisplaySize {
   constructor(parts: ConnectionParts, picture: PictureSource) {
     this.parts = parts
     this.picture = picture
+  }
+
+  measured(viewport: Size): void {
+    this.viewport = viewport
+    if (this.parts.state.get().hasPicture) this.fitAnew().catch(() => undefined)
   }
 
   async modes(): Promise<DesktopDisplayMode[]> {
@@ -71,9 +78,26 @@ export class DisplaySize {
       return
     }
     const window = deps.resolutions.window()
-    if (record.window?.width !== window.width || record.window.height !== window.height) return
-    await this.change({ size: { width, height } })
+    if (record.window?.width === window.width && record.window.height === window.height) {
+      await this.change({ size: { width, height } })
+      this.setFitted(true)
+      return
+    }
+    this.pending = { lease: lease.lease, longEdge: Math.max(width, height) }
+    // Before the first picture, the tools have not taken their room yet.
+    if (this.parts.state.get().hasPicture) await this.fitAnew()
+  }
+
+  /** It was fitted to a window of another shape: the phone has been turned since. */
+  private async fitAnew(): Promise<void> {
+    const { pending, viewport } = this
+    this.pending = null
+    if (!pending || !viewport || pending.lease !== this.parts.session.lease?.lease) return
+    const size = viewerDisplaySize(viewport.width, viewport.height, pending.longEdge)
+    if (!size) return
+    await this.change({ size })
     this.setFitted(true)
+    this.remember(this.fitRecord(size))
   }
 
   private async ownModes({ lease }: RemoteDesktopLease): Promise<DesktopDisplayMode[]> {

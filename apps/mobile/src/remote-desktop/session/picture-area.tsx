@@ -22,7 +22,8 @@ import { useDesktopSession } from './session-context'
 /** The computer's picture, and what is written over it. */
 export function PictureArea() {
   const { page, connection, state, deviceName, subject, send, open, layout, onBack } = useDesktopSession()
-  const { lease, hasPicture, viewOnly, isConnecting } = state
+  const { lease, hasPicture, isConnecting } = state
+  const looksOn = state.viewOnly || state.capabilities?.canControl === false
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
@@ -75,7 +76,7 @@ export function PictureArea() {
           </HomeHeaderGlassButton>
         </View>
       ) : null}
-      {lease && viewOnly ? <Text style={styles.viewOnly}>{t('remoteDesktop.viewOnly')}</Text> : null}
+      {lease && looksOn ? <Text style={styles.viewOnly}>{t('remoteDesktop.viewOnly')}</Text> : null}
     </View>
   )
 }

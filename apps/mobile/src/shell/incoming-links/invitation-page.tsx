@@ -2,6 +2,7 @@ import { type Href, useRouter } from 'expo-router'
 import { useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { SafeAreaView } from 'react-native-safe-area-context'
+import { useAuth } from '@/auth/auth-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { mayHaveInstalledApp, openInstalledApp, takePageAddress } from '@/platform/device/page-address'
 import { appLinkOfInvitationPage } from '@/sharing/invitation-links'
@@ -21,9 +22,12 @@ export function InvitationPage({ path }: { path: string }) {
   const router = useRouter()
   const [link] = useState(() => appLinkOfInvitationPage(takePageAddress() ?? ''))
   const [isHere, setHere] = useState(!link || !mayHaveInstalledApp())
+  // An invitation is for whoever is signed in; until that is known, it would go with the change.
+  const { initialized } = useAuth()
   useEffect(() => {
-    if (isHere) router.replace((redirectSystemPath({ path: link ?? path, initial: true }) ?? '/') as Href)
-  }, [isHere, link, path, router])
+    if (isHere && initialized)
+      router.replace((redirectSystemPath({ path: link ?? path, initial: true }) ?? '/') as Href)
+  }, [isHere, initialized, link, path, router])
   return (
     <SafeAreaView style={{ flex: 1, justifyContent: 'center', backgroundColor: colors.surface }}>
       {isHere || !link ? null : (
@@ -53,8 +57,9 @@ export const ProviderShareInvitationPage = () => <InvitationPage path="/provider
 export function ChatInvitationPage() {
   const router = useRouter()
   const [address] = useState(takePageAddress)
+  const { initialized } = useAuth()
   useEffect(() => {
-    router.replace((redirectSystemPath({ path: address ?? '/', initial: true }) ?? '/') as Href)
-  }, [address, router])
+    if (initialized) router.replace((redirectSystemPath({ path: address ?? '/', initial: true }) ?? '/') as Href)
+  }, [address, initialized, router])
   return null
 }

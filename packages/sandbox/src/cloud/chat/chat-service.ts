@@ -13,6 +13,7 @@ import { directoryRoutes } from './directory-routes.ts'
 import { groupRoutes } from './group-routes.ts'
 import { createGroupSteering } from './group-steering.ts'
 import { createInvitations, inviteShareRoutes } from './invitations.ts'
+import { createListStates } from './list-states.ts'
 import { createMasks, maskRoutes } from './masks.ts'
 import { createChatMedia, type SignObject } from './media.ts'
 import { checkScope, messageRoutes } from './message-routes.ts'
@@ -28,7 +29,8 @@ export function createChatService(state: State, identity: Identity, objects: Obj
   const changes = createChangeLogs(state)
   const store = createChatStore(state)
   const calls = createChatCalls(identity, store, createOperations(state))
-  const rooms = createRooms(store, changes, identity.clock)
+  const lists = createListStates(state, changes)
+  const rooms = createRooms(store, changes, lists, identity.clock)
   const work = createBotWork(store, rooms)
   const plans = createPlans(store, rooms, work)
   const masks = createMasks(state, store)
@@ -41,7 +43,7 @@ export function createChatService(state: State, identity: Identity, objects: Obj
     check: (scope, actorId) => checkScope(scope, actorId, rooms),
   })
   const routes: Routes = {
-    ...directoryRoutes({ state, calls, store, rooms, changes }),
+    ...directoryRoutes({ state, calls, store, rooms, lists }),
     ...messageRoutes({ calls, store, rooms, changes, media, bots }),
     ...groupRoutes({ calls, store, rooms, invitations }),
     ...maskRoutes({ calls, rooms, masks }),

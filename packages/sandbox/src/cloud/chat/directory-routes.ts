@@ -5,20 +5,15 @@ import { invalidParams, notFound, Refusal } from '../../server/reply.ts'
 import type { RequestContext, Routes } from '../../server/router.ts'
 import { textField } from '../../server/router.ts'
 import type { State } from '../../state.ts'
-import { actorScope, type ChangeLogs } from './change-logs.ts'
 import { type ChatCall, type createChatCalls, wholeRevision } from './chat-calls.ts'
 import type { ChatStore, Room } from './chat-store.ts'
+import type { ListStates } from './list-states.ts'
 import type { Rooms } from './rooms.ts'
 
 const PREFERENCES = [
   `CREATE TABLE chat_preferences (
      account_id TEXT NOT NULL, key TEXT NOT NULL, value TEXT NOT NULL, revision INTEGER NOT NULL,
      PRIMARY KEY (account_id, key)) STRICT`,
-]
-const LISTS = [
-  `CREATE TABLE chat_list_states (
-     actor_id TEXT NOT NULL, room_id TEXT NOT NULL, hidden INTEGER NOT NULL, revision INTEGER NOT NULL,
-     PRIMARY KEY (actor_id, room_id)) STRICT`,
 ]
 const PAGE = 100
 
@@ -27,12 +22,7 @@ interface Parts {
   calls: ReturnType<typeof createChatCalls>
   store: ChatStore
   rooms: Rooms
-  changes: ChangeLogs
-}
-interface ListState {
-  room_id: string
-  hidden: number
-  revision: number
+  lists: ListStates
 }
 
 /** Pages of a list that is sorted by id. */
@@ -43,13 +33,9 @@ function pageOf<Entry>(entries: readonly Entry[], idOf: (entry: Entry) => string
 const conflict = () => new Refusal(409, 'REVISION_CONFLICT', 'Somebody else changed this')
 
 /** Who somebody is to the chat service, which rooms and bots they have, and how they like things. */
-export function directoryRoutes({ state, calls, store, rooms, changes }: Parts): Routes {
+export function directoryRoutes({ state, calls, store, rooms, lists }: Parts): Routes {
   state.migrate('chat-start', PREFERENCES)
-  state.migrate('chat-lists', LISTS)
   const { read, write } = calls
-  const toListState = ({ room_id, hidden, revision }: ListState) => ({
-    ...{ conversationId: room_id, hidden: hidden === 1, revision },
-  })
   /** People's preferences lie under their account, those of a bot under its own id. */
   const holderOf = ({ actor, self, accountId }: ChatCall) => (actor === self ? accountId : actor.id)
 
@@ -95,28 +81,14 @@ export function directoryRoutes({ state, calls, store, rooms, changes }: Parts):
       return { id: room.id }
     }),
 
-    'GET /v1/conversation-list-state': read(({ self, request }) => {
-      const sql = 'SELECT * FROM chat_list_states WHERE actor_id = ? ORDER BY room_id'
-      return pageOf(state.all<ListState>(sql, self.id), ({ room_id }) => room_id, request).map(toListState)
-    }),
+    'GET /v1/conversation-list-state': read(({ self, request }) =>
+      pageOf(lists.of(self.id), ({ conversationId }) => conversationId, request),
+    ),
     'POST /v1/conversations/:id/list-state': write(({ roomId, self, request }) => {
       store.room(roomId)
       const { hidden, expectedRevision } = request.body
       if (typeof hidden !== 'boolean') throw invalidParams('"hidden" must be true or false')
-      const sql = 'SELECT * FROM chat_list_states WHERE actor_id = ? AND room_id = ?'
-      const revision = state.get<ListState>(sql, self.id, roomId)?.revision ?? 0
-      if (wholeRevision(expectedRevision) !== revision) throw conflict()
-      const next = { room_id: roomId, hidden: Number(hidden), revision: revision + 1 }
-      state.run(
-        'INSERT OR REPLACE INTO chat_list_states VALUES (?, ?, ?, ?)',
-        self.id,
-        roomId,
-        next.hidden,
-        next.revision,
-      )
-      const data = toListState(next)
-      changes.append(actorScope(self.id), { type: 'conversation.list.changed', entityId: roomId, data })
-      return data
+      return lists.set(self.id, roomId, hidden, wholeRevision(expectedRevision))
     }),
 
     'GET /v1/preferences': read((call) => {

@@ -12,6 +12,7 @@ import type { Clock } from 'tamber-shared/clock'
 import { Refusal } from '../../server/reply.ts'
 import { actorScope, type ChangeLogs, conversationScope } from './change-logs.ts'
 import type { Actor, ChatStore, Member, Room } from './chat-store.ts'
+import type { ListStates } from './list-states.ts'
 
 const SNAPSHOT_MESSAGES = 100
 const ROLES = { owner: 2, admin: 1, member: 0 }
@@ -27,7 +28,7 @@ export interface NewChatMessage {
 export type Rooms = ReturnType<typeof createRooms>
 
 /** Rooms with their members and messages. Every change is stored, then told to whoever follows the room. */
-export function createRooms(store: ChatStore, changes: ChangeLogs, clock: Clock) {
+export function createRooms(store: ChatStore, changes: ChangeLogs, lists: Pick<ListStates, 'reveal'>, clock: Clock) {
   const now = () => new Date(clock.now()).toISOString()
   const isHere = ({ state }: Member) => state === 'joined'
 
@@ -108,6 +109,7 @@ export function createRooms(store: ChatStore, changes: ChangeLogs, clock: Clock)
       }
       store.saveMessage(roomId, created)
       if (threadRootId) rooms.follow(roomId, authorId, threadRootId)
+      lists.reveal(roomId)
       announce(roomId, { type: 'message.created', entityId: created.id, data: { message: created } })
       return created
     },

@@ -23,7 +23,13 @@ export function MailLinkSpan({ url, text, style }: MailLinkSpanProps) {
   const latest = useRef({ task, url })
   latest.current = { task, url }
   // Whoever has left the conversation is led nowhere any more.
-  useEffect(() => () => void (latest.current = { task: null, url: '' }), [])
+  const isThere = useRef(true)
+  useEffect(() => {
+    isThere.current = true
+    return () => {
+      isThere.current = false
+    }
+  }, [])
   const isAsking = useRef(false)
 
   const open = async () => {
@@ -38,7 +44,8 @@ export function MailLinkSpan({ url, text, style }: MailLinkSpanProps) {
     const isMail = await isLinkedMail(invoke, { deviceId, sessionId }, url)
     isAsking.current = false
     const now = latest.current
-    if (!isMobileAuthOwnerCurrent(owner) || now.url !== url || now.task?.sessionId !== sessionId) return
+    if (!isThere.current || !isMobileAuthOwnerCurrent(owner) || now.url !== url || now.task?.sessionId !== sessionId)
+      return
     if (isMail) push({ pathname: '/mail-preview', params: { deviceId, sessionId, url } })
     else openOutside(url)
   }

@@ -18,7 +18,7 @@ import { buildFilePayload, buildMediaPayload } from '../../presentation/messages
 import { PrStatusRow } from '../../pull-requests/pr-status-row'
 import { taskAutoArchive } from '../../session-actions/task-auto-archive'
 import { FileChip } from '../bubble/attachment-strip'
-import { MessageListRevealContext } from '../list/use-message-visibility'
+import { MessageListItemViewableContext, MessageListRevealContext } from '../list/use-message-visibility'
 import { MessageContentOpenButton } from '../payload/content-open-button'
 import type { MessageRowActions } from '../row-actions'
 import { MediaPreview } from './media-preview'
@@ -48,6 +48,7 @@ export function PluginResultCard({ callId, sessionId, excludedUrls, layout, acti
   useEffect(() => {
     if (card) taskAutoArchive.setArmed(sessionId, callId, card.archivesTask)
   }, [card, sessionId, callId])
+  useSeenCard(sessionId, card?.archivesTask === true)
   if (hidden) return null
   const shown = blocks?.filter(
     ({ primitive, data }) =>
@@ -81,6 +82,18 @@ export function PluginResultCard({ callId, sessionId, excludedUrls, layout, acti
       )}
     </View>
   )
+}
+
+/** A task goes into the archive only once its user has looked at the card that asks for it. */
+function useSeenCard(sessionId: string, archivesTask: boolean): void {
+  const isSeen = useContext(MessageListItemViewableContext) !== false && archivesTask
+  useEffect(() => {
+    if (!isSeen) return undefined
+    taskAutoArchive.markSeen(sessionId)
+    return taskAutoArchive.onChange((changed) => {
+      if (changed === sessionId) taskAutoArchive.markSeen(sessionId)
+    })
+  }, [isSeen, sessionId])
 }
 
 interface CardBlockProps {
