@@ -10,6 +10,7 @@ import { buildWebApp } from '../../../scripts/web-app.mjs'
 import { reportFigure } from '../testing/figures'
 import { median } from './app-start'
 import { send, shownMessages } from './conversation'
+import { touchScreen } from './finger'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
@@ -18,33 +19,36 @@ import { startWorld } from './start-world'
 
 const TOUCHES = 15
 const COMPUTER = "Ada's Workstation"
-/** A box of the almanac that turns green when it is pressed, on a display of 1280 × 800. */
+/** A box of the almanac on a display of 1280 × 800. It turns green when its line is touched; the pointer must not hide it. */
 const BOX = { x: 85, y: 118 }
+const LINE = { x: 300, y: 118 }
 
 beforeAll(async () => {
   process.env.ZEPHYN_WEB ||= await buildWebApp()
 })
 
-/** Resolves with the time at which the box has changed its colour in the video. */
-const untilChanged = (page: Page | Frame) =>
-  page.evaluate(
-    ({ x, y }) =>
-      new Promise<number>((resolve) => {
-        const video = document.querySelector('video') as HTMLVideoElement
-        const context = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })
-        const read = () => {
-          context?.drawImage(video, x, y, 1, 1, 0, 0, 1, 1)
-          return context?.getImageData(0, 0, 1, 1).data[0] ?? 0
-        }
-        const before = read()
-        const look = () => {
-          if (Math.abs(read() - before) > 60) resolve(performance.now())
-          else video.requestVideoFrameCallback(look)
-        }
-        video.requestVideoFrameCallback(look)
-      }),
-    BOX,
-  )
+/** Begins to look at the box in the video. What this gives resolves with the time at which its colour has changed. */
+async function watchBox(page: Page | Frame): Promise<() => Promise<number>> {
+  await page.evaluate(({ x, y }) => {
+    const changed = new Promise<number>((resolve, reject) => {
+      const video = document.querySelector('video') as HTMLVideoElement
+      const context = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })
+      const read = () => {
+        context?.drawImage(video, x, y, 1, 1, 0, 0, 1, 1)
+        return context?.getImageData(0, 0, 1, 1).data[0] ?? 0
+      }
+      const before = read()
+      const look = () => {
+        if (Math.abs(read() - before) > 60) resolve(performance.now())
+        else video.requestVideoFrameCallback(look)
+      }
+      video.requestVideoFrameCallback(look)
+      setTimeout(() => reject(new Error('The touch never showed')), 20_000)
+    })
+    Object.assign(window, { changed })
+  }, BOX)
+  return () => page.evaluate(() => (window as unknown as { changed: Promise<number> }).changed)
+}
 
 /** A page that does nothing but show the video, next to the same kind of computer. */
 async function openBarePage(page: Page) {
@@ -78,7 +82,7 @@ async function openBarePage(page: Page) {
       await new Promise((resolve) => setTimeout(resolve, 100))
     }
   })
-  const button = { kind: 'button', x: BOX.x / 1280, y: BOX.y / 800, button: 0 }
+  const button = { kind: 'button', x: LINE.x / 1280, y: LINE.y / 800, button: 0 }
   const press = () =>
     page.evaluate(
       (events) => {
@@ -99,15 +103,20 @@ async function openApp(page: Page) {
   await page.getByText(COMPUTER, { exact: true }).last().click()
   const viewer = page.getByTestId('remoteDesktop.viewer')
   await viewer.locator('iframe').contentFrame().getByText('Direct video').waitFor()
+  // It takes its room from the picture.
+  await page.getByTestId('remoteDesktop.toolbar').waitFor()
   const frame = await (await viewer.locator('iframe').elementHandle())?.contentFrame()
-  const box = await viewer.boundingBox()
-  if (!frame || !box) throw new Error('No picture')
+  if (!frame) throw new Error('No picture')
   await frame.evaluate(() => {
     document.addEventListener('pointerdown', () => Object.assign(window, { pressedAt: performance.now() }), true)
   })
-  const scale = box.width / 1280
+  const finger = await touchScreen(page)
   const press = async () => {
-    await page.mouse.click(box.x + BOX.x * scale, box.y + (box.height - 800 * scale) / 2 + BOX.y * scale)
+    const box = await viewer.boundingBox()
+    if (!box) throw new Error('No picture')
+    const scale = box.width / 1280
+    await finger.down(box.x + LINE.x * scale, box.y + (box.height - 800 * scale) / 2 + LINE.y * scale)
+    await finger.up()
     return frame.evaluate(() => (window as unknown as { pressedAt: number }).pressedAt)
   }
   return { frame, press }
@@ -122,10 +131,9 @@ it('shows what a touch does nearly as soon as a bare page', async () => {
     const times = { app: [] as number[], bare: [] as number[] }
     for (let touch = 0; touch < TOUCHES; touch++)
       for (const name of ['app', 'bare'] as const) {
-        const changed = untilChanged(sides[name].frame)
-        await phone.page.waitForTimeout(300)
+        const changed = await watchBox(sides[name].frame)
         const begunAt = await sides[name].press()
-        times[name].push((await changed) - begunAt)
+        times[name].push((await changed()) - begunAt)
       }
     sides.bare.close()
     const [app, least] = [median(times.app), median(times.bare)]

@@ -34,6 +34,8 @@ export function GroupMessages({ actions, focusId, ref }: MessagesProps) {
   const items = useTimelineItems(actions)
   const loadOlder = useGroupChat((chat) => chat.loadOlder)
   const loadingOlder = useGroupChat((chat) => chat.loadingOlder)
+  const isFocusThere = items.some(({ key }) => key === focusId)
+  useSearchBack(isFocusThere ? null : focusId)
   const isRunning = useGroup(({ round }) => round.status === 'running')
   const [isEndShown, setEndShown] = useState(false)
   useReadMarks(isEndShown)
@@ -61,10 +63,32 @@ export function GroupMessages({ actions, focusId, ref }: MessagesProps) {
         progressKey={items[0]?.key ?? null}
         remoteDeviceId={deviceId}
         scrollResetKey={scope}
-        shownItemKey={focusId}
+        shownItemKey={isFocusThere ? focusId : null}
       />
     </View>
   )
+}
+
+/** So many pages back a message is looked for that somebody wants to see. */
+const SEARCHED_PAGES = 20
+
+/** Reads further back until the message is there. */
+function useSearchBack(missingId: string | null): void {
+  const { chat } = useGroupScreen()
+  useEffect(() => {
+    let isOver = false
+    const search = async () => {
+      for (let page = 0; page < SEARCHED_PAGES && !isOver; page++) {
+        const { loadOlder } = chat.get()
+        if (!loadOlder) return
+        await loadOlder()
+      }
+    }
+    if (missingId) search().catch(() => undefined)
+    return () => {
+      isOver = true
+    }
+  }, [missingId, chat])
 }
 
 /** Rows keep their identity while they say the same: one that arrives costs only itself. */

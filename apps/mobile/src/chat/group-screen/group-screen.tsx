@@ -123,7 +123,12 @@ function GroupConversation({ chat, group, place, messageId, onBack }: Conversati
   })
   const screen = useScreenState({
     ...{ place, quoted, actions, chat: chatStore, group: useFollowable(group), members: group.members },
-    ...{ serverBacked: group.serverBacked === true, locate: setFocusId, showMember: setCalled },
+    ...{ serverBacked: group.serverBacked === true, showMember: setCalled },
+    locate: (id) => {
+      setFocusId(id)
+      // Somebody may have scrolled on since they were led there.
+      list.current?.showRow(id)
+    },
   })
   const send: typeof actions.send = async (input) => {
     await actions.send(input)

@@ -149,11 +149,12 @@ function Quote({ message, align }: { message: BotGroupMessage; align: 'left' | '
   const quote = message.quote as NonNullable<BotGroupMessage['quote']>
   const display = useGroup(({ messages }) => JSON.stringify(resolveBotGroupQuote(quote, messages)))
   const isLoaded = useGroup(({ messages }) => messages.some(({ id }) => id === quote.messageId))
+  const canReadBack = useGroupChat((chat) => chat.loadOlder !== undefined)
   return (
     <BotGroupQuote
       display={JSON.parse(display)}
       align={align}
-      onPress={isLoaded ? () => locate(quote.messageId) : undefined}
+      onPress={isLoaded || canReadBack ? () => locate(quote.messageId) : undefined}
     />
   )
 }

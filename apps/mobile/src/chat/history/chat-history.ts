@@ -291,7 +291,8 @@ export function createChatHistory({ api, current, newGeneration, files, clock = 
     /** What else belongs to the last view of a room. */
     async keepExtras(id: string, extras: unknown): Promise<void> {
       const text = JSON.stringify(extras)
-      if (keptExtras.get(id) === text) return
+      // Of a room that was just taken off the phone nothing is kept.
+      if (keptExtras.get(id) === text || !states.has(id)) return
       keptExtras.set(id, text)
       await files(id).write(EXTRAS_FILE, text)
     },

@@ -57,6 +57,7 @@ export class ChatGroup {
   /** Messages that were seen and of which the service does not know it yet. */
   private seen: ReadonlySet<string> | null = null
   private threadRetry: Timer | null = null
+  private olderRead: Promise<void> | null = null
 
   constructor(options: ChatGroupOptions) {
     this.options = options
@@ -89,8 +90,15 @@ export class ChatGroup {
     this.view.set((view) => ({ ...view, ...changes, held, value: { kind: 'ready', group: this.groupOf(held) } }))
   }
 
-  async loadOlder(): Promise<void> {
-    if (!this.held?.page.before || this.view.get().loadingOlder) return
+  /** One page further back; who asks while it is read waits for the same. */
+  loadOlder(): Promise<void> {
+    this.olderRead ??= this.readOlder().finally(() => {
+      this.olderRead = null
+    })
+    return this.olderRead
+  }
+  private async readOlder(): Promise<void> {
+    if (!this.held?.page.before) return
     this.view.set((view) => ({ ...view, loadingOlder: true }))
     const { client } = this.options.account
     try {

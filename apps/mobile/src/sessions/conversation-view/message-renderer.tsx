@@ -23,6 +23,7 @@ import { readableColumn } from './view-layouts'
 
 export interface MessageListHandle {
   toEnd(): void
+  showRow(key: string): void
 }
 
 interface MessageRendererProps extends Omit<MessageListFacts, 'focusKey' | 'action' | 'mayPosition' | 'isActive'> {
@@ -95,7 +96,7 @@ function Conversation(props: MessageRendererProps) {
   useEffect(() => {
     if (focusKey) list.showRow(focusKey)
   }, [list, focusKey])
-  useImperativeHandle(ref, () => ({ toEnd: () => list.toEnd() }))
+  useImperativeHandle(ref, () => ({ toEnd: () => list.toEnd(), showRow: (key) => list.showRow(key) }))
   const { onEndShown } = props
   const isEndShown = revealed && !jump.visible
   useEffect(() => onEndShown?.(isEndShown), [onEndShown, isEndShown])

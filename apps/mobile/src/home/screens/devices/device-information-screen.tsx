@@ -14,6 +14,7 @@ import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { ActionInfoRow, InfoRow } from '@/ui/settings-rows/settings-rows'
 import { useRetryDeviceAccess } from '../connection/retry-device-access'
 import { RevokedAccessTip } from '../connection/revoked-access-tip'
+import { RemoteDesktopButton } from '../header/remote-desktop-button'
 import { useMinuteNow } from '../list/minute-clock'
 import { DeviceManagementDialogs } from './device-management-dialogs'
 import { deviceScreenContent } from './device-screen-content'
@@ -34,17 +35,26 @@ function DeviceInformationContent({ deviceId }: { deviceId: string }) {
   const revoked = useRevokedDevices()
   const manager = useDeviceManagement()
   const device = manager.devices.find((listed) => listed.deviceId === deviceId)
+  const item = device && toDeviceListItem(device, now, revoked)
   return (
     <DeviceScreenFrame
       title={device?.name ?? t('devices.management.details')}
       manager={manager}
       isEmpty={!device}
       testID="deviceInformation"
+      button={
+        item?.canOpen ? (
+          <RemoteDesktopButton
+            computers={[{ deviceId, label: item.device.name }]}
+            testID="deviceInformation.remoteDesktop"
+          />
+        ) : null
+      }
     >
       {!device && !manager.loading && !manager.error ? (
         <MainWindowEmptyState title={t('devices.management.notFound')} />
       ) : null}
-      {device ? <DeviceDetails item={toDeviceListItem(device, now, revoked)} manager={manager} /> : null}
+      {item ? <DeviceDetails item={item} manager={manager} /> : null}
       <DeviceManagementDialogs manager={manager} onDeleted={() => goBackGuarded(router)} />
     </DeviceScreenFrame>
   )

@@ -18,11 +18,13 @@ interface FrameProps {
   /** Nothing is known yet that could be shown meanwhile. */
   isEmpty: boolean
   testID: string
+  /** At the right of the header. */
+  button?: ReactNode
   children?: ReactNode
 }
 
 /** A screen that stands on the cloud's list of computers: its name, and how the reading goes. */
-export function DeviceScreenFrame({ title, manager, isEmpty, testID, children }: FrameProps) {
+export function DeviceScreenFrame({ title, manager, isEmpty, testID, button, children }: FrameProps) {
   const { error, loading, refresh } = manager
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
@@ -30,7 +32,12 @@ export function DeviceScreenFrame({ title, manager, isEmpty, testID, children }:
   const { top } = useSafeAreaInsets()
   return (
     <View style={[styles.screen, { paddingTop: top }]} testID={`${testID}.screen`}>
-      <SimpleStackHeader title={title} onBack={() => goBackGuarded(router)} backTestID={`${testID}.back`} />
+      <SimpleStackHeader
+        title={title}
+        onBack={() => goBackGuarded(router)}
+        backTestID={`${testID}.back`}
+        right={button}
+      />
       {error ? (
         <ErrorNotice
           accessibilityRole="alert"

@@ -84,7 +84,7 @@ export function HomeHeader({ title, syncing, plain, scope, display, screens, onO
             >
               <Search {...icon} size={iconSize.lg} />
             </HomeHeaderGlassButton>
-            <RemoteDesktopButton computers={screens} />
+            <RemoteDesktopButton computers={screens} testID="home.remoteDesktopButton" />
             <HomeDisplayMenu {...display} accessibilityLabel={t('devices.list.a11y.displaySettings')}>
               <Ellipsis {...icon} />
               {display.isFiltering ? <FilterReminderDot offset={styles.dot} testID="home.displayFilterDot" /> : null}

@@ -20,7 +20,7 @@ export function computersWithScreen({ deviceFilters, selectedDeviceId }: MobileH
 }
 
 /** Opens a computer's screen; asks which one where there are several. */
-export function RemoteDesktopButton({ computers }: { computers: Computer[] }) {
+export function RemoteDesktopButton({ computers, testID }: { computers: Computer[]; testID: string }) {
   const { colors } = useTheme()
   const { t } = useTranslation()
   const push = useGuardedPush()
@@ -35,7 +35,7 @@ export function RemoteDesktopButton({ computers }: { computers: Computer[] }) {
     <HomeHeaderGlassButton
       accessibilityLabel={t('remoteDesktop.title')}
       onPress={() => open(computers[0]?.deviceId)}
-      testID={computers.length === 1 ? 'home.remoteDesktopButton' : undefined}
+      testID={computers.length === 1 ? testID : undefined}
     >
       <Monitor size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textPrimary} />
     </HomeHeaderGlassButton>
@@ -46,7 +46,7 @@ export function RemoteDesktopButton({ computers }: { computers: Computer[] }) {
       accessibilityLabel={t('remoteDesktop.title')}
       actions={computers.map(({ deviceId, label }) => ({ id: deviceId, title: label }))}
       onAction={open}
-      testID="home.remoteDesktopButton"
+      testID={testID}
     >
       {button}
     </NativePullDownMenu>

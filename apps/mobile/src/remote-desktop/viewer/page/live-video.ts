@@ -215,10 +215,10 @@ export class LiveVideo {
     const { network, video } = this.options
     const state = attempt.connection.connectionState
     if (state === 'connected') {
+      if (attempt.connectedAt === 0) this.after(attempt, 1_000, () => void this.measure(attempt, 0))
       attempt.connectedAt ||= performance.now()
       // Back after a gap: the picture moves again.
       if (video.readyState >= video.HAVE_CURRENT_DATA) this.setPlaying(true)
-      this.after(attempt, 1_000, () => void this.measure(attempt, 0))
     } else if (state === 'disconnected') {
       // A picture that stands still because nothing arrives must not pass for the present one.
       this.setPlaying(false)
@@ -231,7 +231,11 @@ export class LiveVideo {
   private async measure(attempt: Attempt, before: number): Promise<void> {
     const { viewing } = this
     const { connection } = attempt
-    if (this.attempt !== attempt || !viewing || connection?.connectionState !== 'connected') return
+    if (this.attempt !== attempt || !viewing || !connection) return
+    if (connection.connectionState !== 'connected') {
+      this.after(attempt, 1_000, () => void this.measure(attempt, before))
+      return
+    }
     let [bytes, latencyMs]: [number, number | null] = [0, null]
     let kinds: { localKind?: string; remoteKind?: string } = {}
     const stats = await connection.getStats()
