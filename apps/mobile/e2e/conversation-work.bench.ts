@@ -4,6 +4,7 @@ import { buildWebApp } from '../../../scripts/web-app.mjs'
 import { reportFigure } from '../testing/figures'
 import { composerInput } from './composer-input'
 import { send, shownMessages } from './conversation'
+import { countDraws, drawsSince, measureWork } from './page-work'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
@@ -83,43 +84,6 @@ async function untilStored(text: string): Promise<number> {
   return performance.now() - start
 }
 
-interface Fiber {
-  flags: number
-  type: unknown
-  memoizedProps: { testID?: string } | null
-  alternate: Fiber | null
-  child: Fiber | null
-  sibling: Fiber | null
-}
-
-/** React tells its developer tools of every commit: counted are the controls that were drawn again, by their names. */
-const countDraws = (page: Page) =>
-  page.addInitScript(() => {
-    const PERFORMED_WORK = 1
-    const draws = { isCounting: false, byName: {} as Record<string, number> }
-    const visit = (first: Fiber | null) => {
-      for (let fiber = first; fiber; fiber = fiber.sibling) {
-        const name = fiber.memoizedProps?.testID
-        const isDrawn = typeof fiber.type !== 'string' && fiber.alternate && fiber.flags & PERFORMED_WORK
-        if (name && isDrawn) draws.byName[name] = (draws.byName[name] ?? 0) + 1
-        if (fiber.child !== fiber.alternate?.child) visit(fiber.child)
-      }
-    }
-    const tools = {
-      supportsFiber: true,
-      inject: () => 1,
-      onCommitFiberRoot: (_: number, root: { current: Fiber }) => void (draws.isCounting && visit(root.current)),
-      onCommitFiberUnmount() {},
-      onPostCommitFiberRoot() {},
-    }
-    Object.assign(window, { draws, __REACT_DEVTOOLS_GLOBAL_HOOK__: tools })
-  })
-
-interface Draws {
-  isCounting: boolean
-  byName: Record<string, number>
-}
-
 it('opens a cached task without its computer', async () => {
   const { world, page, slowDown } = await openTaskList(30)
   await openTask(page, 30)
@@ -161,11 +125,9 @@ it('draws only what changes while an answer streams in', async () => {
   await send(page, 'A slow answer, please')
   // What a turn changes as it begins is drawn by then.
   await page.waitForTimeout(4_000)
-  await page.evaluate(() => {
-    ;(window as unknown as { draws: Draws }).draws.isCounting = true
-  })
+  const endCount = await drawsSince(page)
   const { lost, all } = await lostFrames(page, () => page.waitForTimeout(4_000))
-  const { byName } = await page.evaluate(() => (window as unknown as { draws: Draws }).draws)
+  const byName = await endCount()
   const isStill = (name: string) =>
     /^(composer\.|session\.(back|title|search|controls|model|permission|stop))/.test(name)
   const still = Object.entries(byName).filter(([name]) => isStill(name))
@@ -201,15 +163,3 @@ it('records what the app does at hardly any cost', async () => {
   const name = 'diagnostics: work while an answer streams in, recorded against not'
   reportFigure({ name, value: on / off, unit: '×', goal: '≤ 1.1' })
 })
-
-/** Ends with the milliseconds that the page has been busy since. */
-async function measureWork(page: Page): Promise<() => Promise<number>> {
-  const devTools = await page.context().newCDPSession(page)
-  await devTools.send('Performance.enable')
-  const read = async () => {
-    const { metrics } = await devTools.send('Performance.getMetrics')
-    return 1_000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0)
-  }
-  const start = await read()
-  return async () => (await read()) - start
-}

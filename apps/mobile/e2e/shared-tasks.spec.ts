@@ -1,6 +1,7 @@
 import type { Browser, Page } from '@playwright/test'
 import { composerInput } from './composer-input'
 import { send, shownMessages } from './conversation'
+import { pickPhotos } from './photos'
 import { passSignIn, signInByEmail } from './sign-in'
 import { expect, test, type World } from './world'
 
@@ -8,10 +9,17 @@ const TASK = 'Explain the watering rules'
 
 async function shareGracesTask({ control }: World) {
   const laptop = (await control.computers()).find(({ accountId }) => accountId === 'grace')
-  return control.shareTask({ deviceId: laptop?.deviceId ?? '', title: TASK })
+  const deviceId = laptop?.deviceId ?? ''
+  return { deviceId, ...(await control.shareTask({ deviceId, title: TASK })) }
 }
 const inAnotherBrowser = async (browser: Browser, world: World): Promise<Page> =>
   (await browser.newContext({ baseURL: world.origin })).newPage()
+
+/** The page itself still comes; everything behind it is out of reach. */
+async function withoutNetwork(page: Page) {
+  await page.context().route(/\/api\//, (route) => route.abort())
+  await page.context().routeWebSocket(/./, (socket) => void socket.close())
+}
 
 async function openSharing(page: Page) {
   await page.getByTestId('session.controlsToggle').filter({ visible: true }).click()
@@ -59,7 +67,48 @@ test('two people work in one task, until its owner ends that', async ({ page, wo
   await expect(page.getByTestId('sharedTask.ended')).toBeVisible()
   await page.getByTestId('sharedTask.returnToTasks').click()
   await expect(page.getByTestId('devices.screen')).toBeVisible()
-  await expect(page.getByRole('button', { name: new RegExp(`^${TASK}`) })).toHaveCount(1)
+  const adasOwn = page.getByRole('button', { name: new RegExp(`^${TASK}`) })
+  await expect(adasOwn).toHaveCount(1)
+  await withoutNetwork(page)
+  await page.reload()
+  await expect(adasOwn).toHaveCount(1)
+})
+
+test('a guest sends a photo, answers the agent, and reads on while the owner’s computer sleeps', async ({
+  page,
+  world,
+  browser,
+}) => {
+  const { path, deviceId } = await shareGracesTask(world)
+  await page.goto(path)
+  await passSignIn(page, world, 'ada@example.com')
+  await expect(shownMessages(page)).toBeVisible()
+  await pickPhotos(page, 1)
+  await send(page, 'Which plant?')
+  await expect(shownMessages(page).getByText('I have what you sent')).toBeVisible()
+  await send(page, 'Ask me something')
+  await page.getByTestId('interaction.ask.option.1').click()
+  await page.getByTestId('interaction.ask.submit').click()
+  const reply = /begins like this/
+  await expect(shownMessages(page).getByText(reply)).toBeVisible()
+
+  const graces = await inAnotherBrowser(browser, world)
+  await graces.goto('/')
+  await passSignIn(graces, world, 'grace@example.com')
+  await graces.getByRole('button', { name: 'Personal account' }).click()
+  await graces.getByRole('button', { name: new RegExp(`^${TASK}`) }).click()
+  await expect(shownMessages(graces).getByText(reply)).toBeVisible()
+  for (const one of [page, graces])
+    await expect(one.getByRole('button', { name: 'photo-1.jpg' }).locator('img[src^="blob:"]')).toBeVisible()
+
+  await world.control.faultHttp({ path: '/api/device-link/shared-tasks*', status: 504 })
+  await world.control.stopComputer(deviceId)
+  await page.reload()
+  await expect(shownMessages(page).getByText(reply)).toBeVisible()
+  await send(page, 'Written in the meantime')
+  await world.control.clearFaults()
+  await world.control.startComputer(deviceId)
+  await expect(shownMessages(graces).getByText('Written in the meantime')).toBeVisible({ timeout: 30_000 })
 })
 
 test('who has left comes back with the same link; a link that leads nowhere says why', async ({ page, world }) => {

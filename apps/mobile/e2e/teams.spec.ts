@@ -63,3 +63,50 @@ test('a task begins with its team, or says that the team did not start', async (
   await page.getByTestId('session.menu.team').click({ timeout: 30_000 })
   await expect(page.getByTestId(/^collab\.worker\./)).toContainText('Tester')
 })
+
+test('a worker on another computer, and a team that grows until it is full', async ({ page, world }) => {
+  const { computers, addWorkers, stopComputer, startComputer } = world.control
+  const idOf = async (wanted: string) => (await computers()).find(({ name }) => name === wanted)?.deviceId ?? ''
+  const [workstation, studio] = [await idOf("Ada's Workstation"), await idOf('Studio Mini')]
+  const addAgent = async () => {
+    await page.getByTestId('session.controlsToggle').filter({ visible: true }).click()
+    await page.getByTestId('session.menu.team').click({ timeout: 30_000 })
+    await page.getByTestId('collab.createWorkerRow').click()
+  }
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  await addAgent()
+  // A built-in role, as somebody writes it.
+  await page.getByTestId('collab.form.ownRole').fill('TESTER')
+  await page.getByTestId('collab.form.task').fill('Count the pots')
+  await page.getByTestId('collab.form.computer').click()
+  await page.getByRole('menuitemcheckbox', { name: 'Studio Mini' }).click()
+  await page.getByTestId('collab.form.folder').click()
+  const folder = page.getByTestId('newSession.folderSheet.recent').first()
+  const name = (await folder.innerText()).split('\n')[0] ?? ''
+  await folder.click()
+  await expect(page.getByTestId('collab.form.folder')).toContainText(name)
+  await page.getByTestId('collab.form.create').click()
+
+  const worker = page.getByTestId(/^collab\.worker\./).filter({ hasText: 'Studio Mini' })
+  await expect(worker).toContainText('Tester')
+  await stopComputer(studio)
+  await expect(worker).toContainText('Not reachable')
+  await startComputer(studio)
+  await expect(worker).not.toContainText('Not reachable')
+
+  await addWorkers(workstation, 'Explain the watering rules', 4)
+  await expect(page.getByText('More than 5 agents are hard to keep an eye on.')).toBeVisible()
+  await expect(page.getByTestId('collab.createWorkerRow')).toBeEnabled()
+  await addWorkers(workstation, 'Explain the watering rules', 3)
+  await expect(page.getByText('The team is full with 8 agents.')).toBeVisible()
+  await expect(page.getByTestId('collab.createWorkerRow')).toBeDisabled()
+
+  // What the role did last is offered again, to whichever task and phone.
+  await page.reload()
+  await page.goto('/')
+  await page.getByRole('button', { name: /^Add a reminder for the basil/ }).click()
+  await addAgent()
+  await page.getByTestId('collab.form.role.tester').click()
+  await expect(page.getByTestId('collab.form.task')).toHaveValue('Count the pots')
+})

@@ -48,6 +48,8 @@ export interface Computers {
   changeFavorite(deviceId: string, change: unknown): void
   addAutomation(deviceId: string, input: OpenRecord): { id: string } | undefined
   runAutomation(deviceId: string, id: string): void
+  /** As from another phone: so many agents join the team of the task with this title. */
+  addWorkers(deviceId: string, title: string, count: number, task?: string): void
   changeTeammate(deviceId: string, id: string, change: TeammateChange): void
   /** The id of the task with this title, or of any when nothing is said. */
   findTask(deviceId: string, title?: string): string | null
@@ -127,6 +129,10 @@ export function createComputers(options: ComputerOptions): Computers {
     hosts.set(deviceId, host)
     state.run('UPDATE computers SET running = 1 WHERE device_id = ?', deviceId)
     host.start()
+    tellNeighbours(accountId, deviceId)
+  }
+  function tellNeighbours(accountId: string, deviceId: string): void {
+    for (const other of computersOf(accountId)) hosts.get(other.deviceId)?.noticeNeighbour?.(deviceId)
   }
   async function end(deviceId: string): Promise<void> {
     const host = hosts.get(deviceId)
@@ -161,9 +167,10 @@ export function createComputers(options: ComputerOptions): Computers {
     },
     start,
     async stop(deviceId) {
-      find(deviceId)
+      const { accountId } = find(deviceId)
       await end(deviceId)
       state.run('UPDATE computers SET running = 0 WHERE device_id = ?', deviceId)
+      tellNeighbours(accountId, deviceId)
     },
     stopAll: async () => void (await Promise.all([...hosts.keys()].map(end))),
     directPaths: (deviceId) => hosts.get(deviceId)?.directPaths?.() ?? 0,
@@ -186,6 +193,9 @@ export function createComputers(options: ComputerOptions): Computers {
     },
     closeChannels: (deviceId, names) => hosts.get(deviceId)?.closeChannels?.(names),
     addAutomation: (deviceId, input) => hosts.get(deviceId)?.addAutomation?.(input),
+    addWorkers(deviceId, title, count, task) {
+      hosts.get(deviceId)?.addWorkers?.(computers.findTask(deviceId, title) ?? '', count, task)
+    },
     runAutomation: (deviceId, id) => hosts.get(deviceId)?.runAutomation?.(id),
     changeTeammate: (deviceId, id, change) => hosts.get(deviceId)?.changeTeammate?.(id, change),
     changeFavorite: (deviceId, change) => hosts.get(deviceId)?.changeFavorite?.(change),

@@ -126,6 +126,8 @@ export interface SandboxControl {
   addAutomation(deviceId: string, automation: { name: string; [field: string]: unknown }): Promise<{ id: string }>
   /** As if its time had come. */
   runAutomation(deviceId: string, id: string): Promise<void>
+  /** As from another phone: so many agents join the team of the task with this title, each with this task. */
+  addWorkers(deviceId: string, title: string, count: number, task?: string): Promise<void>
   changeTeammate(deviceId: string, id: string, change: TeammateChange): Promise<void>
   /** The next answer to an agent's request is not taken. */
   refuseNextDecision(deviceId: string): Promise<void>
@@ -226,6 +228,7 @@ export function createSandboxControl(origin: string): SandboxControl {
     closeChannels: (deviceId, names) => tell(`computers/${deviceId}/close-channels`, { names }),
     changeFavorite: (deviceId, change) => tell(`computers/${deviceId}/favorite`, { change }),
     addAutomation: (deviceId, automation) => ask(`computers/${deviceId}/automations`, automation),
+    addWorkers: (deviceId, title, count, task) => tell(`computers/${deviceId}/workers`, { title, count, task }),
     runAutomation: (deviceId, id) => tell(`computers/${deviceId}/run-automation`, { id }),
     changeTeammate: (deviceId, id, change) => tell(`computers/${deviceId}/teammate`, { ...change, id }),
     refuseNextDecision: (deviceId) => tell(`computers/${deviceId}/refuse-decision`),

@@ -125,6 +125,13 @@ Automations run by the clock (cronExpr "* * * * *" is every minute), and teammat
       is being set up again; "stage":"failed" waits for another try, "moves":true goes on in another conversation,
       "leaves":true is gone, "isSpoilt":true has a record that nobody can read
 
+A task leads a team of agents, also on Ada's second computer. Others join, answers are lost, changes refused, or the
+computer is too old for teams:
+  npm run -w sandbox steer addWorkers <computer> "Explain the watering rules" 4
+  npm run -w sandbox steer hangAfterNextCall <computer> tamber:brume:create-worker
+  npm run -w sandbox steer refuseNextCall <computer> tamber:brume:archive-worker
+  npm run -w sandbox steer closeChannels <computer> '["tamber:brume:get-collab-policy"]'
+
 Models of a computer's own stand in .zephyn/providers.json in its work folder; an address is enough:
   {"providers":[{"name":"Under the desk","address":"http://127.0.0.1:8000/v1"}]}
 A new catalogue of models, or a bad one (older, damaged, huge, endless, silent):

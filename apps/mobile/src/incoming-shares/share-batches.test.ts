@@ -43,12 +43,15 @@ it('offers what is there, and deletes one file without the others', async () => 
 it('neither sends nor deletes a file that a sender has only named', async () => {
   const own = `${files.documentDirectory}accounts.db`
   const sly = `${files.cacheDirectory}../documents/${FOLDER}1/accounts.db`
+  const encoded = `${files.cacheDirectory}${FOLDER}1/..%2F..%2Fdocuments%2Faccounts.db`
   await files.writeText(own, 'secret')
-  const device = deviceWith(share('b', { value: own, type: 'file' }, { value: sly, type: 'file' }))
+  const device = deviceWith(
+    share('b', { value: own, type: 'file' }, { value: sly, type: 'file' }, { value: encoded, type: 'file' }),
+  )
   expect(await new SharedPayloadSource(device).read()).toBeNull()
-  await deleteIncomingSharedFiles([own, sly])
+  await deleteIncomingSharedFiles([own, sly, encoded])
   expect(await files.readText(own)).toBe('secret')
-  expect(sharedCopyAt(sly)).toBeNull()
+  expect([sly, encoded].map(sharedCopyAt)).toEqual([null, null])
 })
 
 it.each(['{', share('').replace('1', '2'), '[]'])('lets no broken share hold up the next: %s', async (snapshot) => {
@@ -62,7 +65,12 @@ it.each(['{', share('').replace('1', '2'), '[]'])('lets no broken share hold up 
 it('belongs to who shared it', async () => {
   setMobileAuthOwner(null)
   const stage = (id: string, value = 'words') =>
-    shareBatches.stage({ id, payloads: [{ value, shareType: value === 'words' ? 'text' : 'file' }], acknowledge() {} })
+    shareBatches.stage({
+      id,
+      payloads: [{ value, shareType: value === 'words' ? 'text' : 'file' }],
+      acknowledge() {},
+      discard() {},
+    })
   stage('early')
   // Whoever signs in first takes it over.
   setMobileAuthOwner('ada')

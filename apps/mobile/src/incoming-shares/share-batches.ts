@@ -1,13 +1,9 @@
-import {
-  getMobileAuthOwner,
-  isMobileAuthOwnerCurrent,
-  type MobileAuthOwner,
-  subscribeMobileAuthOwner,
-} from '@/auth/auth-owner'
+import { getMobileAuthOwner, isMobileAuthOwnerCurrent, type MobileAuthOwner } from '@/auth/auth-owner'
 import { createStore, type ReadableStore } from '@/lib/store'
 import { useStore } from '@/lib/use-store'
 import { deleteIncomingSharedFiles } from './share-files'
-import type { SharedPayload, WaitingShare } from './shared-payloads'
+import { followShareOwner } from './share-owner'
+import { isSharedText, type SharedPayload, sharedFileUris, type WaitingShare } from './shared-payloads'
 
 export interface IncomingShareBatch extends WaitingShare {
   owner: MobileAuthOwner
@@ -32,35 +28,23 @@ export function incomingShareDestination(
 /** The shared words, as they are put into a message. */
 export const incomingShareText = (payloads: readonly SharedPayload[]): string =>
   payloads
-    .filter(({ shareType, value }) => (shareType === 'text' || shareType === 'url') && value.trim())
+    .filter((payload) => isSharedText(payload) && payload.value.trim())
     .map(({ value }) => value)
     .join('\n\n')
-
-const filesOf = ({ payloads }: IncomingShareBatch) =>
-  payloads.filter(({ shareType }) => shareType !== 'text' && shareType !== 'url').map(({ value }) => value)
-
-/** Work of one account may go on under the next only when that is the same, or the first who signs in. */
-function canRetainShareOwner(
-  previous: MobileAuthOwner,
-  next: MobileAuthOwner,
-  settled: MobileAuthOwner | null,
-): boolean {
-  if (previous.switching || next.switching) return false
-  const isSame = (a: MobileAuthOwner, b: MobileAuthOwner) =>
-    a.accountKey === b.accountKey && a.generation === b.generation
-  const isFirstSignIn = !previous.accountKey && next.accountKey !== '' && next.generation === previous.generation + 1
-  return isSame(previous, next) || isFirstSignIn || (settled !== null && isSame(settled, previous))
-}
 
 /** What other apps have shared and nobody has placed yet, oldest first; each belongs to who was signed in. */
 class ShareBatches {
   private readonly queue = createStore<readonly IncomingShareBatch[]>([])
-  private readonly consumed = new Set<string>()
-  private watched = getMobileAuthOwner()
-  private sawSwitch = false
+  /** Left the queue since the device was last asked: an answer that was on its way may still hold them. */
+  private readonly gone = new Set<string>()
 
   constructor() {
-    subscribeMobileAuthOwner(() => this.followOwner())
+    followShareOwner(({ owner, mayKeep }) => {
+      const before = this.queue.get()
+      this.queue.set(before.filter((batch) => mayKeep(batch.owner)).map((batch) => ({ ...batch, owner })))
+      // Nothing that one person shared is ever offered to the next.
+      for (const batch of before) if (!mayKeep(batch.owner)) this.drop(batch)
+    })
   }
 
   readonly head: ReadableStore<IncomingShareBatch | null> = {
@@ -68,9 +52,14 @@ class ShareBatches {
     subscribe: (listener) => this.queue.subscribe(listener),
   }
 
+  /** Call it before the device is asked for what waits. */
+  beginReading(): void {
+    this.gone.clear()
+  }
+
   stage(share: WaitingShare): void {
     const owner = getMobileAuthOwner()
-    const isKnown = this.consumed.has(share.id) || this.queue.get().some(({ id }) => id === share.id)
+    const isKnown = this.gone.has(share.id) || this.queue.get().some(({ id }) => id === share.id)
     if (owner.switching || share.payloads.length === 0 || isKnown) return
     this.queue.set((batches) => [...batches, { ...share, owner }])
   }
@@ -86,47 +75,36 @@ class ShareBatches {
 
   /** Hands it over, once. Throws when the device keeps offering it. */
   consume(id: string): IncomingShareBatch | null {
-    const head = this.head.get()
-    const isTheirs = head?.owner.accountKey && isMobileAuthOwnerCurrent(head.owner)
-    if (head?.id !== id || !isTheirs || getMobileAuthOwner().switching) return null
+    const head = this.headOfUser(id)
+    if (!head) return null
     head.acknowledge()
-    this.consumed.add(id)
-    this.queue.set((batches) => batches.slice(1))
+    this.removeHead(head)
     return head
   }
 
+  /** The user does not want it any more, nor its files. */
   discard(id: string): void {
-    const batch = this.consume(id)
-    if (batch) void deleteIncomingSharedFiles(filesOf(batch))
+    const head = this.headOfUser(id)
+    if (!head) return
+    this.removeHead(head)
+    this.drop(head)
   }
 
-  private followOwner(): void {
-    const owner = getMobileAuthOwner()
-    if (owner.switching) {
-      this.sawSwitch = true
-      return
-    }
-    const { watched } = this
-    const cameBack = this.sawSwitch && !watched.switching && watched.accountKey === owner.accountKey
-    const kept: IncomingShareBatch[] = []
-    for (const batch of this.queue.get()) {
-      if (canRetainShareOwner(batch.owner, owner, cameBack ? watched : null)) kept.push({ ...batch, owner })
-      else this.drop(batch)
-    }
-    this.watched = owner
-    this.sawSwitch = false
-    this.queue.set(kept)
+  private headOfUser(id: string): IncomingShareBatch | null {
+    const head = this.head.get()
+    if (head?.id !== id || !head.owner.accountKey || getMobileAuthOwner().switching) return null
+    return isMobileAuthOwnerCurrent(head.owner) ? head : null
   }
 
-  /** Nothing that one person shared is ever offered to the next. */
+  private removeHead({ id }: IncomingShareBatch): void {
+    this.gone.add(id)
+    this.queue.set((batches) => batches.slice(1))
+  }
+
   private drop(batch: IncomingShareBatch): void {
-    this.consumed.add(batch.id)
-    try {
-      batch.acknowledge()
-    } catch {
-      // It stays known as consumed.
-    }
-    void deleteIncomingSharedFiles(filesOf(batch))
+    this.gone.add(batch.id)
+    batch.discard()
+    void deleteIncomingSharedFiles(sharedFileUris(batch.payloads))
   }
 }
 

@@ -12,7 +12,16 @@ const MAX_AGE_MS = 604_800_000
 export function sharedCopyAt(uri: string): { parent: string; folder: string; name: string } | null {
   const [, parent, folder, name] = SHARED_COPY.exec(uri) ?? []
   const isOurs = parent && [files.cacheDirectory, files.documentDirectory].some((root) => parent.startsWith(root))
-  return isOurs && folder && name && !/(^|\/)\.\.?(\/|$)/.test(decoded(parent)) ? { parent, folder, name } : null
+  // An encoded slash leads out of the folder as well as a plain one.
+  const leadsElsewhere = /(^|\/)\.\.?(\/|$)/.test(decoded(parent ?? '')) || /\/|^\.\.?$/.test(decoded(name ?? ''))
+  return isOurs && folder && name && !leadsElsewhere ? { parent, folder, name } : null
+}
+
+/** The name under which a shared file travels on; empty when it has none that is safe on every computer. */
+export function sharedFileName(uri: string): string {
+  const last = (text: string) => text.split(/[/\\]/).at(-1) ?? ''
+  const name = last(decoded(last(uri.split(/[?#]/, 1)[0] as string))).trim()
+  return name === '.' || name === '..' ? '' : name
 }
 
 const decoded = (text: string) => {
@@ -51,7 +60,9 @@ export async function cleanupExpiredIncomingShares(now = Date.now()): Promise<vo
     for (const name of names.filter((entry) => SHARE_FOLDER.test(entry))) {
       const folder = root + name
       const times = await Promise.all(
-        (await files.list(folder).catch(() => [])).map((file) => files.info(`${folder}/${file}`).catch(() => null)),
+        (await files.list(folder).catch(() => [])).map((file) =>
+          files.info(`${folder}/${encodeURIComponent(decoded(file))}`).catch(() => null),
+        ),
       )
       const newest = Math.max(0, ...times.map((entry) => entry?.modifiedAt ?? 0))
       if (newest > 0 && now - newest >= MAX_AGE_MS) await files.remove(folder).catch(() => undefined)

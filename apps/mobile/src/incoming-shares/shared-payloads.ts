@@ -18,9 +18,13 @@ export interface WaitingShare {
   payloads: SharedPayload[]
   /** Takes it out of the module. Throws when it stays there. */
   acknowledge(): void
+  /** The same for one that nobody gets. It is never offered again, even if the module keeps it. */
+  discard(): void
 }
 
-const isWords = ({ shareType }: SharedPayload) => shareType === 'text' || shareType === 'url'
+export const isSharedText = ({ shareType }: SharedPayload): boolean => shareType === 'text' || shareType === 'url'
+export const sharedFileUris = (payloads: readonly SharedPayload[]): string[] =>
+  payloads.filter((payload) => !isSharedText(payload)).map(({ value }) => value)
 
 function parseSnapshot(snapshot: string): { id: string; entries: unknown[] } {
   const value: unknown = JSON.parse(snapshot)
@@ -51,32 +55,48 @@ export class SharedPayloadSource {
   /** The share that waits, or null. One that can't be read is dropped, since it would hold up every later one. */
   async read(): Promise<WaitingShare | null> {
     const { device } = this
-    const snapshot = device && ((await device.readSnapshotAsync?.()) ?? device.readSnapshot())
-    if (!snapshot) {
-      this.discarded = ''
-      return null
+    let dropped = ''
+    for (;;) {
+      const snapshot = device && ((await device.readSnapshotAsync?.()) ?? device.readSnapshot())
+      if (!snapshot) {
+        this.discarded = ''
+        return null
+      }
+      const share = snapshot === this.discarded ? null : await this.open(snapshot)
+      if (share) {
+        this.discarded = ''
+        return share
+      }
+      // The next may wait behind it.
+      if (snapshot === dropped || !this.discard(snapshot)) return null
+      dropped = snapshot
     }
-    if (snapshot === this.discarded) {
-      this.discard(snapshot)
-      return null
+  }
+
+  /** For a share that the device can't even hand over. */
+  rejectUnreadable(): void {
+    try {
+      this.device?.rejectUnreadableSnapshot?.()
+    } catch {
+      // It is asked again before the next share is offered.
     }
-    this.discarded = ''
+  }
+
+  private async open(snapshot: string): Promise<WaitingShare | null> {
     try {
       const { id, entries } = parseSnapshot(snapshot)
       const payloads: SharedPayload[] = []
       for (const payload of entries.flatMap((entry) => readPayload(entry) ?? [])) {
-        const isThere = isWords(payload) || (sharedCopyAt(payload.value) && !(await isMissingShareCopy(payload.value)))
+        const isThere =
+          isSharedText(payload) || (sharedCopyAt(payload.value) && !(await isMissingShareCopy(payload.value)))
         if (isThere) payloads.push(payload)
       }
-      const acknowledge = () => this.clear(snapshot)
-      if (payloads.length > 0) return { id, payloads, acknowledge }
-      this.discard(snapshot)
+      if (payloads.length === 0) return null
+      return { id, payloads, acknowledge: () => this.clear(snapshot), discard: () => void this.discard(snapshot) }
     } catch (error) {
       log('warn', 'files', 'A share could not be read', { reason: errorMessage(error) })
-      device.rejectUnreadableSnapshot?.()
-      this.discard(snapshot)
+      return null
     }
-    return null
   }
 
   private clear(snapshot: string): void {
@@ -91,14 +111,16 @@ export class SharedPayloadSource {
     throw new Error('INCOMING_SHARE_ACK_FAILED')
   }
 
-  private discard(snapshot: string): void {
+  private discard(snapshot: string): boolean {
     this.discarded = snapshot
     try {
       if (this.device?.discardSnapshot) this.device.discardSnapshot(snapshot)
       else this.clear(snapshot)
       this.discarded = ''
+      return true
     } catch {
       // Tried again when it is read the next time.
+      return false
     }
   }
 }

@@ -1,49 +1,62 @@
-import { useMemo } from 'react'
+import { useCallback, useMemo, useReducer, useState } from 'react'
+import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
+import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useHomeRoster } from '@/home/data/roster/home-roster'
-import { homeSyncState } from '@/home/data/sync/home-sync-state'
-import { getSessionListActivityAt } from '@/home/data/tasks/session-activity'
 import { useTranslation } from '@/i18n/use-translation'
-import { readMoment } from '@/lib/read-record'
-import { useStore } from '@/lib/use-store'
-import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
-import type { RemoteSession } from '@/sessions/store/remote-session'
-import { useRemoteSessions } from '@/sessions/store/use-session-store'
+import { remoteSessionStore } from '@/sessions/store/remote-session-store'
+import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
+import { readShareDirectory, type ShareDirectory } from './share-directory'
 
-export interface ShareTask {
-  session: RemoteSession
-  deviceId: string
-  deviceName: string
-}
+type LoadState = 'loading' | 'ready' | 'failed'
 
 /** Where a share can go, narrowed by what the user types: companions and running tasks, the latest first. */
 export function useShareTargets(query: string) {
   const { language } = useTranslation()
-  const sessions = useRemoteSessions()
-  const { devices, syncing, failure } = useStore(homeSyncState)
-  const companions = useHomeRoster()?.teammates.items
-  return useMemo(() => {
+  const { computers, tasks, state, retry } = useShareDirectory()
+  const roster = useHomeRoster()
+  const items = roster?.teammates.items
+  const found = useMemo(() => {
     const fold = (text: string) => text.normalize('NFKC').toLocaleLowerCase(language)
     const wanted = fold(query.trim())
-    const fits = (...words: string[]) => fold(words.join(' ')).includes(wanted)
-    const titleOf = (row: RemoteCollectionRow) => resolveRemoteText(row.item.display.title, language)
-    const names = new Map(devices?.map(({ device }) => [device.deviceId, device.name]))
-    const tasks = sessions
-      .flatMap((session): ShareTask[] => {
-        const { deviceLinkDeviceId: deviceId, status, source, brumeRole } = session
-        if (!deviceId || status !== 'active' || source === 'bot' || brumeRole === 'worker') return []
-        return [{ session, deviceId, deviceName: names.get(deviceId) ?? session.deviceLinkDeviceName ?? '' }]
-      })
-      .filter(({ session, deviceName }) => fits(String(session.title ?? ''), deviceName))
-      .map((task) => ({ task, at: readMoment(getSessionListActivityAt(task.session)) ?? 0 }))
-      .sort((a, b) => b.at - a.at)
-      .map(({ task }) => task)
+    const fits = (title: string, deviceName: string) => fold(`${title} ${deviceName}`).includes(wanted)
     return {
-      tasks,
-      companions: (companions ?? []).filter((row) => fits(titleOf(row), row.host.deviceName)),
-      computers: (devices ?? []).filter(({ canOpen }) => canOpen).map(({ device }) => device),
-      isLoading: devices === null || syncing,
-      hasFailed: failure !== null,
+      companions: (items ?? []).filter(({ item, host }) =>
+        fits(resolveRemoteText(item.display.title, language), host.deviceName),
+      ),
+      tasks: tasks.filter(({ title, deviceName }) => fits(title, deviceName)).sort((a, b) => b.at - a.at),
     }
-  }, [sessions, devices, syncing, failure, companions, query, language])
+  }, [items, tasks, query, language])
+  const { error, loading, settled, refresh } = roster?.roster ?? {}
+  const rosterState: LoadState = error ? 'failed' : loading && !settled ? 'loading' : 'ready'
+  return {
+    ...{ ...found, computers, tasksState: state, retryTasks: retry },
+    ...{ companionsState: rosterState, retryCompanions: () => void refresh?.() },
+  }
+}
+
+/** Read anew whenever the chooser comes to the front, and once the phone is connected again. */
+function useShareDirectory() {
+  const link = useDeviceLinkOperations()
+  const { status } = useDeviceConnection()
+  const isOnline = status === 'online'
+  const [directory, setDirectory] = useState<ShareDirectory>({ computers: [], tasks: [] })
+  const [state, setState] = useState<LoadState>('loading')
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt and each connection reads anew
+  const load = useCallback(() => {
+    const owner = getMobileAuthOwner()
+    let isOpen = true
+    const isCurrent = () => isOpen && isMobileAuthOwnerCurrent(owner)
+    setState('loading')
+    const remembered = remoteSessionStore.getSessions()
+    readShareDirectory({ link, remembered, isCurrent, publish: setDirectory })
+      .catch(() => false)
+      .then((isWhole) => isCurrent() && setState(isWhole ? 'ready' : 'failed'))
+    return () => {
+      isOpen = false
+    }
+  }, [link, isOnline, attempt])
+  useFocusEffect(load)
+  return { ...directory, state, retry }
 }

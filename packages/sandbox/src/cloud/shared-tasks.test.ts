@@ -55,3 +55,21 @@ test('a guest reaches the shared computer until the owner closes the task, and n
     'closed',
   )
 })
+
+test('a task has room for two guests', async () => {
+  const owner = await sandbox.control.addPerson({ name: 'Host', email: 'host@example.com', computers: ['Desk'] })
+  const deviceId = owner.computers[0]?.deviceId ?? ''
+  const { invitation } = await sandbox.control.shareTask({ deviceId, sessionId: 's2', title: 'Build' })
+  await sandbox.control.addPerson({ name: 'Second', email: 'second@example.com' })
+  const answers = []
+  for (const email of ['ada@example.com', 'second@example.com', 'captcha@example.com']) {
+    const { accessToken: token } = await sandbox.signIn(email)
+    const body = { invitation, displayName: 'Guest' }
+    answers.push((await sandbox.call('POST', '/api/device-link/shared-tasks/join', { token, body })).body)
+  }
+  expect(answers.map(({ status, error }) => status ?? error.code)).toEqual([
+    'joined',
+    'joined',
+    'SHARED_TASK_GUEST_LIMIT',
+  ])
+})

@@ -184,6 +184,11 @@ export function controlRoutes(options: ControlOptions): Routes {
       const added = computers.addAutomation(params.id ?? '', body)
       return { id: added?.id ?? null }
     },
+    'POST /__sandbox/computers/:id/workers': (request) => {
+      const { params, body } = request
+      const count = number(request, 'count')
+      computers.addWorkers(params.id ?? '', textField(body, 'title'), count, optionalText(body, 'task'))
+    },
     'POST /__sandbox/computers/:id/run-automation': ({ params, body }) =>
       computers.runAutomation(params.id ?? '', textField(body, 'id')),
     'POST /__sandbox/computers/:id/teammate': ({ params, body }) =>

@@ -175,6 +175,8 @@ export function createHost(options: HostOptions): Host {
     changeFavorite: (change) => changeFavorites(desktop, change),
     nameProject: (path, alias) => nameProject(desktop, path, alias),
     addAutomation: (input) => desktop.scheduler.add(input),
+    addWorkers: (...team) => desktop.teams.addWorkers(...team),
+    noticeNeighbour: (id) => desktop.teams.noticeNeighbour(id),
     runAutomation: (id) => desktop.scheduler.fire(id),
     changeTeammate: (id, change) => changeTeammate(desktop, id, change),
     setRemoteControl(isEnabled) {

@@ -198,5 +198,9 @@ export interface Host {
   addAutomation?(input: OpenRecord): { id: string }
   /** As if its time had come. */
   runAutomation?(id: string): void
+  /** As from another phone. */
+  addWorkers?(leadSessionId: string, count: number, task?: string): void
+  /** Another computer of the account has come or gone. */
+  noticeNeighbour?(deviceId: string): void
   changeTeammate?(id: string, change: TeammateChange): void
 }

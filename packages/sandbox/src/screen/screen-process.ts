@@ -20,7 +20,11 @@ export function openScreenProcess(folder: string, password: string): HostScreen 
   let calls = 0
 
   function start(): ChildProcess {
-    const started = fork(PROGRAM, [folder, password], { execArgv: ['--disable-warning=ExperimentalWarning'] })
+    const started = fork(PROGRAM, [folder, password], {
+      execArgv: ['--disable-warning=ExperimentalWarning'],
+      // As JSON, what was left out would arrive as null.
+      serialization: 'advanced',
+    })
     started.on('message', ({ id, result, error }: Answer) => {
       const call = waiting.get(id)
       waiting.delete(id)

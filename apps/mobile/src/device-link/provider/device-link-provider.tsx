@@ -52,7 +52,7 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
       getAccessToken,
       apiFetch,
       openRelaySocket: createRnWebSocket,
-      createClient: (options) => new RoutedDeviceLinkClient(options),
+      createClient: (...options) => new RoutedDeviceLinkClient(...options),
       directRuntime: directBridge.runtime,
       isAppActive: () => appState.get() === 'active',
       readNetwork: networkState.read,

@@ -9,12 +9,13 @@ import { log } from '@/lib/log'
 import type { NetworkNotice } from '@/platform/network/network-state-types'
 import type { DeviceLinkClientOptions, DeviceLinkSocket } from '../client/client-types'
 import { DeviceLinkError } from '../client/device-link-error'
+import type { CrossAccountConfig } from '../client/routed-client'
 import { invokeOnDevice } from './calls/context-invoke'
 import { noteAppLifecycleState } from './calls/device-send-slots'
 import { createLowPriorityReadGate } from './calls/low-priority-reads'
 import { createDeviceCatalogRefresh, type DeviceCatalogRefresh } from './catalogs/device-catalog-refresh'
 import { createBackgroundConnection } from './connection/background-connection'
-import { buildClientOptions } from './connection/client-options'
+import { buildClientOptions, buildServiceConnection } from './connection/client-options'
 import { type ClientRoute, createClientRoute } from './connection/client-route'
 import { ConnectionEvents } from './connection/connection-events'
 import type { LinkClient } from './connection/link-client'
@@ -60,7 +61,7 @@ export interface DeviceLinkRuntimeOptions {
   getAccessToken: () => Promise<string | null>
   apiFetch: <Answer>(path: string, options: ApiFetchOptions) => Promise<Answer>
   openRelaySocket: (url: string, headers: { authorization: string }) => DeviceLinkSocket
-  createClient: (options: DeviceLinkClientOptions) => LinkClient
+  createClient: (options: DeviceLinkClientOptions, service?: CrossAccountConfig) => LinkClient
   /** Makes the peer connections of direct paths; without it everything takes the relay. */
   directRuntime?: DirectRuntime
   isAppActive: () => boolean
@@ -102,7 +103,8 @@ export class DeviceLinkRuntime {
       getAccessToken,
       openRelaySocket: options.openRelaySocket,
     })
-    this.client = options.createClient(buildClientOptions(this.route, { deviceName, appVersion, clock, directRuntime }))
+    const clientOptions = buildClientOptions(this.route, { deviceName, appVersion, clock, directRuntime })
+    this.client = options.createClient(clientOptions, buildServiceConnection(this.route, clientOptions))
     meterDeviceLinkInvokes(this.client)
     this.diagnostics = createRecoveryDiagnostics(
       (record) => log('debug', 'recovery', 'recovery step', { ...record }),

@@ -1,11 +1,15 @@
 import { connect, createServer } from 'node:net'
 import { parseRelayJoinLink, type RelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
 import { setActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
+import { applyResolvedClientEndpoints } from '@/auth/session-realm'
+import { sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
 import { httpRequest } from '@/platform/network/http'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
 import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
+import { startSandbox } from '../../../../../packages/sandbox/src/sandbox.ts'
 import { startSelfHostedRelay } from '../../../../../packages/sandbox/src/self-hosted/self-hosted-relay.ts'
 import { mobileRelayAuthCrypto } from '../client/self-hosted/relay-auth-crypto'
 import {
@@ -128,4 +132,38 @@ test('works over a relay whose operator can neither speak for a computer nor lea
   expect(shown()).not.toContain('bazil')
   expect(operator.heard).toContain('ZephynRelay ')
   expect(operator.heard).not.toContain(ACCOUNT_TOKEN)
+})
+
+test('a task that somebody shares is reached through the service, past the relay of one’s own', async () => {
+  const service = await startSandbox({ port: 0, password: 'test', createHost })
+  onTestFinished(() => service.close())
+  applyResolvedClientEndpoints({ ...EDITION_MANIFEST, deviceLinkApiBaseUrl: service.origin, region: null })
+  const relay = await startSelfHostedRelay({ port: 0, accountId: 'ada', createHost })
+  onTestFinished(() => relay.close())
+  const route = await joinAsPhone(relay.origin)
+  const { deviceId } = route.signing
+  const ask = async (path: string, body?: object, token = '') => {
+    const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
+    const request = body ? { method: 'POST', body: JSON.stringify(body) } : {}
+    return (await fetch(service.origin + path, { ...request, headers })).json()
+  }
+  const control = createSandboxControl(service.origin)
+  const grace = await control.addPerson({ name: 'G', email: 'g@example.com', computers: ['Laptop'] })
+  const host = grace.computers[0]?.deviceId as string
+  const { sharedTaskId, invitation } = await control.shareTask({ deviceId: host, title: 'Explain the watering rules' })
+  const signIn = { username: 'ada@example.com', password: 'test', deviceId }
+  const { accessToken } = await ask('/api/auth/password/login', signIn)
+  const tasks = '/api/device-link/shared-tasks'
+  await ask(`${tasks}/join`, { invitation, displayName: 'Ada' }, accessToken)
+  const { sessionId } = await ask(`${tasks}/${sharedTaskId}`, undefined, accessToken)
+
+  setActiveSelfHostedRelay(route)
+  onTestFinished(() => setActiveSelfHostedRelay(null))
+  const runtime = await startPhone({ accountId: 'ada', accessToken, deviceId })
+  onTestFinished(() => runtime.stop())
+  await vi.waitFor(() => expect(runtime.state.published.get().sharedTaskAvailable).toBe(true), { timeout: 10_000 })
+  const peer = sharedTaskHostPeer(sharedTaskId, host)
+  await runtime.operations.openLink(peer)
+  const session = await runtime.operations.invoke(peer, 'local-db:sessions:get', [sessionId])
+  expect(session).toMatchObject({ id: sessionId })
 })

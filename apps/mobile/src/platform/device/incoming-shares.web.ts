@@ -46,7 +46,9 @@ const browserShares: IncomingShareModule = {
 /** A folder for each file: deleting one must not take the others along. The same file gets the same folder again. */
 const keepCopy = (id: string) => async (file: File, at: number) => {
   const folder = `zephyn-share-${id.slice(0, -2)}${at.toString(16).padStart(2, '0')}`
-  const value = `${files.cacheDirectory}${folder}/${encodeURIComponent(file.name || 'file')}`
+  // Any page can fill in the form, with any name.
+  const name = file.name.split(/[/\\]/).at(-1) || 'file'
+  const value = `${files.cacheDirectory}${folder}/${encodeURIComponent(name)}`
   if (!(await files.info(value))) await files.writeBytes(value, new Uint8Array(await file.arrayBuffer()))
   return { value, type: file.type.startsWith('image/') ? 'image' : 'file', mimeType: file.type }
 }

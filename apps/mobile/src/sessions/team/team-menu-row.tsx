@@ -8,6 +8,7 @@ import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 import { ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { useSessionScreen } from '../session-screen/session-screen-context'
+import { remoteSessionStore as store } from '../store/remote-session-store'
 import {
   brumeCollabEntryHint,
   isBrumeCollabEligible,
@@ -15,13 +16,13 @@ import {
   type TeamEntryStatus,
   type TeamWorkplace,
 } from './team-entry'
-import { useOpenCollabSession } from './use-open-team-worker'
+import { leadDeviceIdOf, useOpenCollabSession } from './use-open-team-worker'
 import { useBrumeWorkerLeadSessionId } from './use-team'
 
 /** To the team that the task leads, or from a worker to its lead. Where there can be no team, the row says why. */
 export function TeamMenuRow({ visible }: { visible: boolean }) {
   const { session } = useSessionScreen()
-  if (session?.brumeRole === 'worker') return <LeadRow />
+  if (session?.brumeRole === 'worker' || session?.brumeRemoteLead) return <LeadRow />
   return isBrumeCollabEligible(session) ? <TeamRow visible={visible} /> : null
 }
 
@@ -83,19 +84,23 @@ export function TeamEntryRow({ visible, transport, session, agent, label, onPres
 
 function LeadRow() {
   const { t } = useTranslation()
-  const { place, transport } = useSessionScreen()
+  const screen = useSessionScreen()
+  const { place, transport } = screen
   const { connectionEpoch } = useDeviceConnection(place.deviceId)
   const open = useOpenCollabSession(place.sessionId)
   const icon = useRowIcon()
   const leadId = useBrumeWorkerLeadSessionId({ tamber: transport, workerSessionId: place.sessionId, connectionEpoch })
   if (!leadId) return null
+  const deviceId = leadDeviceIdOf(screen)
+  const deviceName =
+    deviceId === place.deviceId ? place.deviceName : (store.getSession(leadId)?.deviceLinkDeviceName ?? '')
   return (
     <ContextSheetRow
       icon={icon}
       label={t('session.collab.openLead')}
       trailing="chevron"
       dismissBeforePress
-      onPress={() => open({ ...place, sessionId: leadId })}
+      onPress={() => open({ deviceId, deviceName, sessionId: leadId })}
       testID="session.menu.teamLead"
     />
   )

@@ -26,7 +26,7 @@ export function TeamSheet({ visible, onClose }: { visible: boolean; onClose: () 
   const { connectionEpoch } = useDeviceConnection(deviceId)
   const team = useBrumeTeam({ tamber, deviceId, leadSessionId: visible ? sessionId : null, connectionEpoch })
   const [page, setPage] = useState<'team' | 'worker'>('team')
-  const workerForm = useBrumeWorkerForm(tamber, visible && page !== 'team')
+  const workerForm = useBrumeWorkerForm({ deviceId, tamber, isActive: visible && page !== 'team' })
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const openSession = useOpenCollabSession(sessionId)
@@ -78,7 +78,7 @@ export function TeamSheet({ visible, onClose }: { visible: boolean; onClose: () 
       const isFirst = team.workers.length === 0 && session?.brumeRole !== 'lead'
       if (isFirst) await enableBrumeTeam(host, sessionId, buildBrumeEnableOptions(form, form.initialTask))
       else await createBrumeWorker(host, sessionId, form, team.workers)
-      workerForm.remember(form)
+      workerForm.remember(form, Boolean(session?.remoteHostId))
       workerForm.reset()
       setPage('team')
     }, 'session.collab.errors.createFailed')
@@ -109,7 +109,6 @@ export function TeamSheet({ visible, onClose }: { visible: boolean; onClose: () 
       </ContextSheet>
       <WorkerFormSheet
         visible={visible && page === 'worker'}
-        deviceId={deviceId}
         state={workerForm}
         submitLabel={t(busy ? 'session.collab.form.creating' : 'session.collab.form.create')}
         {...{ busy, error, onClose }}

@@ -1,5 +1,6 @@
 import { useNavigation, useRouter } from 'expo-router'
 import { type BrumeTeamWorker, parseBrumeTeamWorkers } from 'tamber-shared/team/team'
+import { asRecord, readName } from '@/lib/read-record'
 import { useSteadyCallback } from '@/lib/use-steady-callback'
 import type { BrumeCardWorker } from '../presentation/work/brume-cards'
 import type { SessionPlace } from '../session-screen/session-place'
@@ -30,6 +31,10 @@ export const placeOfWorker = ({ sessionId, executionDevice: there }: BrumeTeamWo
   deviceId: there?.deviceId ?? lead.deviceId,
   deviceName: there?.deviceName ?? lead.deviceName,
 })
+
+/** The computer of a worker's lead, which needn't be the worker's own. */
+export const leadDeviceIdOf = ({ place, session }: Pick<SessionScreenState, 'place' | 'session'>): string =>
+  readName(asRecord(session?.brumeRemoteLead)?.deviceId) ?? place.deviceId
 
 /** Leads from a card of the conversation to the worker that it tells of; to the whole team when that one has left. */
 export function useOpenTeamWorker({ place, transport, sheet }: SessionScreenState) {

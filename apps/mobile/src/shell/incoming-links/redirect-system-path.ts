@@ -1,5 +1,6 @@
 import { SHARE_INTAKE_PATH } from 'tamber-shared/links'
 import { WECHAT_APP_ID, WECHAT_UNIVERSAL_LINK } from '@/auth/build-config'
+import { receiveIncomingShares } from '@/incoming-shares/receive-shares'
 import { isChatInviteLinkPath, receiveChatInviteLink } from '@/invitations/chat-invite'
 import { routePathOf } from '@/invitations/link-paths'
 import {
@@ -57,7 +58,9 @@ function redirect({ path }: IncomingLink, stay: string | null): string | null {
   const task = parseSessionDeepLinkUrl(path)
   if (task) return taskRoute(task)
   const route = routePathOf(path)
-  // Sign-in and shares have listeners of their own.
+  // The app may have been in front all the time, as in a split screen.
+  if (route === SHARE_INTAKE_PATH) void receiveIncomingShares()
+  // Sign-in and shares open what they need by themselves.
   if (route === '/auth' || route === SHARE_INTAKE_PATH) return stay
   if (!SHARED_TASK_PATHS.includes(route)) return path
   clearSharedTaskInvitationIntent()

@@ -1,10 +1,12 @@
 import { sep } from 'node:path'
+import { isAttachmentOssRef } from 'tamber-shared/attachments'
 import { DL_SUBSCRIBE_CHANNEL, DL_UNSUBSCRIBE_CHANNEL, HOST } from 'tamber-shared/channels'
 import { FILE_BROWSER_REMOTE_OP_CHANNEL, parseSessionTopic } from 'tamber-shared/event-topics'
 import { asRecord, readFitting, readName } from 'tamber-shared/read-record'
 import type { SessionRecord } from 'tamber-shared/records'
 import {
   authorizeSharedTaskOperation,
+  isSharedTaskAttachment,
   type SharedTaskOperation,
   type SharedTaskQueueItem,
 } from 'tamber-shared/sharing/shared-task-authorization'
@@ -51,6 +53,14 @@ const FILE_CHANNELS: Readonly<Record<string, (request: Record<string, unknown>) 
 export async function admitGuest(desktop: Desktop, link: PhoneLink, channel: string, args: unknown[]): Promise<void> {
   if (!link.guest || !(await isAllowed(desktop, link, link.guest, channel, args)))
     throw new Refusal('PERMISSION_DENIED', 'Not open to guests')
+}
+
+/** A guest brings what was stored for this task, and has the computer fetch nothing else that its owner may read. */
+export function admitGuestFiles({ guest }: PhoneLink, files: unknown): void {
+  const isForeign = (reference: string) =>
+    isAttachmentOssRef(reference) && !isSharedTaskAttachment(reference, guest?.sharedTaskId ?? '')
+  if (guest && readFitting(files, asRecord).some(({ path }) => isForeign(String(path))))
+    throw new Refusal('PERMISSION_DENIED', 'This file does not belong to the shared task')
 }
 
 async function isAllowed(desktop: Desktop, link: PhoneLink, guest: Guest, channel: string, args: unknown[]) {

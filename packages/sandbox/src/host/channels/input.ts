@@ -6,7 +6,7 @@ import type { PhoneLink } from '../link/phone-link.ts'
 import { invalidRequest, outdated, Refusal, unknownId } from '../refusal.ts'
 import { fields, knownSession, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
-import { sharedTaskAuthor } from './guests.ts'
+import { admitGuestFiles, sharedTaskAuthor } from './guests.ts'
 
 function queuedInput(value: unknown): QueuedInput {
   const input = fields(value, 'The message')
@@ -20,6 +20,7 @@ export const inputChannels: ChannelGroup = (desktop) => {
   /** Once it is queued, the phone may forget what came with it. */
   const received = async (value: unknown, sessionId: string, link: PhoneLink): Promise<QueuedInput> => {
     const { sharedTaskAuthor: _claimed, ...message } = queuedInput(value)
+    admitGuestFiles(link, message.files)
     await sentFiles.fetch(message.files)
     const author = sharedTaskAuthor(desktop, link, sessionId)
     return { ...message, ...(author && { sharedTaskAuthor: author }) } as QueuedInput

@@ -1,3 +1,4 @@
+import { buildAttachmentOssRef } from 'tamber-shared/attachments'
 import type { PlainRecord } from 'tamber-shared/is-record'
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -87,7 +88,10 @@ test('guests of a shared task reach that session and nothing else', async () => 
   phone.scope = { sharedTaskId: 'shared', target: { role: 'host' }, source: { role: 'guest', memberId: 'bob' } }
   await phone.open([])
   expect(await phone.invoke('local-db:sessions:get', second.id)).toMatchObject({ id: second.id })
+  const ofTheOwner = { ossKey: 'zephyn/device-link/media/ada/x.png', size: 1, sha256: 'a'.repeat(64) }
+  const path = buildAttachmentOssRef({ ...ofTheOwner, mimeType: 'image/png', originalName: 'x.png' })
   const refused: [string, ...unknown[]][] = [
+    ['tamber:input:enqueue', second.id, { clientId: 'theft', text: 'What is this?', files: [{ path }] }, {}],
     ['local-db:sessions:get', first.id],
     ['local-db:sessions:list'],
     ['device-link:subscribe', { topics: ['sessions'] }],

@@ -12,6 +12,7 @@ import {
 import { DEFAULT_BRUME_COLLABORATION_SETTINGS } from 'tamber-shared/team/team'
 import {
   brumeWorkerSessionTitle,
+  createWorkerLabel,
   normalizeBrumeWorkerLabel,
   normalizeBrumeWorkerRole,
 } from 'tamber-shared/team/worker-names'
@@ -84,6 +85,15 @@ export class Teams {
     return { workerSessionId: open.sessionId }
   }
 
+  addWorkers(leadId: string, count: number, initialTask?: string): void {
+    const role = 'developer'
+    for (let added = 0; added < count; added++) {
+      const taken = this.workersOf(leadId).map((worker) => worker.label)
+      const label = createWorkerLabel(role, taken)
+      this.create(leadId, { role, label, initialTask, workerPermissionMode: 'auto' })
+    }
+  }
+
   archive(leadId: string, workerId: string): void {
     const worker = this.workersOf(leadId).find(({ id }) => id === workerId)
     if (!worker) throw new Refusal('WORKER_NOT_FOUND', 'This worker is not known')
@@ -118,6 +128,12 @@ export class Teams {
     const remote = asRecord(this.desktop.store.session(workerSessionId)?.[REPORTS_TO])
     const leadSessionId = worker?.leadSessionId ?? readName(remote?.leadSessionId)
     return leadSessionId ? { leadSessionId } : null
+  }
+
+  /** Its workers can be reached again, or no longer. */
+  noticeNeighbour(deviceId: string): void {
+    const there = this.all().filter((worker) => worker.deviceId === deviceId)
+    for (const leadId of new Set(there.map(({ leadSessionId }) => leadSessionId))) this.tellChange(leadId)
   }
 
   /** Watches what phones are told: a worker that has ended its turn reports, and its place in the team changes. */

@@ -3,10 +3,11 @@ import type { DirectRuntime } from 'tamber-shared/direct-link/types'
 import { RELAY_SOCKET_PATH } from 'tamber-shared/protocol'
 import { RELAY_AUTHORIZATION_SCHEME } from 'tamber-shared/relay-auth'
 import { getActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
-import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
+import { DEVICE_LINK_API_BASE_URL, getOfficialDeviceLinkApiBaseUrl } from '@/auth/session-realm'
 import type { Clock } from '@/lib/clock'
 import { log } from '@/lib/log'
 import type { DeviceLinkClientOptions } from '../../client/client-types'
+import type { CrossAccountConfig } from '../../client/routed-client'
 import { currentSelfHostedRelayFrameAuth } from '../../client/self-hosted/relay-frame-auth'
 import { jankMetricsEnabled, recordInvokeTransfer } from '../metering/jank-metrics'
 import { resultTransferCodec } from '../packing/result-transfer'
@@ -15,6 +16,8 @@ import type { ClientRoute } from './client-route'
 const line = (level: 'debug' | 'info' | 'warn') => (message: string, details?: unknown) =>
   log(level, 'device-link', message, details === undefined ? undefined : { details })
 const logger = { debug: line('debug'), info: line('info'), warn: line('warn'), error: line('warn') }
+
+const relaySocketUrl = (baseUrl: string) => baseUrl.replace(/^http/, 'ws') + RELAY_SOCKET_PATH
 
 /** How this phone's client of the account connects and presents itself. */
 export function buildClientOptions(
@@ -27,7 +30,7 @@ export function buildClientOptions(
   }: { deviceName: string; appVersion: string; clock: Clock; directRuntime?: DirectRuntime },
 ): DeviceLinkClientOptions {
   return {
-    getWsUrl: () => DEVICE_LINK_API_BASE_URL.replace(/^http/, 'ws') + RELAY_SOCKET_PATH,
+    getWsUrl: () => relaySocketUrl(DEVICE_LINK_API_BASE_URL),
     getToken: route.getMainToken,
     createWebSocket: route.openMainSocket,
     authorizationScheme: () => (getActiveSelfHostedRelay()?.credential ? RELAY_AUTHORIZATION_SCHEME : 'Bearer'),
@@ -52,5 +55,22 @@ export function buildClientOptions(
     peerFailurePolicy: 'isolate-peer',
     logger,
     clock,
+  }
+}
+
+/** What others share stays with the service while a relay of the user's own carries everything else. */
+export function buildServiceConnection(
+  route: ClientRoute,
+  { getHello, transferCodec, invokeMetrics, peerFailurePolicy, logger, clock }: DeviceLinkClientOptions,
+): CrossAccountConfig | undefined {
+  if (!getActiveSelfHostedRelay()) return undefined
+  return {
+    active: () => true,
+    options: {
+      getWsUrl: () => relaySocketUrl(getOfficialDeviceLinkApiBaseUrl()),
+      getToken: route.getServiceToken,
+      createWebSocket: route.openSeparateSocket,
+      ...{ getHello, transferCodec, invokeMetrics, peerFailurePolicy, logger, clock },
+    },
   }
 }

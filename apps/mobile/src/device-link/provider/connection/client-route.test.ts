@@ -61,8 +61,8 @@ test('a peer-network socket that comes after a newer attempt is closed', async (
 test('neither token nor socket for an account that is no longer signed in', async () => {
   skein.isActive = false
   const route = create()
-  expect(await route.getToken()).toBe('token')
-  const waiting = route.getToken()
+  expect(await route.getServiceToken()).toBe('token')
+  const waiting = route.getServiceToken()
   world.isCurrent = false
   expect(await waiting).toBeNull()
   await expect(open(route)).rejects.toMatchObject({ code: 'SKEIN_OWNER_CHANGED' })

@@ -35,14 +35,19 @@ export function createClientRoute(options: ClientRouteOptions) {
     return isCurrent()
   }
 
-  const getToken = async (): Promise<string | null> => {
+  /** The account's own, which no relay but the service's may see. */
+  const getServiceToken = async (): Promise<string | null> => {
     if (!(await whenRouteIsKnown())) return null
-    const relay = getActiveSelfHostedRelay()
-    if (relay) return relay.credential
     if (deviceId) await loadExistingMobileSkeinModeIdentity(deviceId).catch(() => undefined)
     if (!isCurrent()) return null
     const token = await getAccessToken()
     return isCurrent() ? token : null
+  }
+
+  const getRelayToken = async (): Promise<string | null> => {
+    if (!(await whenRouteIsKnown())) return null
+    const relay = getActiveSelfHostedRelay()
+    return relay ? relay.credential : getServiceToken()
   }
 
   const openSeparateSocket = async (url: string, headers: { authorization: string }): Promise<DeviceLinkSocket> => {
@@ -51,14 +56,14 @@ export function createClientRoute(options: ClientRouteOptions) {
   }
 
   return {
-    /** For connections beside the main one. */
-    getToken,
+    /** For a connection to the service beside the main one. */
+    getServiceToken,
     openSeparateSocket,
     runsOverPeerNetwork: () => runsOverPeerNetwork,
 
     async getMainToken(): Promise<string | null> {
       if (!(await whenRouteIsKnown())) return null
-      return isMobileSkeinActive() || mobileSkeinRequiresEncryption() ? PEER_NETWORK_TOKEN : getToken()
+      return isMobileSkeinActive() || mobileSkeinRequiresEncryption() ? PEER_NETWORK_TOKEN : getRelayToken()
     },
 
     async openMainSocket(url: string, headers: { authorization: string }): Promise<DeviceLinkSocket> {

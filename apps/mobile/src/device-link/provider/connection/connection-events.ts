@@ -40,7 +40,7 @@ export class ConnectionEvents {
     const belongs = (deviceId: string) => client.connectionFor(deviceId) === client
     presence.resetFor(client, client)
     liftRehydrateSuppressionForNewConnection(state.suppressed, belongs)
-    state.publish({ status, connectionEpoch: state.openEpoch(client), ...this.sharedTasks(client) })
+    state.publish({ status, connectionEpoch: state.openEpoch(client), ...this.sharedTasks(client, client) })
     this.recoverPeers(client, client)
   }
 
@@ -55,7 +55,7 @@ export class ConnectionEvents {
       this.invalidatePeers(client, connection)
       return
     }
-    state.publish(this.sharedTasks(connection))
+    state.publish(this.sharedTasks(client, connection))
     for (const deviceId of state.peersOf(client, connection).filter(isSharedTaskPeer)) {
       markPresenceAvailabilityEpoch(state.presenceEpochs, deviceId)
       if (state.isUnavailable(deviceId)) state.recoveryPending.add(deviceId)
@@ -119,9 +119,8 @@ export class ConnectionEvents {
   }
 
   /** Known once the relay that carries shared tasks has greeted; a lost connection changes nothing about it. */
-  private sharedTasks(connection: LinkConnection): { sharedTaskAvailable?: boolean } {
-    const { state } = this.parts
-    const isCarrier = connection !== state.client || state.published.get().sharedTaskConnection === undefined
+  private sharedTasks(client: LinkClient, connection: LinkConnection): { sharedTaskAvailable?: boolean } {
+    const isCarrier = connection === (client.crossAccountConnection() ?? client)
     return isCarrier ? { sharedTaskAvailable: connection.hasServerCapability(SHARED_TASK_RELAY_CAPABILITY) } : {}
   }
 }

@@ -29,7 +29,7 @@ export async function startPhone({ accountId, accessToken, deviceId, directRunti
     getAccessToken: async () => accessToken,
     apiFetch: (path, options) => apiFetchRaw(path, { ...options, token: accessToken }),
     openRelaySocket: createRnWebSocket,
-    createClient: (options) => new RoutedDeviceLinkClient(options),
+    createClient: (...options) => new RoutedDeviceLinkClient(...options),
     isAppActive: () => true,
     readNetwork: async () => ({ type: 'WIFI', isConnected: true, isInternetReachable: true }),
     ...(directRuntime && { directRuntime }),

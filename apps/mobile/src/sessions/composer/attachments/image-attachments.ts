@@ -16,7 +16,7 @@ interface ConversionOptions {
 
 export const fileNameOfUri = (uri: string) => (uri.split(/[?#]/, 1)[0] as string).split('/').at(-1) ?? ''
 const extensionOf = (name: string) => extractRemoteFileExt(name).slice(1)
-const withJpegName = (name: string) => `${name.replace(/(.)\.[^.]*$/, '$1')}.jpg`
+export const withJpegName = (name: string) => `${name.replace(/(.)\.[^.]*$/, '$1')}.jpg`
 
 export const isComposerPastedImageUri = (uri: string): boolean =>
   fileNameOfUri(uri).startsWith(COMPOSER_PASTED_IMAGE_FILE_PREFIX)

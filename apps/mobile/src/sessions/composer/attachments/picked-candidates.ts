@@ -1,5 +1,4 @@
 import { i18n } from '@/i18n/i18n'
-import type { SharedPayload } from '@/incoming-shares/shared-payloads'
 import { imageMimeForUriFallback } from '@/labels/remote-file-names'
 import { WordedError } from '@/lib/coded-error'
 import type { PickedFile } from '@/platform/files/pickers-types'
@@ -34,12 +33,6 @@ export function pickedFileCandidate(file: PickedFile, index: number): Attachment
   if (!uri || !name) throw new WordedError(i18n.t('composer.upload.noFileRead'))
   const size = Number.isFinite(file.size) ? Math.max(0, file.size as number) : 0
   return { kind: 'file', uri, name, size, ...(mimeType && { mimeType }), cleanupLocalUris }
-}
-
-/** A file that another app has shared, under the name that it had there. */
-export function sharedFileCandidate({ value, mimeType }: SharedPayload, index: number): AttachmentUploadCandidate {
-  const name = decodeURIComponent(fileNameOfUri(value))
-  return pickedFileCandidate({ uri: value, name, ...(mimeType && { mimeType }) } as PickedFile, index)
 }
 
 export function pastedImageCandidate(uri: string, index: number): AttachmentUploadCandidate {

@@ -4,8 +4,7 @@ import { useAuth } from '@/auth/auth-context'
 import { ImageLightbox } from '@/files/lightbox/image-lightbox'
 import { useRemoteFiles } from '@/files/transfers/use-remote-files'
 import { i18n } from '@/i18n/i18n'
-import { deleteIncomingSharedFiles } from '@/incoming-shares/share-files'
-import type { SharedPayload } from '@/incoming-shares/shared-payloads'
+import { takenShares } from '@/incoming-shares/taken-shares'
 import { useStore } from '@/lib/use-store'
 import type { PickedFile } from '@/platform/files/pickers-types'
 import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
@@ -15,11 +14,11 @@ import { useComposerAnnotationEditing } from '../annotations/use-composer-annota
 import type { ComposerUpload } from './attachment-intake'
 import { type ClaimedAttachments, claimAttachments } from './claimed-attachments'
 import { type ComposerContents, composerContents } from './composer-contents'
-import { sharedFileCandidate } from './picked-candidates'
 import { attachmentLightboxImage } from './tray/attachment-lightbox-image'
 import type { ComposerAttachmentTrayProps } from './tray/composer-attachment-tray'
 import { showAttachment } from './tray/show-attachment'
 import { useComposerPendingImagePreview } from './tray/use-composer-pending-image-preview'
+import type { AttachmentUploadCandidate } from './uploads/upload-candidate'
 import { useComposerAttachmentIntake } from './use-composer-attachment-intake'
 
 export interface ComposerAttachmentsOptions {
@@ -41,8 +40,8 @@ export interface ComposerAttachments {
   add(from: 'photos' | 'camera' | 'files'): Promise<void>
   /** For pastes, drops and photos of the phone's library. */
   addFiles(files: readonly PickedFile[]): Promise<void>
-  /** What another app has shared, in its order. The copies go once they are uploaded. */
-  addShared(batchId: string, payloads: readonly SharedPayload[]): void
+  /** What another app has shared; it keeps its own order. */
+  addShared(files: readonly AttachmentUploadCandidate[]): void
   /** Pictures pasted into the text: announced, then there or not. */
   beginPaste(count: number): void
   addPastedImages(uris: readonly string[]): void
@@ -114,6 +113,10 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
         attachments: held.attachments.filter(({ id }) => !ids.includes(id)),
         previews: Object.fromEntries(Object.entries(held.previews).filter(([id]) => !ids.includes(id))),
       }))
+      for (const id of ids) {
+        const shared = intake.getUploadedSource(id)?.incomingShareOrder
+        if (shared) takenShares.forgetFile(shared)
+      }
       intake.releaseUploadedSources(ids)
       for (const id of ids) forgetAttachment(id)
     }
@@ -126,13 +129,8 @@ export function useComposerAttachments(options: ComposerAttachmentsOptions): Com
       add: (from: 'photos' | 'camera' | 'files') =>
         from === 'files' ? intake.addDocument() : intake.addImages(from === 'photos' ? 'library' : 'camera'),
       addFiles: intake.addFiles,
-      addShared(batchId: string, payloads: readonly SharedPayload[]) {
-        const candidates = payloads.map((payload, index) => ({
-          ...sharedFileCandidate(payload, index),
-          ...{ incomingShareOrder: { batchId, index }, cleanupLocalUris: deleteIncomingSharedFiles },
-        }))
-        if (candidates.length > 0) intake.enqueueUploads(candidates, { token: getAccessToken() })
-      },
+      addShared: (files: readonly AttachmentUploadCandidate[]) =>
+        intake.enqueueUploads(files, { token: getAccessToken() }),
       beginPaste: intake.beginPastePlaceholders,
       addPastedImages: intake.addPastedImages,
       failPaste: intake.failPastePlaceholders,

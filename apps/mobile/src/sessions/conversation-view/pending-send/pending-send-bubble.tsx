@@ -38,9 +38,12 @@ export function PendingSendBubble({ item, actions }: RowProps<'pending_send'>) {
   const { screenWidth } = actions
   const layout = useMemo(() => buildMessageContentLayout({ screenWidth }), [screenWidth])
   const isSelected = isPendingSendItemSelected(item, pendingSend?.selectedClientId ?? null)
+  const author = source?.kind === 'person' ? source.label : null
   return (
     <View style={styles.row} testID="message.pendingSend">
-      <SpokenHeading>{t('message.renderer.youSaid')}</SpokenHeading>
+      <SpokenHeading>
+        {author ? t('message.renderer.authorSaid', { name: author }) : t('message.renderer.youSaid')}
+      </SpokenHeading>
       {source ? <Text style={styles.note}>{source.label}</Text> : null}
       <AttachmentThumbStrip
         thumbs={thumbs}
@@ -59,7 +62,7 @@ export function PendingSendBubble({ item, actions }: RowProps<'pending_send'>) {
           disabled={!pendingSend || !isPendingSendItemInteractive(item)}
           disabledStyle={null}
           onPress={() => pendingSend?.onSelect(isSelected ? null : clientId)}
-          style={[styles.bubble, ownTint]}
+          style={[styles.bubble, !author && ownTint]}
           testID="message.userBubble"
         >
           <UserText

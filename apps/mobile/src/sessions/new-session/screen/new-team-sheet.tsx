@@ -12,15 +12,18 @@ interface SheetProps {
 /** The first agent of the team that the new task is to lead. Nothing begins before the task does. */
 export function NewTeamSheet({ visible, choices, onClose }: SheetProps) {
   const { t } = useTranslation()
-  const { device, transport, draft, choose } = choices
-  const state = useBrumeWorkerForm(transport, visible, draft.team)
+  const { device, transport: tamber, draft, choose, settleComputer } = choices
+  const deviceId = device?.deviceId ?? ''
+  const state = useBrumeWorkerForm({ deviceId, tamber, isActive: visible, initial: draft.team })
   return (
     <WorkerFormSheet
       {...{ visible, state, onClose }}
-      deviceId={device?.deviceId ?? ''}
       submitLabel={t('session.collab.form.create')}
       onSubmit={() => {
+        // Its model and its folder belong to this computer.
+        settleComputer()
         choose({ team: state.form })
+        state.remember(state.form)
         onClose()
       }}
     />

@@ -78,12 +78,12 @@ export function useBeginTask(options: Options) {
       : null
   }
   const awayText = () => t('session.new.computerAway', { name: latest.current.choices.device?.name ?? '' })
-  const host = () => {
+  const host = (firstMessage?: string) => {
     const { openLink, invoke } = getLink()
     const { transport, device } = latest.current.choices
     const startTeam = (sessionId: string, team: BrumeWorkerForm) => {
       const place = { deviceId: device?.deviceId ?? '', sessionId }
-      void startTeamOfTask(createTeamHost(place.deviceId, transport, invoke), place, team)
+      void startTeamOfTask(createTeamHost(place.deviceId, transport, invoke), place, team, firstMessage)
     }
     return { openLink, transport, startTeam }
   }
@@ -114,7 +114,7 @@ export function useBeginTask(options: Options) {
       onKept(await changeCreation(outbox, record, (stored) => failedCreation(stored, awayText())))
       return
     }
-    void startNewSessionCreation(record, host())
+    void startNewSessionCreation(record, host(composerDocumentProjectedText(document)))
     openTask(record.item.sessionId)
   }
   function openTask(sessionId: string): void {

@@ -11,7 +11,8 @@ export interface PendingSendThumb extends OutboxThumbnail {
 }
 
 export interface PendingSendSource {
-  kind: 'automation' | 'plugin' | 'teammate' | 'session' | 'brume'
+  /** A person is somebody else in a task of several people. */
+  kind: 'person' | 'automation' | 'plugin' | 'teammate' | 'session' | 'brume'
   label: string
   idText?: string
 }

@@ -91,7 +91,7 @@ export function pendingSendSource(item: Queued): PendingSendSource | null {
   if (plugin) return source('plugin', sourcePluginLabel(plugin))
   const author = queueItemAuthor(item)
   const authorName = author?.accountId !== getMobileAuthOwner().accountId ? sanitizeSourceName(author?.name) : undefined
-  if (authorName) return source('session', authorName)
+  if (authorName) return source('person', authorName)
   if (origin?.kind !== 'session') return null
   const senderBotName = readTrimmed(origin.senderBotId)
     ? (sanitizeSourceName(origin.senderBotName) ?? sanitizeSourceName(origin.senderBotId))

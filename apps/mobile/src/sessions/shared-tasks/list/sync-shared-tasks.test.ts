@@ -48,6 +48,12 @@ it('forgets what the service no longer lists, but nothing of which it is unsure'
   expect(listed().sort()).toEqual(['s-a', 's-b'])
 })
 
+it('removes nothing while the computer sleeps', async () => {
+  await sync([task('a')])
+  expect(await sync([task('a')], {}, ['a'])).toMatchObject({ count: 1 })
+  expect(listed()).toEqual(['s-a'])
+})
+
 it('reads more often while there are shared tasks, and on return only after a while', async () => {
   const clock = new ManualClock()
   const polls: boolean[] = []

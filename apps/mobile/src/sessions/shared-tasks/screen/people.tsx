@@ -6,20 +6,19 @@ import { InfoRow } from '@/ui/settings-rows/settings-rows'
 interface PeopleProps {
   detail: SharedTaskDetail
   accountId: string
-  /** The computer on which the task runs. */
-  host?: string
 }
 
 /** Who takes part in the task. */
-export function People({ detail, accountId, host }: PeopleProps) {
+export function People({ detail, accountId }: PeopleProps) {
   const { t } = useTranslation()
   const isOwner = detail.ownerAccountId === accountId
   const accountOf = (memberId: string) => detail.guests.find((guest) => guest.memberId === memberId)?.accountId
   return (
     <SettingsGroup title={t('sharedTask.people')} testID="sharedTask.people">
+      {/* The service tells guests' names only. */}
       <InfoRow
-        label={isOwner ? t('sharedTask.you') : (host ?? t('sharedTask.roleHost'))}
-        value={t('sharedTask.roleHost')}
+        label={t(`sharedTask.${isOwner ? 'you' : 'roleHost'}`)}
+        value={isOwner ? t('sharedTask.roleHost') : ''}
       />
       {detail.memberLabels.map(({ memberId, displayName }) => (
         <InfoRow

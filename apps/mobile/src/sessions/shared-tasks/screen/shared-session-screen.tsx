@@ -1,5 +1,5 @@
 import { useIsFocused, useLocalSearchParams, useRouter } from 'expo-router'
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
@@ -58,6 +58,12 @@ function useInvitation(desk: SharedTaskDesk): void {
   const isBusy = useStore(desk.state, ({ busy }) => busy)
   // Behind the sign-in, one may still stand that was opened before it.
   const isFocused = useIsFocused()
+  const waited = useRef(invitation)
+  useEffect(() => {
+    const expired = invitation ? undefined : waited.current?.expiresAt
+    waited.current = invitation
+    if (expired && expired <= Date.now()) desk.tell('sharedTask.invitationUnavailable')
+  }, [desk, invitation])
   useEffect(() => {
     if (!isFocused || !invitation || !isAuthenticated || !isAvailable || isBusy) return
     // The whole link, so that an invitation of another service is told from one of ours.

@@ -1,6 +1,6 @@
-import { clearDeviceAccessRevoked } from '@/device-link/provider/access-revocation'
+import { clearDeviceAccessRevoked, markDeviceAccessRevoked } from '@/device-link/provider/access-revocation'
 import type { DeviceLinkOperations } from '@/device-link/provider/device-link-types'
-import { sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
+import { isSharedTaskPeer, sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
 import { asRecord } from '@/lib/read-record'
 import { createStore } from '@/lib/store'
 import { parseSharedTaskInvitation, sharedTaskAccountName } from '@/sharing/invitation-links'
@@ -85,6 +85,8 @@ export class SharedTaskDesk {
   /** One more with each action: what was read before it is old. */
   private generation = 0
   private isClosed = false
+  /** An action came before the screen's first reading, or in the middle of it. */
+  private isUnread = false
 
   constructor(options: DeskOptions) {
     this.options = options
@@ -96,7 +98,8 @@ export class SharedTaskDesk {
 
   /** Runs one thing at a time; whatever goes wrong ends in a sentence. */
   async run(action: Action, { reload = true, context = 'operation' }: RunOptions = {}): Promise<void> {
-    if (this.state.get().busy) return
+    // A question may be answered after the account that it was put to has gone.
+    if (this.state.get().busy || this.isOver()) return
     this.update({ busy: true, notice: null })
     const isCurrent = this.beginGeneration()
     try {
@@ -111,18 +114,25 @@ export class SharedTaskDesk {
       if (isCurrent()) this.fail(error, context)
     } finally {
       this.update({ busy: false })
+      if (this.isUnread) void this.load()
     }
   }
 
   /** Reads what the screen shows. A newer action makes it worthless. */
   async load(): Promise<void> {
-    if (this.options.isAvailable() !== true || this.state.get().busy) return
+    this.isUnread = true
+    if (this.options.isAvailable() !== true || this.state.get().busy || this.isOver()) return
     const isCurrent = this.captureGeneration()
     try {
       await this.read(isCurrent)
     } catch (error) {
-      if (isCurrent()) this.fail(error, 'operation')
+      if (!isCurrent()) return
+      // What was said about an action stays.
+      const { notice } = this.state.get()
+      this.fail(error, 'operation')
+      if (notice) this.update({ notice })
     }
+    if (isCurrent()) this.isUnread = false
   }
 
   // Actions. Each takes what tells whether its result is still wanted.
@@ -132,8 +142,8 @@ export class SharedTaskDesk {
     const { api, link, accountId, openSession } = this.options
     const task = await api.get(sharedTaskId)
     if (!isCurrent()) return
-    if (task.status !== 'active') return this.update({ ended: true })
     const deviceId = sharedTaskDeviceIdFor(task, accountId)
+    if (task.status !== 'active') return this.end(deviceId)
     const isOwn = deviceId === task.hostDeviceId
     let deviceName = task.title
     if (isOwn) {
@@ -149,6 +159,8 @@ export class SharedTaskDesk {
     if (!isCurrent() || session?.id !== task.sessionId) return
     if (isOwn) remoteSessionStore.upsertDeviceSession(deviceId, deviceName, session)
     else remoteSessionStore.setDeviceSessions(deviceId, deviceName, [session])
+    // This screen gives way.
+    this.isUnread = false
     openSession({ sessionId: task.sessionId, deviceId, deviceName })
   }
 
@@ -235,7 +247,8 @@ export class SharedTaskDesk {
       case 'guest': {
         const detail = await api.get(view.sharedTaskId)
         if (!isCurrent()) return
-        this.update(detail.status === 'closed' ? { ended: true } : { ended: false, share: { available: true, detail } })
+        if (detail.status === 'closed') this.end(view.deviceId)
+        else this.update({ ended: false, share: { available: true, detail } })
         return
       }
       case 'owner':
@@ -298,8 +311,18 @@ export class SharedTaskDesk {
   }
 
   private fail(error: unknown, context: SharedTaskErrorContext): void {
-    if (this.options.view.kind === 'guest' && isSharedTaskGone(error)) this.update({ ended: true })
+    const { view } = this.options
+    if (view.kind === 'guest' && isSharedTaskGone(error)) this.end(view.deviceId)
     else this.tell(sharedTaskErrorKey(error, context))
+  }
+
+  /** Of a task that has ended for a guest nothing stays on the phone. */
+  private end(deviceId: string): void {
+    if (isSharedTaskPeer(deviceId)) {
+      markDeviceAccessRevoked(deviceId)
+      this.options.link.closeLink(deviceId)
+    }
+    this.update({ ended: true })
   }
 
   private beginGeneration(): IsCurrent {
@@ -308,8 +331,9 @@ export class SharedTaskDesk {
   }
   private captureGeneration(): IsCurrent {
     const generation = this.generation
-    return () => !this.isClosed && generation === this.generation && this.options.isOwnerCurrent()
+    return () => generation === this.generation && !this.isOver()
   }
+  private isOver = () => this.isClosed || !this.options.isOwnerCurrent()
   private update(change: Partial<DeskState>): void {
     this.state.set((current) => ({ ...current, ...change }))
   }

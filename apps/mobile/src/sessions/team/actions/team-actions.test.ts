@@ -1,3 +1,7 @@
+import { asRecord } from 'tamber-shared/read-record'
+import { seededRandom } from 'tamber-shared/seeded-random'
+import { parseBrumeTeamWorkers } from 'tamber-shared/team/team'
+import { createWorkerLabel } from 'tamber-shared/team/worker-names'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { ManualClock } from '@/lib/manual-clock'
 import { archiveBrumeWorker, createBrumeWorker, enableBrumeTeam } from './team-actions'
@@ -13,7 +17,7 @@ const FORM: BrumeWorkerForm = {
 class Computer {
   workers: { id: string; sessionId: string; label: string }[] = []
   /** For the next changes: refused, done with a lost answer, or never heard. */
-  faults: ('lost' | 'unheard' | 'unsent' | Error)[] = []
+  faults: ('lost' | 'unheard' | 'unsent' | Error | undefined)[] = []
   requests = 0
   listAnswer: unknown
 
@@ -24,6 +28,9 @@ class Computer {
       listWorkers: async () => this.listAnswer ?? this.workers,
     },
     change: async (call, ...args) => {
+      const wanted = asRecord(args.at(-1))?.label
+      if (wanted && this.workers.some(({ label }) => label === wanted))
+        return { outcome: 'failed', error: new Error('[DUPLICATE_LABEL]'), wasSent: true }
       const fault = this.faults.shift()
       if (fault === 'unsent') return { outcome: 'failed', error: new Error('NOT_CONNECTED'), wasSent: false }
       this.requests++
@@ -33,6 +40,14 @@ class Computer {
         ? { outcome: 'failed', error: new Error('[NOT_CONNECTED] link closed'), wasSent: true }
         : { outcome: 'done', result: result as never }
     },
+  }
+
+  addFromAnotherPhone() {
+    const label = createWorkerLabel(
+      'tester',
+      this.workers.map((worker) => worker.label),
+    )
+    this.workers.push({ id: `w-${label}`, sessionId: `theirs-${label}`, label })
   }
 
   private act(channel: string, args: unknown[]) {
@@ -107,3 +122,21 @@ it.each([
   await expect(work).rejects.toThrow(message)
   expect(computer.requests).toBe(0)
 })
+
+it.each([1, 2, 3, 4, 5, 6, 7, 8])(
+  'makes one worker a press, whatever is lost and whoever adds others: history %i',
+  async (seed) => {
+    const random = seededRandom(seed)
+    const pick = <Value>(...values: Value[]) => values[Math.floor(random() * values.length)] as Value
+    for (let press = 0; press < 12; press++) {
+      // The phone's list is as old as its last look; meanwhile another one has added a worker of the same role.
+      const seen = parseBrumeTeamWorkers(computer.workers)
+      if (random() < 0.5) computer.addFromAnotherPhone()
+      const before = computer.workers.length
+      computer.faults = [pick('lost', 'unheard', 'unsent', undefined)]
+      const outcome = await settled(createBrumeWorker(computer.host, 'lead', FORM, seen, clock))
+      const made = computer.workers.slice(before).map(({ sessionId: workerSessionId }) => ({ workerSessionId }))
+      expect(made).toEqual(typeof outcome === 'string' ? [] : [outcome])
+    }
+  },
+)

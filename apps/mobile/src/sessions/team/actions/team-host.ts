@@ -24,11 +24,11 @@ export function createTeamHost(deviceId: string, transport: MobileTamberTranspor
     },
     async change<Args extends unknown[], Result>(call: HostCall<Args, Result>, ...args: Args) {
       let wasSent = false
-      const preSend = () => {
+      const onSent = () => {
         wasSent = true
       }
       try {
-        return { outcome: 'done', result: await invoke<Result>(deviceId, call.channel, args, { preSend }) }
+        return { outcome: 'done', result: await invoke<Result>(deviceId, call.channel, args, { onSent }) }
       } catch (error) {
         return { outcome: 'failed', error, wasSent }
       }

@@ -36,15 +36,22 @@ export interface BrumeWorkerCreationPrefs {
   workerPermissionMode: BrumePermissionMode
 }
 
-const DEFAULT_ROLE = 'developer'
-export const brumeWorkerRole = ({ role }: Pick<BrumeWorkerForm, 'role'>): string => role.trim() || DEFAULT_ROLE
+export const DEFAULT_BRUME_WORKER_ROLE = 'developer'
+export const brumeWorkerRole = ({ role }: Pick<BrumeWorkerForm, 'role'>): string =>
+  role.trim() || DEFAULT_BRUME_WORKER_ROLE
 
 export function brumeWorkerFormFromPrefs(
   { agents, workerPermissionMode: permissionMode }: BrumeWorkerCreationPrefs,
   agent: AgentKind = DEFAULT_BRUME_WORKER_AGENT,
 ): BrumeWorkerForm {
   const { model: id, providerId, effort, fast } = agents[agent]
-  return { role: DEFAULT_ROLE, agent, model: { id, providerId, effort, fast }, permissionMode, initialTask: '' }
+  return {
+    role: DEFAULT_BRUME_WORKER_ROLE,
+    agent,
+    model: { id, providerId, effort, fast },
+    permissionMode,
+    initialTask: '',
+  }
 }
 
 export const brumeWorkerAgentElsewhere = ({ agentDeviceId }: BrumeWorkerForm): boolean =>

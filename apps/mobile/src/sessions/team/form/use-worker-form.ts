@@ -1,3 +1,4 @@
+import type { RegistryProvider } from 'model-providers/provider-registry'
 import { useEffect, useMemo, useState } from 'react'
 import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
 import { type BrumeExecutionDeviceOption, parseBrumeExecutionDevices } from 'tamber-shared/team/remote-workers'
@@ -6,51 +7,78 @@ import {
   type MobileAgentCapabilities,
   normalizeMobileAgentCapabilities,
 } from '@/device-link/provider/catalogs/agent-capabilities'
+import { fetchDeviceProviders } from '@/device-link/provider/device-providers'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { readFitting, readOneOf } from '@/lib/read-record'
 import { type BrumeWorkerForm, brumeWorkerRole } from '../actions/worker-fields'
 import { type BrumeHostMemory, brumeRoleRememberMutation, parseBrumeHostMemory } from '../roles/worker-roles'
 import { agentsForWorkers, makeWorkerForm, type TouchedFields, withWorkerRole } from './make-worker-form'
 
-type Capabilities = Partial<Record<AgentKind, MobileAgentCapabilities | null>>
+interface LeadComputer {
+  memory: BrumeHostMemory | null
+  offeredAgents: AgentKind[] | null
+  capabilities: Partial<Record<AgentKind, MobileAgentCapabilities | null>>
+  providers: readonly RegistryProvider[] | null
+  computers: BrumeExecutionDeviceOption[]
+}
+const UNKNOWN: LeadComputer = { memory: null, offeredAgents: null, capabilities: {}, providers: null, computers: [] }
+
+interface FormOptions {
+  /** The lead's computer. */
+  deviceId: string
+  tamber: MobileTamberTransport
+  isActive: boolean
+  initial?: TouchedFields
+}
 
 /** What the lead's computer says, each answer as it comes; one that fails leaves its part as the phone knows it. */
-function useLeadComputer(tamber: MobileTamberTransport, isActive: boolean) {
-  const [memory, setMemory] = useState<BrumeHostMemory | null>(null)
-  const [offeredAgents, setOfferedAgents] = useState<AgentKind[] | null>(null)
-  const [capabilities, setCapabilities] = useState<Capabilities>({})
-  const [computers, setComputers] = useState<BrumeExecutionDeviceOption[]>([])
+function useLeadComputer({ deviceId, tamber, isActive }: FormOptions) {
+  const [known, setKnown] = useState({ deviceId, ...UNKNOWN })
+  const learn = (tell: (before: LeadComputer) => Partial<LeadComputer>) =>
+    setKnown((last) => {
+      const before = last.deviceId === deviceId ? last : { deviceId, ...UNKNOWN }
+      return { ...before, ...tell(before) }
+    })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `learn` is the same for one computer
   useEffect(() => {
-    if (!isActive) return
+    if (!isActive || !deviceId) return
     let isCurrent = true
     const take = <Answer>(question: Promise<Answer>, use: (answer: Answer) => void) =>
       question.then((answer) => isCurrent && use(answer)).catch(() => undefined)
-    void take(tamber.brume.getWorkerRoles(), (answer) => setMemory(parseBrumeHostMemory(answer)))
-    void take(tamber.brume.listExecutionDevices(), (answer) => setComputers(parseBrumeExecutionDevices(answer)))
-    void take(tamber.listAvailableAgents(), (answer) => {
-      const agents = readFitting(answer, (agent) => readOneOf(agent, AGENT_KINDS))
-      setOfferedAgents(agents)
-      for (const agent of agents)
-        void take(tamber.getCapabilities(agent), (offer) =>
-          setCapabilities((known) => ({ ...known, [agent]: normalizeMobileAgentCapabilities(offer) })),
+    const { brume, getCapabilities, listAvailableAgents, listProviders } = tamber
+    void take(brume.getWorkerRoles().then(parseBrumeHostMemory), (memory) => learn(() => ({ memory })))
+    void take(brume.listExecutionDevices(), (answer) =>
+      learn(() => ({ computers: parseBrumeExecutionDevices(answer) })),
+    )
+    void take(fetchDeviceProviders(deviceId, listProviders), ({ providers }) => learn(() => ({ providers })))
+    void take(listAvailableAgents(), (answer) => {
+      const offeredAgents = readFitting(answer, (agent) => readOneOf(agent, AGENT_KINDS))
+      learn(() => ({ offeredAgents }))
+      for (const agent of offeredAgents)
+        void take(getCapabilities(agent), (offer) =>
+          learn(({ capabilities }) => ({
+            capabilities: { ...capabilities, [agent]: normalizeMobileAgentCapabilities(offer) },
+          })),
         )
     })
     return () => {
       isCurrent = false
     }
-  }, [tamber, isActive])
-  return { memory, setMemory, offeredAgents, capabilities, computers }
+  }, [deviceId, tamber, isActive])
+  return { learn, ...(known.deviceId === deviceId ? known : UNKNOWN) }
 }
 
 /** The wish for a new worker, which outlives every sheet that is opened on the way. */
-export function useBrumeWorkerForm(tamber: MobileTamberTransport, isActive: boolean, initial: TouchedFields = {}) {
+export function useBrumeWorkerForm(options: FormOptions) {
+  const { deviceId, tamber, initial = {} } = options
   const [touched, setTouched] = useState(initial)
-  const { memory, setMemory, offeredAgents, capabilities, computers } = useLeadComputer(tamber, isActive)
-  const form = useMemo(
-    () => makeWorkerForm({ memory, offeredAgents, capabilitiesOf: (agent) => capabilities[agent] ?? null }, touched),
-    [memory, offeredAgents, capabilities, touched],
-  )
+  const { memory, offeredAgents, capabilities, providers, computers, learn } = useLeadComputer(options)
+  const form = useMemo(() => {
+    const capabilitiesOf = (agent: AgentKind) => capabilities[agent] ?? null
+    return makeWorkerForm({ memory, offeredAgents, capabilitiesOf, providers }, touched)
+  }, [memory, offeredAgents, capabilities, providers, touched])
   return {
+    deviceId,
     form,
     roles: memory?.entries ?? [],
     agents: agentsForWorkers(offeredAgents),
@@ -59,9 +87,10 @@ export function useBrumeWorkerForm(tamber: MobileTamberTransport, isActive: bool
     chooseRole: (role: string) => setTouched((known) => withWorkerRole(known, role, memory)),
     reset: () => setTouched({}),
     /** Both the computer and this phone know from now on how such a worker is made. */
-    remember(made: BrumeWorkerForm): void {
-      const mutation = brumeRoleRememberMutation(made, brumeWorkerRole(made))
-      if (memory) setMemory({ ...memory, entries: withRememberedBrumeRole(memory.entries, mutation) })
+    remember(made: BrumeWorkerForm, isLeadElsewhere = false): void {
+      const fallbackEffort = memory?.prefs.agents[made.agent].effort
+      const mutation = brumeRoleRememberMutation(made, brumeWorkerRole(made), { fallbackEffort, isLeadElsewhere })
+      if (memory) learn(() => ({ memory: { ...memory, entries: withRememberedBrumeRole(memory.entries, mutation) } }))
       tamber.brume.applyWorkerRoles(mutation).catch(() => undefined)
     },
   }

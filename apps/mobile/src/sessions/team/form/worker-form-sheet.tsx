@@ -3,7 +3,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { draftModelMemoryFor } from '@/models/choices/draft-model-memory'
 import { ModelPickerSheet } from '@/models/picker-sheet/model-picker-sheet'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
-import { ContextSheetError, ContextSheetFooterButton } from '@/ui/context-sheet/context-sheet-rows'
+import { ContextSheetError, ContextSheetFooterButton, ContextSheetNote } from '@/ui/context-sheet/context-sheet-rows'
 import { buildRecentWorkspaceOptions } from '../../new-session/runtime/recent-workspaces'
 import { FolderSheet } from '../../new-session/screen/folder-sheet'
 import { useRemoteSessions } from '../../store/use-session-store'
@@ -13,8 +13,6 @@ import { BrumeWorkerFormView } from './worker-form-view'
 
 interface WorkerFormSheetProps {
   visible: boolean
-  /** The lead's computer. */
-  deviceId: string
   state: BrumeWorkerFormState
   submitLabel: string
   busy?: boolean
@@ -26,7 +24,7 @@ interface WorkerFormSheetProps {
 
 /** Who is to join the team. Its model and its folder are chosen in the sheets that other tasks have for them. */
 export function WorkerFormSheet(props: WorkerFormSheetProps) {
-  const { visible, deviceId, state, submitLabel, busy = false, error, onSubmit, onBack, onClose } = props
+  const { visible, state, submitLabel, busy = false, error, onSubmit, onBack, onClose } = props
   const { t } = useTranslation()
   const [page, setPage] = useState<'form' | 'model' | 'folder'>('form')
   const back = () => setPage('form')
@@ -54,9 +52,10 @@ export function WorkerFormSheet(props: WorkerFormSheetProps) {
           onOpenModels={() => setPage('model')}
           onOpenFolders={() => setPage('folder')}
         />
+        {busy ? <ContextSheetNote text={t('session.collab.form.goOn')} testID="collab.form.busy" /> : null}
         {error ? <ContextSheetError text={error} testID="collab.form.error" /> : null}
       </ContextSheet>
-      <WorkerModelSheet visible={visible && page === 'model'} deviceId={deviceId} state={state} onClose={back} />
+      <WorkerModelSheet visible={visible && page === 'model'} state={state} onClose={back} />
       <WorkerFolderSheet visible={visible && page === 'folder'} state={state} onClose={back} />
     </>
   )
@@ -68,9 +67,9 @@ interface ChoiceProps {
   onClose: () => void
 }
 
-function WorkerModelSheet({ visible, deviceId, state, onClose }: ChoiceProps & { deviceId: string }) {
+function WorkerModelSheet({ visible, state, onClose }: ChoiceProps) {
   const { form, agents, change } = state
-  const where = form.executionDeviceId ?? deviceId
+  const where = form.executionDeviceId ?? state.deviceId
   const { agent: agentKind, model, agentDeviceId = null } = form
   return (
     <ModelPickerSheet
@@ -89,7 +88,7 @@ function WorkerModelSheet({ visible, deviceId, state, onClose }: ChoiceProps & {
       onSelect={async ({ agent, modelId: id, providerId, effort, fast }, target) => {
         change({
           ...{ agent, model: { id, providerId, effort: effort ?? null, fast }, modelSelectionExplicit: true },
-          ...(target && { agentDeviceId: target.deviceId }),
+          agentDeviceId: target?.deviceId,
         })
         onClose()
         return true

@@ -6,6 +6,7 @@ import { BRUME_WORKER_ROLE_MAX_LENGTH } from 'tamber-shared/team/team'
 import { useTranslation } from '@/i18n/use-translation'
 import { mobileAgentLabel } from '@/models/agents/agent-names'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
+import { useModelName } from '@/models/providers/use-model-name'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
@@ -13,6 +14,7 @@ import { MainWindowOptionButton } from '@/ui/buttons/choice-buttons'
 import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-pills'
 import { ContextSheetGroup, ContextSheetRow, ContextSheetSelectRow } from '@/ui/context-sheet/context-sheet-rows'
 import { TextInput } from '@/ui/text/text-input'
+import { DEFAULT_BRUME_WORKER_ROLE } from '../actions/worker-fields'
 import { brumeRoleDisplayName, listedBrumeRoles, resolveBrumeRoleInput } from '../roles/worker-roles'
 import type { BrumeWorkerFormState } from './use-worker-form'
 
@@ -30,6 +32,7 @@ export function BrumeWorkerFormView({ state, disabled, onOpenModels, onOpenFolde
   const styles = useThemedStyles(createStyles)
   const { form, computers, change } = state
   const { agent, model, executionDeviceId, remoteDir, remoteDirMode } = form
+  const nameOfModel = useModelName(executionDeviceId ?? state.deviceId)
   const icon = (Icon: typeof Cpu) => (
     <Icon size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
   )
@@ -54,7 +57,7 @@ export function BrumeWorkerFormView({ state, disabled, onOpenModels, onOpenFolde
         <ContextSheetRow
           icon={icon(Cpu)}
           label={mobileAgentLabel(agent)}
-          value={model?.id ?? t('session.collab.form.defaultModel')}
+          value={model ? nameOfModel(agent, model.id) : t('session.collab.form.defaultModel')}
           trailing="chevron"
           disabled={disabled}
           onPress={onOpenModels}
@@ -75,6 +78,8 @@ export function BrumeWorkerFormView({ state, disabled, onOpenModels, onOpenFolde
                 remoteDirMode: 'none',
                 remoteDir: '',
                 model: id ? null : undefined,
+                modelSelectionExplicit: false,
+                agentDeviceId: undefined,
               })
             }
             disabled={disabled}
@@ -119,7 +124,7 @@ function RoleGroup({ state, disabled }: Pick<FormProps, 'state' | 'disabled'>) {
   return (
     <ContextSheetGroup label={t('session.collab.form.role')}>
       <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.roles}>
-        {listedBrumeRoles(roles, form.role.trim() || undefined).map((role) => (
+        {listedBrumeRoles(roles, typed ? undefined : form.role).map((role) => (
           <MainWindowOptionButton
             key={role}
             label={brumeRoleDisplayName(role)}
@@ -141,10 +146,10 @@ function RoleGroup({ state, disabled }: Pick<FormProps, 'state' | 'disabled'>) {
           maxLength={BRUME_WORKER_ROLE_MAX_LENGTH}
           editable={!disabled}
           value={typed}
-          onChangeText={setTyped}
-          onEndEditing={() => {
-            if (typed.trim()) chooseRole(resolveBrumeRoleInput(typed))
-            setTyped('')
+          onChangeText={(text) => {
+            setTyped(text)
+            // At once: whoever presses the button next hasn't left the field.
+            chooseRole(resolveBrumeRoleInput(text) || DEFAULT_BRUME_WORKER_ROLE)
           }}
           style={styles.field}
           testID="collab.form.ownRole"

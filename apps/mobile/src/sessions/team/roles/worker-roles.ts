@@ -79,11 +79,22 @@ export function listedBrumeRoles(entries: readonly BrumeWorkerRoleEntry[], curre
   return [...new Set(current && !roles.includes(current) ? [current, ...roles] : roles)]
 }
 
+interface RememberContext {
+  /** For a model that was chosen without one. */
+  fallbackEffort?: string
+  /** The lead works on a server behind its computer, which has models of its own. */
+  isLeadElsewhere?: boolean
+}
+
 /** What the computer is to remember of a worker that was just made. */
-export function brumeRoleRememberMutation(form: BrumeWorkerForm, role: string): BrumeWorkerRolesMutation {
+export function brumeRoleRememberMutation(
+  form: BrumeWorkerForm,
+  role: string,
+  { fallbackEffort = DEFAULT_BRUME_WORKER_EFFORT, isLeadElsewhere = false }: RememberContext = {},
+): BrumeWorkerRolesMutation {
   const { agent, model, initialTask, permissionMode, executionDeviceId } = form
   const agentDeviceId = form.agentDeviceId ?? null
-  const isOnLeadsCatalog = !executionDeviceId
+  const isOnLeadsCatalog = !executionDeviceId && !isLeadElsewhere
   const isOwnTask =
     Boolean(initialTask.trim()) &&
     initialTask.length <= BRUME_WORKER_ROLE_TASK_MAX_LENGTH &&
@@ -101,7 +112,7 @@ export function brumeRoleRememberMutation(form: BrumeWorkerForm, role: string): 
       agent,
       ...(chosen &&
         agentDeviceId === null &&
-        isOnLeadsCatalog && { agentModel: { ...chosen, effort: model.effort ?? DEFAULT_BRUME_WORKER_EFFORT } }),
+        !executionDeviceId && { agentModel: { ...chosen, effort: model.effort || fallbackEffort } }),
       ...(isOnLeadsCatalog && { route }),
     },
   }

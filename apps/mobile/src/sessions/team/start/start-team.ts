@@ -1,3 +1,4 @@
+import { buildDraftWorkerInitialTask } from 'tamber-shared/team/worker-names'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { i18n } from '@/i18n/i18n'
 import { enableBrumeTeam } from '../actions/team-actions'
@@ -14,10 +15,17 @@ export const teamStartKey = ({ deviceId, sessionId }: Place): string =>
   brumeCollabDraftTargetKey(getMobileAuthOwner().accountKey, deviceId, sessionId)
 
 /** Gives a task the team that was wished for with it. The task runs in any case, and tells what went wrong. */
-export async function startTeamOfTask(host: TeamHost, place: Place, form: BrumeWorkerForm): Promise<void> {
+export async function startTeamOfTask(
+  host: TeamHost,
+  place: Place,
+  form: BrumeWorkerForm,
+  /** What the task is about, while that is still on its way. */
+  pendingLeadInput?: string,
+): Promise<void> {
   const key = teamStartKey(place)
+  const task = buildDraftWorkerInitialTask(form.initialTask, pendingLeadInput)
   try {
-    await enableBrumeTeam(host, place.sessionId, buildBrumeEnableOptions(form, form.initialTask))
+    await enableBrumeTeam(host, place.sessionId, buildBrumeEnableOptions(form, task))
   } catch (error) {
     rememberBrumeStartFailure(key, { form, text: describeBrumeError(error, 'session.collab.errors.startFailed') })
   }
