@@ -1,6 +1,6 @@
-import { type Href, useNavigation, useRouter } from 'expo-router'
+import { type Href, useRouter } from 'expo-router'
 import { MessageSquare, Plus } from 'lucide-react-native'
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { FlatList, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { teammateResourceRoute } from '@/chat/teammates/use-teammate-navigation'
@@ -41,33 +41,47 @@ export function IncomingShareScreen() {
 
 function Chooser() {
   const batch = useIncomingShareBatch()
-  useWaysOut(batch)
-  return batch ? <Places batch={batch} /> : <Spinner />
+  const leave = useWaysOut(batch)
+  // Right after a start it may not be known yet whose it is.
+  return batch?.owner.accountKey ? <Places batch={batch} onLeave={leave} /> : <Spinner />
 }
 
-/** Whoever leaves without a choice drops the share. Without a share, as after a reload, there is nothing to ask. */
-function useWaysOut(batch: IncomingShareBatch | null): void {
+/** Whoever leaves without a choice drops the share. */
+function dropUnplacedShare(): void {
+  const head = shareBatches.head.get()
+  if (head && head.destination === undefined) shareBatches.discard(head.id)
+}
+
+let openChoosers = 0
+
+function useWaysOut(batch: IncomingShareBatch | null): () => void {
   const router = useRouter()
-  const navigation = useNavigation()
-  const isLeaving = useRef(false)
+  const isOver = useRef(false)
   const [hasLooked, setLooked] = useState(false)
   useEffect(() => void receiveIncomingShares().then(() => setLooked(true)), [])
-  useEffect(
-    // However it is left: by its own button, a gesture or the device's.
-    () =>
-      navigation.addListener('beforeRemove' as never, () => {
-        isLeaving.current = true
-        const head = shareBatches.head.get()
-        if (head && head.destination === undefined) shareBatches.discard(head.id)
-      }),
-    [navigation],
-  )
   useEffect(() => {
-    if (hasLooked && !batch && !isLeaving.current) router.replace('/')
+    if (batch?.destination !== undefined) isOver.current = true
+    // Without a share, as after a reload of the page, there is nothing to ask.
+    else if (hasLooked && !batch && !isOver.current) router.replace('/')
   }, [hasLooked, batch, router])
+  useEffect(() => {
+    openChoosers += 1
+    return () => {
+      openChoosers -= 1
+      const head = shareBatches.head.get()
+      if (isOver.current || !head || head.destination !== undefined) return
+      // By a gesture or the device's own button; in another layout of the window it is only mounted anew.
+      setTimeout(() => openChoosers === 0 && shareBatches.discard(head.id))
+    }
+  }, [])
+  return useCallback(() => {
+    isOver.current = true
+    dropUnplacedShare()
+    goBackGuarded(router)
+  }, [router])
 }
 
-function Places({ batch }: { batch: IncomingShareBatch }) {
+function Places({ batch, onLeave }: { batch: IncomingShareBatch; onLeave: () => void }) {
   const { t, language } = useTranslation()
   const styles = useThemedStyles(createStyles)
   const { top, bottom } = useSafeAreaInsets()
@@ -101,7 +115,7 @@ function Places({ batch }: { batch: IncomingShareBatch }) {
     <View style={[styles.screen, { paddingTop: top }]} testID="incomingShare.screen">
       <SimpleStackHeader
         title={t('composer.incomingShare.title')}
-        onBack={() => goBackGuarded(router)}
+        onBack={onLeave}
         backTestID="incomingShare.back"
       />
       <FlatList
