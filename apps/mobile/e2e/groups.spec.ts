@@ -203,5 +203,40 @@ test('a group whose creation lost its answer exists once, and opens', async ({ p
   await page.getByTestId('botGroup.create.submit').click()
   await expect(page.getByTestId('botGroup.settingsButton')).toBeVisible()
   await page.getByTestId('botGroup.back').click()
-  await expect(page.getByTestId(/^home\.teammatesStrip\.group/).filter({ hasText: 'Compost' })).toHaveCount(1)
+  const compost = page.getByTestId(/^home\.teammatesStrip\.group/).filter({ hasText: 'Compost' })
+  await expect(compost).toHaveCount(1)
+
+  // Deleted, it takes its screen along.
+  await compost.click()
+  await page.getByTestId('botGroup.settingsButton').click()
+  await page.getByTestId('botGroup.settings.delete').click()
+  await page.getByRole('button', { name: 'Delete group' }).last().click()
+  await expect(page.getByTestId('botGroup.screen')).toHaveCount(0)
+  await expect(compost).toHaveCount(0)
+})
+
+test('an earlier message is answered in a thread, and the way to its copy leads back into the group', async ({
+  page,
+  world,
+}) => {
+  const { groupId } = await world.control.addGroup({ name: 'Balcony', people: ['ada', 'grace'] })
+  await signInByEmail(page, world)
+  await page.getByTestId(`home.teammatesStrip.group..${groupId}`).click()
+  for (const text of ['Who waters?', 'And who weeds?']) {
+    await send(page, text)
+    await expect(said(page, text)).toBeVisible()
+  }
+  await expect(page.getByTestId('botGroup.pending')).toHaveCount(0)
+  const question = said(page, 'Who waters?')
+  await question.getByText('Who waters?').click()
+  await question.getByRole('button', { name: 'More actions' }).click()
+  await page.getByText('Reply in a thread').click()
+  await expect(page.getByTestId('botGroup.thread.replies')).toBeVisible()
+  await composerInput(page).fill('I do')
+  await page.getByTestId('botGroup.composer.alsoSendToMain').click()
+  await send(page, 'I do')
+  await page.getByTestId(/^botGroup\.thread\.shared\./).click()
+  await expect(page.getByTestId('botGroup.thread.share').filter({ visible: true })).toContainText('I do')
+  await page.getByTestId('botGroup.back').filter({ visible: true }).click()
+  await expect(page.getByTestId('botGroup.screen')).toHaveCount(0)
 })

@@ -7,6 +7,7 @@ import { shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
+import { untilShown } from './until-shown'
 
 /* Beginning a task, on a phone four times slower than this machine, that knows two thousand others. */
 
@@ -18,25 +19,6 @@ const SLOW_ANSWER_MS = 5_000
 beforeAll(async () => {
   process.env.ZEPHYN_WEB ||= await buildWebApp()
 })
-
-/** From the tap on what the selector finds until the conversation in front holds the text. */
-const untilShown = (page: Page, selector: string, text: string) =>
-  page.evaluate(
-    async ([selector, text]) => {
-      const frame = () => new Promise(requestAnimationFrame)
-      const inFront = (found: string) =>
-        [...document.querySelectorAll<HTMLElement>(found)].find((element) => {
-          const { x, y, width, height } = element.getBoundingClientRect()
-          return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
-        })
-      const start = performance.now()
-      inFront(selector)?.click()
-      while (!inFront('[data-testid="session.messages"]')?.textContent?.includes(text)) await frame()
-      await frame()
-      return performance.now() - start
-    },
-    [selector, text] as const,
-  )
 
 /** What the app does for a letter, in milliseconds of its only thread. */
 async function workForKey(page: Page): Promise<number> {

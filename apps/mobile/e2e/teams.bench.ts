@@ -21,8 +21,9 @@ afterAll(async () => {
   for (const end of ends) await end()
 })
 
-async function openLead(workers: number) {
-  const world = await startWorld({ SANDBOX_AGENT_PACE: '2' })
+async function openLead() {
+  // Slow enough that nobody has ended when the counting does.
+  const world = await startWorld({ SANDBOX_AGENT_PACE: '3' })
   const { page, browser } = await openPhone(world)
   ends.push(async () => {
     await browser.close()
@@ -32,19 +33,21 @@ async function openLead(workers: number) {
   await signInByEmail(page, world)
   await page.getByRole('button', { name: new RegExp(`^${LEAD}`) }).click()
   await shownMessages(page).getByText('Plants it does not know get three days.').waitFor()
-  const [computer] = await world.control.computers()
-  if (workers > 0) await world.control.addWorkers(computer?.deviceId ?? '', LEAD, workers, LONG_TASK)
-  return page
+  return { page, control: world.control }
 }
 
 it('draws and works no more for eight workers behind the open conversation', async () => {
-  const pages = await Promise.all([openLead(0), openLead(WORKERS)])
+  const phones = await Promise.all([openLead(), openLead()])
+  const pages = phones.map(({ page }) => page)
   await Promise.all(pages.map((page) => send(page, LONG_TASK)))
+  const { page: watched, control } = phones[1]
+  const [computer] = await control.computers()
+  await control.addWorkers(computer?.deviceId ?? '', LEAD, WORKERS, LONG_TASK)
   // What a turn changes as it begins is drawn by then.
-  await pages[0].waitForTimeout(4_000)
+  await watched.waitForTimeout(4_000)
   const counts = await Promise.all(pages.map(drawsSince))
   const works = await Promise.all(pages.map(measureWork))
-  await pages[0].waitForTimeout(10_000)
+  await watched.waitForTimeout(10_000)
   const [alone, leading] = (await Promise.all(works.map((end) => end()))) as [number, number]
   const [drawnAlone, drawnLeading] = (await Promise.all(counts.map((end) => end()))) as [object, object]
   console.log(`alone ${alone.toFixed(0)} ms, ${JSON.stringify(drawnAlone)}`)

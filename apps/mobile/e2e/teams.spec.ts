@@ -68,9 +68,13 @@ test('a worker on another computer, and a team that grows until it is full', asy
   const { computers, addWorkers, stopComputer, startComputer } = world.control
   const idOf = async (wanted: string) => (await computers()).find(({ name }) => name === wanted)?.deviceId ?? ''
   const [workstation, studio] = [await idOf("Ada's Workstation"), await idOf('Studio Mini')]
-  const addAgent = async () => {
-    await page.getByTestId('session.controlsToggle').filter({ visible: true }).click()
+  const openMenu = () => page.getByTestId('session.controlsToggle').filter({ visible: true }).click()
+  const openTeam = async () => {
+    await openMenu()
     await page.getByTestId('session.menu.team').click({ timeout: 30_000 })
+  }
+  const addAgent = async () => {
+    await openTeam()
     await page.getByTestId('collab.createWorkerRow').click()
   }
   await signInByEmail(page, world)
@@ -95,6 +99,14 @@ test('a worker on another computer, and a team that grows until it is full', asy
   await startComputer(studio)
   await expect(worker).not.toContainText('Not reachable')
 
+  // From there its menu leads back to the lead, on the first computer.
+  const title = page.getByTestId('session.title').filter({ visible: true })
+  await worker.click()
+  await expect(title).toHaveText('Worker · tester')
+  await openMenu()
+  await page.getByTestId('session.menu.teamLead').click({ timeout: 30_000 })
+  await expect(title).toHaveText('Explain the watering rules')
+  await openTeam()
   await addWorkers(workstation, 'Explain the watering rules', 4)
   await expect(page.getByText('More than 5 agents are hard to keep an eye on.')).toBeVisible()
   await expect(page.getByTestId('collab.createWorkerRow')).toBeEnabled()

@@ -8,6 +8,7 @@ import { clearRemoteHistoryViews } from './history-view/reads/remote-history-vie
 import { clearRateHistoryCache } from './presentation/figures/token-rate-cache'
 import { clearHomeSessionPrCache } from './pull-requests/home-session-pr-cache'
 import { clearMessageReadingPositions } from './store/messages/reading-positions'
+import { clearPhoneRoles } from './team/roles/phone-roles'
 
 export const sessionsOfAccount: AccountFeature = {
   forget: [resetComposerPaletteCache, discardComposerUploads, clearRateHistoryCache, () => clearRemoteHistoryViews()],
@@ -16,6 +17,7 @@ export const sessionsOfAccount: AccountFeature = {
     () => clearMessageReadingPositions(),
     () => clearHistoryDisk(),
     () => clearHomeSessionPrCache(),
+    () => clearPhoneRoles(),
   ],
   clearDrafts: clearComposerDrafts,
 }

@@ -1,12 +1,11 @@
 import { ScrollView } from 'react-native'
-import { TEAMMATE_AVATAR } from '@/chat/teammate-status'
 import { RemoteCompanionAvatar } from '@/chat/teammates/remote-companion-avatar'
 import { useTranslation } from '@/i18n/use-translation'
 import { conversationSessionId, type RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, radius, spacing, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
 
@@ -55,7 +54,7 @@ function CompanionTile({ row, isWithinReach, onChoose }: Omit<StripProps, 'rows'
         deviceId={host.deviceId}
         name={name}
         online={isWithinReach(host.deviceId)}
-        size={TEAMMATE_AVATAR.strip}
+        size={iconSize.hero}
       />
       <Text numberOfLines={1} style={styles.name}>
         {name}

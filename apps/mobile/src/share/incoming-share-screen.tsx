@@ -113,11 +113,7 @@ function Places({ batch, onLeave }: { batch: IncomingShareBatch; onLeave: () => 
     isSearching && companions.length + tasks.length === 0 && companionsState === 'ready' && tasksState === 'ready'
   return (
     <View style={[styles.screen, { paddingTop: top }]} testID="incomingShare.screen">
-      <SimpleStackHeader
-        title={t('composer.incomingShare.title')}
-        onBack={onLeave}
-        backTestID="incomingShare.back"
-      />
+      <SimpleStackHeader title={t('composer.incomingShare.title')} onBack={onLeave} backTestID="incomingShare.back" />
       <FlatList
         data={tasks}
         keyExtractor={({ deviceId, id }) => incomingShareDestination(deviceId, id)}

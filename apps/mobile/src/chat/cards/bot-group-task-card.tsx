@@ -22,7 +22,11 @@ export function BotGroupTaskCard({ task, owned, deviceId }: TaskCardProps) {
   if (owned && deviceId && meta.parentSessionId)
     return (
       <View testID="botGroup.task.live">
-        <CompanionTaskCard deviceId={deviceId} parentSessionId={meta.parentSessionId} meta={meta} />
+        <CompanionTaskCard
+          {...{ deviceId, meta }}
+          parentSessionId={meta.parentSessionId}
+          ended={state === 'started' || state === 'waiting' ? undefined : state}
+        />
       </View>
     )
   return (

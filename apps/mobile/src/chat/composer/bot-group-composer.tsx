@@ -102,7 +102,7 @@ export function BotGroupComposer({ onSend }: { onSend: (input: BotGroupSendInput
       playHaptic('commit')
       const called = mentions.resolve(text)
       const ids = files.map(({ id }) => id)
-      attempt.current = nextBotGroupSendAttempt(attempt.current, text, false, randomUuid, ids, called, quote?.id)
+      attempt.current = nextBotGroupSendAttempt(attempt.current, text, false, randomUuid, ids, called, quoted.get()?.id)
       draft.clearSent()
       try {
         const { clientId } = attempt.current

@@ -139,12 +139,15 @@ function useReadMarks(isEndShown: boolean): void {
   const data = useStore(group)
   const isActive = useStore(appState) === 'active'
   const isReading = useIsFocused() && isActive && isEndShown
+  // A computer that was away has not heard of it: it is told again.
+  const isHeard = useGroupChat(({ server, online }) => server || online)
   const told = useRef('')
   const tell = useCallback(() => {
     const ids = readableMessageIds(data, place.threadRootId, isBotGroupCapabilityNoticeCode)
     const newest = ids.at(-1)
-    if (!newest || told.current === newest) return
-    told.current = newest
+    const news = `${newest}:${isHeard}`
+    if (!newest || told.current === news) return
+    told.current = news
     const { server, markRead } = chat.get()
     if (!server) {
       const seen = new Set(ids)
@@ -152,7 +155,7 @@ function useReadMarks(isEndShown: boolean): void {
       if (at > 0) void markRemoteResourceRead(userId, place.deviceId, place.groupId, at)
     }
     void markRead(ids)
-  }, [data, place, chat, userId])
+  }, [data, place, chat, userId, isHeard])
   useEffect(() => {
     if (isReading) tell()
   }, [isReading, tell])

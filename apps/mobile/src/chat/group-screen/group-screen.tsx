@@ -1,4 +1,4 @@
-import { useLocalSearchParams, useRouter } from 'expo-router'
+import { useLocalSearchParams, useNavigation } from 'expo-router'
 import { useCallback, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
@@ -43,6 +43,7 @@ import {
 } from './group-screen-context'
 import { GroupNotThere } from './not-there'
 import { UnsupportedRemoteThread } from './unsupported-thread'
+import { useBackToGroup } from './use-back-to-group'
 import { useGroupActions } from './use-group-actions'
 
 /** A group of people and bots, or one thread of it. Another group or account is another screen. */
@@ -81,12 +82,17 @@ function BotGroupChatContent({ place, messageId }: { place: GroupPlace; messageI
   const styles = useThemedStyles(createStyles)
   const insets = useSafeAreaInsets()
   const back = useGuardedBack()
+  const navigation = useNavigation()
+  /** After something that took its time: the user may be elsewhere by now. */
+  const leave = () => {
+    if (navigation.isFocused()) back()
+  }
   const chat = useBotGroupChat(place.deviceId, place.groupId, place.threadRootId || undefined)
   const { state } = chat
   return (
     <ComposerKeyboardAvoidingView style={[styles.screen, { paddingTop: insets.top }]} testID="botGroup.screen">
       {state.kind === 'ready' ? (
-        <GroupConversation {...{ chat, place, messageId }} group={state.group} onBack={back} />
+        <GroupConversation {...{ chat, place, messageId }} group={state.group} onBack={back} onLeave={leave} />
       ) : (
         <GroupNotThere {...{ chat, place }} onBack={back} />
       )}
@@ -100,9 +106,11 @@ interface ConversationProps {
   place: GroupPlace
   messageId: string
   onBack(): void
+  /** The group is no longer the user's, or they took it off their list. */
+  onLeave(): void
 }
 
-function GroupConversation({ chat, group, place, messageId, onBack }: ConversationProps) {
+function GroupConversation({ chat, group, place, messageId, onBack, onLeave }: ConversationProps) {
   const styles = useThemedStyles(createStyles)
   const insets = useSafeAreaInsets()
   const { width, height } = usePaneViewport()
@@ -110,6 +118,12 @@ function GroupConversation({ chat, group, place, messageId, onBack }: Conversati
   const { composerPaddingHorizontal } = buildComposerTouchLayout({ screenWidth: width })
   const list = useRef<MessageListHandle>(null)
   const [focusId, setFocusId] = useState<string | null>(messageId || null)
+  const [askedId, setAskedId] = useState(messageId)
+  if (askedId !== messageId) {
+    // The way back from a thread may lead to another message of a group that is open already.
+    setAskedId(messageId)
+    if (messageId) setFocusId(messageId)
+  }
   const [quoted] = useState(() => createStore<BotGroupMessage | null>(null))
   const [called, setCalled] = useState<BotGroupMember | null>(null)
   const [showsSettings, setShowsSettings] = useState(false)
@@ -119,7 +133,7 @@ function GroupConversation({ chat, group, place, messageId, onBack }: Conversati
     chat: chatStore,
     quoted,
     isInThread: place.threadRootId !== '',
-    leaveScreen: onBack,
+    leaveScreen: onLeave,
   })
   const screen = useScreenState({
     ...{ place, quoted, actions, chat: chatStore, group: useFollowable(group), members: group.members },
@@ -163,7 +177,7 @@ function GroupConversation({ chat, group, place, messageId, onBack }: Conversati
         visible={showsSettings}
         onClose={() => setShowsSettings(false)}
         onHide={actions.removeFromList}
-        leaveScreen={onBack}
+        leaveScreen={onLeave}
         onMask={() => setShowsMask(true)}
       />
     </GroupScreenContext>
@@ -205,7 +219,7 @@ function useScreenState(options: StateOptions): GroupScreenState {
   const { place, quoted, chat, group, members, serverBacked, actions } = options
   const { t } = useTranslation()
   const push = useGuardedPush()
-  const router = useRouter()
+  const backToGroup = useBackToGroup()
   const locate = useSteadyCallback(options.locate)
   const showMember = useSteadyCallback((botId: string) => {
     const member = members.find((one) => one.botId === botId)
@@ -222,10 +236,10 @@ function useScreenState(options: StateOptions): GroupScreenState {
         ...(messageId && { messageId }),
       }
       // From a thread the way to the group leads back, not deeper.
-      if (threadRootId && !rootId) router.dismissTo({ pathname: '/companions/groups/[groupId]', params })
-      else push({ pathname: '/companions/groups/[groupId]', params })
+      if (threadRootId && !rootId && backToGroup(params)) return
+      push({ pathname: '/companions/groups/[groupId]', params })
     },
-    [push, router, groupId, deviceId, deviceName, threadRootId],
+    [push, backToGroup, groupId, deviceId, deviceName, threadRootId],
   )
   const membersText = JSON.stringify(members)
   const { report, planCommand, runPlanCommand } = actions

@@ -1,4 +1,5 @@
-import { StyleSheet, View } from 'react-native'
+import { useState } from 'react'
+import { Pressable, StyleSheet, View } from 'react-native'
 import type { BotGroupMessage } from 'tamber-shared/bot-groups/chat-data'
 import { formatPresentationTime } from '@/i18n/presentation-localizer'
 import { useTranslation } from '@/i18n/use-translation'
@@ -26,15 +27,30 @@ import type { TimelineRow } from './timeline'
 export function GroupMessageRow({ row }: { row: TimelineRow }) {
   const styles = useThemedStyles(createStyles)
   const { message } = row
-  if (message.isSelf && !message.maskAttribution) return <OwnMessage row={row} />
+  const [isChosen, setChosen] = useState(false)
+  const isOwn = message.isSelf && !message.maskAttribution
+  const showsActions = row.isLastOfRun || isChosen
   return (
-    <View style={styles.row} testID={`botGroup.message.${message.id}`}>
-      <View style={styles.side}>{row.isContinued ? null : <AuthorFace message={message} />}</View>
-      <View style={styles.content}>
-        {row.isContinued ? null : <AuthorLine message={message} />}
-        <MessageContent row={row} align="left" />
-      </View>
-    </View>
+    // A touch brings what can be done with an earlier message of a run. What lies in the message speaks for itself.
+    <Pressable
+      accessible={false}
+      focusable={false}
+      onPress={() => setChosen((before) => !before)}
+      style={isOwn ? styles.own : styles.row}
+      testID={`botGroup.message.${message.id}`}
+    >
+      {isOwn ? (
+        <MessageContent {...{ row, showsActions }} align="right" />
+      ) : (
+        <>
+          <View style={styles.side}>{row.isContinued ? null : <AuthorFace message={message} />}</View>
+          <View style={styles.content}>
+            {row.isContinued ? null : <AuthorLine message={message} />}
+            <MessageContent {...{ row, showsActions }} align="left" />
+          </View>
+        </>
+      )}
+    </Pressable>
   )
 }
 
@@ -68,16 +84,13 @@ function AuthorLine({ message }: { message: BotGroupMessage }) {
   )
 }
 
-function OwnMessage({ row }: { row: TimelineRow }) {
-  const styles = useThemedStyles(createStyles)
-  return (
-    <View style={styles.own} testID={`botGroup.message.${row.message.id}`}>
-      <MessageContent row={row} align="right" />
-    </View>
-  )
+interface ContentProps {
+  row: TimelineRow
+  align: 'left' | 'right'
+  showsActions: boolean
 }
 
-function MessageContent({ row, align }: { row: TimelineRow; align: 'left' | 'right' }) {
+function MessageContent({ row, align, showsActions }: ContentProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const { place, mentionContext, group } = useGroupScreen()
@@ -111,7 +124,7 @@ function MessageContent({ row, align }: { row: TimelineRow; align: 'left' | 'rig
       {task ? <BotGroupTaskCard task={task} owned={isOwned} deviceId={computerId} /> : null}
       {liveTask ? <BotGroupLiveTaskCard task={liveTask} /> : null}
       <BotGroupHandoffFiles files={files} />
-      <MessageFoot row={row} align={align} group={group.get()} />
+      <MessageFoot {...{ row, align, showsActions }} group={group.get()} />
     </>
   )
 }
@@ -159,14 +172,12 @@ function Quote({ message, align }: { message: BotGroupMessage; align: 'left' | '
   )
 }
 
-interface FootProps {
-  row: TimelineRow
-  align: 'left' | 'right'
+interface FootProps extends ContentProps {
   group: { archived?: boolean; dissolvedAt?: unknown }
 }
 
 /** How far a message is on its way; once it is there, what hangs on it and what can be done with it. */
-function MessageFoot({ row, align, group }: FootProps) {
+function MessageFoot({ row, align, showsActions, group }: FootProps) {
   const { place, chat, identityFor, quoted, openThread, report } = useGroupScreen()
   const { message } = row
   const online = useGroupChat((state) => state.online)
@@ -184,7 +195,7 @@ function MessageFoot({ row, align, group }: FootProps) {
     <>
       {canOpenThread ? <BotGroupThreadEntry {...{ message, identityFor, align }} onPress={open} /> : null}
       {isReply && shared ? <BotGroupThreadPosted messageId={message.id} shared={shared} onPress={reveal} /> : null}
-      {row.isLastOfRun ? (
+      {showsActions ? (
         <BotGroupMessageActions
           {...{ message, align, online }}
           readOnly={Boolean(group.archived || group.dissolvedAt)}
@@ -209,10 +220,10 @@ function MessageFoot({ row, align, group }: FootProps) {
 
 const createStyles = (colors: Palette) =>
   ({
-    row: { flexDirection: 'row', gap: 10 },
+    row: { flexDirection: 'row', gap: 10, cursor: 'auto' },
     side: { width: BOT_GROUP_MESSAGE_AVATAR_SIZE },
     content: { flex: 1, minWidth: 0, gap: spacing.xs },
-    own: { alignItems: 'flex-end', gap: spacing.xs },
+    own: { alignItems: 'flex-end', gap: spacing.xs, cursor: 'auto' },
     author: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: BOT_GROUP_MESSAGE_AVATAR_SIZE },
     name: { ...textStyles.bodySmall, flexShrink: 1, fontWeight: fontWeight.semibold, color: colors.textPrimary },
     time: { ...textStyles.caption, flexShrink: 0, color: colors.textTertiary },

@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { View } from 'react-native'
 import type { BotGroupMessage } from 'tamber-shared/bot-groups/chat-data'
 import { useTranslation } from '@/i18n/use-translation'
@@ -48,6 +49,19 @@ const useMaySteer = (planId: string | null) =>
     return plan?.canManage ?? (!group.serverBacked || chatGroupMembership(group).manager)
   })
 
+/** When each step of a plan was done: its result says so. */
+function useDoneTimes(planId: string | null): ReadonlyMap<number, number> {
+  const text = useGroup(({ plans, messages }) => {
+    const steps = plans?.find(({ id }) => id === planId)?.steps ?? []
+    const times = steps.flatMap(({ position, resultMessageId }) => {
+      const result = resultMessageId && messages.find(({ id }) => id === resultMessageId)
+      return result ? [[position, result.createdAt]] : []
+    })
+    return JSON.stringify(times)
+  })
+  return useMemo(() => new Map(JSON.parse(text) as [number, number][]), [text])
+}
+
 function PlanRow({ message }: { message: BotGroupMessage }) {
   const { planId } = message
   const { identityFor, place, runPlanCommand, planCommand } = useGroupScreen()
@@ -56,13 +70,14 @@ function PlanRow({ message }: { message: BotGroupMessage }) {
   const members = useGroup((group) => group.members)
   const speakers = useGroup(({ round }) => round.speakers)
   const maySteer = useMaySteer(planId)
+  const doneAt = useDoneTimes(planId)
   const pending = useStore(planCommand)
   const id = planId ?? ''
   const current = plan?.steps.find(({ position }) => position === plan.currentStep)
   const since = speakers.find(({ activity, botId }) => activity === 'step' && botId === current?.botId)?.startedAt
   return (
     <BotGroupPlanCard
-      {...{ plan, members, identityFor, online, pending }}
+      {...{ plan, members, identityFor, online, pending, doneAt }}
       fallback={message.content}
       deviceId={place.deviceId}
       actionable={maySteer && plan?.status === 'proposed'}

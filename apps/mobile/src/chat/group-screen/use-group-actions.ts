@@ -24,6 +24,7 @@ export function useGroupActions({ chat, quoted, isInThread, leaveScreen }: Actio
   const [error, setError] = useState<string | null>(null)
   const [planCommand] = useState(() => createStore<string | null>(null))
   const [isStopping, setStopping] = useState(false)
+  const stopping = useRef(false)
   const hiding = useRef(false)
   const report = useSteadyCallback((failure: unknown, fallbackKey: string) =>
     setError(botGroupActionErrorText(t, failure, fallbackKey)),
@@ -62,9 +63,11 @@ export function useGroupActions({ chat, quoted, isInThread, leaveScreen }: Actio
   })
 
   const stop = useSteadyCallback(async (scope?: 'all') => {
-    if (isStopping) return
+    if (stopping.current) return
+    stopping.current = true
     setStopping(true)
     await run(() => chat.get().act('stop', scope && { scope }), 'groupChat.composer.stopFailed')
+    stopping.current = false
     setStopping(false)
   })
 

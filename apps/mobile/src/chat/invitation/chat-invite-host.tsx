@@ -38,6 +38,7 @@ export function ChatInviteHost() {
       key={id}
       visible={isLive && intent !== null}
       link={link}
+      manualLink={intent?.manualLink}
       retainTargetWhenHidden={intent !== null}
       hasOtherInvitation={intent?.hasOtherInvitation === true}
       onTargetChange={(target) => isMobileAuthOwnerCurrent(owner) && setManualChatInviteLink(id, target ?? '')}

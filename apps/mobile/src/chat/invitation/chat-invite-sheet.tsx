@@ -21,6 +21,8 @@ interface SheetProps {
   visible: boolean
   /** Missing when the user opened the sheet to write one. */
   link: string | undefined
+  /** What the user wrote, when the sheet comes back after a change of account. */
+  manualLink: string | undefined
   /** The sheet goes for a moment only: the same invitation is read again when it is back. */
   retainTargetWhenHidden: boolean
   hasOtherInvitation: boolean
@@ -31,7 +33,7 @@ interface SheetProps {
 
 /** Asks the user whether they want to join a group, and opens it once they are in. */
 export function ChatInviteSheet(props: SheetProps) {
-  const { visible, link, retainTargetWhenHidden, hasOtherInvitation } = props
+  const { visible, link, manualLink, retainTargetWhenHidden, hasOtherInvitation } = props
   const styles = useThemedStyles(createStyles)
   const { t, language } = useTranslation()
   const text = (key: string, values?: object) => t(`groupChat.invitation.${key}`, { ...values })
@@ -42,10 +44,10 @@ export function ChatInviteSheet(props: SheetProps) {
     () => new ChatInviteModel({ account, resolveShare: resolveChatInviteShare, onTarget, onClose }),
     [account, onTarget, onClose],
   )
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whether it is retained is asked when it goes
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what the user wrote is asked for when the sheet comes
   useEffect(() => {
     if (!visible) return undefined
-    model.show(link)
+    model.show(link ?? (manualLink || undefined))
     return () => model.hide(retainTargetWhenHidden)
   }, [model, visible, link])
   const status = useStore(model.status)

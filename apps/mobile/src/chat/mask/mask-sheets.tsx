@@ -200,6 +200,7 @@ export function GroupMaskSettingsSheet({ mask, visible, onClose }: SettingsProps
           />
         ))}
       </ContextSheetGroup>
+      {state?.companions.length || error ? null : <ContextSheetNote text={t('groupChat.groupSettings.noTeammates')} />}
       {state?.toolAccessSupported ? (
         <ContextSheetGroup label={t('groupChat.groupSettings.accessMenu')}>
           {ACCESS.map((access) => (

@@ -1,5 +1,5 @@
-import { Ellipsis, Plus, Trash2 } from 'lucide-react-native'
-import { useState } from 'react'
+import { Ellipsis, EyeOff, Plus, Trash2, UserRound } from 'lucide-react-native'
+import { useRef, useState } from 'react'
 import type { BotGroupChatData, BotGroupMember } from 'tamber-shared/bot-groups/chat-data'
 import { BOT_GROUP_MAX_MEMBERS, BOT_GROUP_MIN_MEMBERS, BOT_GROUP_NAME_MAX_CHARS } from 'tamber-shared/remote-resources'
 import { useTranslation } from '@/i18n/use-translation'
@@ -37,6 +37,7 @@ interface SheetProps {
   onClosed?: () => void
   onHide(): void
   onDeleted(): void
+  onMask?: () => void
 }
 
 /** A group that lives on one computer: its name, its bots, and its end. */
@@ -46,6 +47,8 @@ export function ComputerGroupSettingsSheet(props: SheetProps) {
   const k = useSheetTexts()
   const [name, setName] = useState<string | null>(null)
   const [isAdding, setAdding] = useState(false)
+  /** Two sheets never change at once. */
+  const afterClosing = useRef<(() => void) | null>(null)
   const { busy, error, run, confirmed } = useSheetActions()
   const mayAct = online && !busy
   const saveName = async () => {
@@ -88,6 +91,9 @@ export function ComputerGroupSettingsSheet(props: SheetProps) {
       onClosed={() => {
         setName(null)
         setAdding(false)
+        const next = afterClosing.current
+        afterClosing.current = null
+        next?.()
         props.onClosed?.()
       }}
       testID="botGroup.settings"
@@ -136,6 +142,26 @@ export function ComputerGroupSettingsSheet(props: SheetProps) {
               onPress={() => setAdding(true)}
               testID="botGroup.settings.openInviteBots"
             />
+            {props.onMask ? (
+              <Row
+                icon={UserRound}
+                label={t('groupChat.mask.title')}
+                onPress={() => {
+                  afterClosing.current = props.onMask ?? null
+                  onClose()
+                }}
+                testID="botGroup.settings.mask"
+              />
+            ) : null}
+            {group.supportsListRemoval ? (
+              <Row
+                icon={EyeOff}
+                disabled={!mayAct}
+                label={t('groupChat.lifecycle.hide')}
+                onPress={props.onHide}
+                testID="botGroup.settings.hide"
+              />
+            ) : null}
             <Row
               destructive
               icon={Trash2}

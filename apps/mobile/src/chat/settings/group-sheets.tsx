@@ -68,7 +68,7 @@ function RelayedGroupSettings({ group, chat, visible, onClose, onHide, leaveScre
   )
 }
 
-function HostedGroupSettings({ group, chat, visible, onClose, onHide, leaveScreen }: OpenProps) {
+function HostedGroupSettings({ group, chat, visible, onClose, onHide, leaveScreen, onMask }: OpenProps) {
   return (
     <ComputerGroupSettingsSheet
       {...{ group, visible, onClose }}
@@ -77,6 +77,7 @@ function HostedGroupSettings({ group, chat, visible, onClose, onHide, leaveScree
       online={chat.online}
       onHide={() => void onHide()}
       onDeleted={leaveScreen}
+      onMask={group.supportsPersonalMask ? onMask : undefined}
     />
   )
 }

@@ -40,8 +40,8 @@ export function useSheetActions() {
       },
     )
     inFlight.current = false
-    if (isGone.current) return false
     setBusy(false)
+    // Also when the sheet went with the group that was left: the screen still has to follow.
     return isDone
   }
   const confirmed = async (question: Question, task: () => Promise<unknown>): Promise<boolean> => {

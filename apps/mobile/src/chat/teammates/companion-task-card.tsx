@@ -17,17 +17,23 @@ interface TaskCardProps {
   deviceId: string
   parentSessionId: string
   meta: BotCollaborationMeta
+  /** How it ended, where that is known; its session alone doesn't say. */
+  ended?: 'completed' | 'failed' | 'cancelled' | 'timed-out'
 }
 
 /** A task that one companion handed to another, as it stands now. A touch opens it. */
-export function CompanionTaskCard({ deviceId, meta }: TaskCardProps) {
+export function CompanionTaskCard({ deviceId, meta, ended }: TaskCardProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const push = useGuardedPush()
   const sessionId = meta.childSessionId ?? ''
   const { session, running, waiting, originConflict } = useCompanionTaskSession(deviceId, sessionId)
-  const state = waiting ? 'waiting' : running ? 'running' : session ? 'completed' : 'queued'
+  const live = waiting ? 'waiting' : running ? 'running' : null
+  const rest = ended ?? (session ? 'completed' : 'started')
+  const stateText = t(
+    live ? `groupChat.task.live.${live}` : sessionId ? `groupChat.task.state.${rest}` : 'groupChat.task.live.queued',
+  )
   const title = readText(session?.title) || meta.objective
   const prState = readText(session?.prStatus)
   const { Icon, color } = prStatusVisual(prState, colors)
@@ -35,7 +41,7 @@ export function CompanionTaskCard({ deviceId, meta }: TaskCardProps) {
   const open = () => push({ pathname: '/sessions/[sessionId]', params: { sessionId, deviceId } })
   return (
     <Touchable
-      accessibilityLabel={`${title} · ${t(`groupChat.task.live.${state}`)}`}
+      accessibilityLabel={`${title} · ${stateText}`}
       disabled={!canOpen}
       disabledStyle={null}
       onPress={open}
@@ -50,9 +56,9 @@ export function CompanionTaskCard({ deviceId, meta }: TaskCardProps) {
           {title}
         </Text>
         <View style={styles.line}>
-          <TaskStatusMark status={state} />
+          <TaskStatusMark status={live ?? rest} />
           <Text numberOfLines={1} style={[styles.state, waiting && { color: colors.statusAwaiting }]}>
-            {t(`groupChat.task.live.${state}`)}
+            {stateText}
           </Text>
           {prState ? <Icon size={iconSize.sm} strokeWidth={iconStroke.regular} color={color} /> : null}
         </View>

@@ -56,8 +56,6 @@ export interface DeviceConnectionState {
 export interface DeviceInvokeOptions {
   /** Runs right before the call is sent; what it throws cancels the call. */
   preSend?: () => void
-  /** Runs once nothing on the phone holds the call back any more: from now on the computer may have done it. */
-  onSent?: () => void
   background?: boolean
   /** Aborted once nobody waits any more: the call is not sent later, and what was not delivered is withdrawn. */
   signal?: AbortSignal

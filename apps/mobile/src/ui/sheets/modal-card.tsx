@@ -10,6 +10,7 @@ interface ModalCardProps {
   visible: boolean
   /** By the system's way back. */
   onRequestClose: () => void
+  onShow?: () => void
   /** By a tap beside the card; without it that does nothing. */
   onPressBeside?: () => void
   children: ReactNode
@@ -19,7 +20,7 @@ interface ModalCardProps {
 }
 
 /** A card that stands alone above everything until it is dealt with. */
-export function ModalCard({ visible, onRequestClose, onPressBeside, children, style, ...ids }: ModalCardProps) {
+export function ModalCard({ visible, onRequestClose, onShow, onPressBeside, children, style, ...ids }: ModalCardProps) {
   const styles = useThemedStyles(createStyles)
   return (
     <Modal
@@ -28,6 +29,7 @@ export function ModalCard({ visible, onRequestClose, onPressBeside, children, st
       animationType="fade"
       supportedOrientations={['portrait', 'portrait-upside-down', 'landscape-left', 'landscape-right']}
       onRequestClose={onRequestClose}
+      onShow={onShow}
     >
       <View style={styles.scrim} />
       <ModalContentArea>

@@ -111,8 +111,10 @@ export function directoryRoutes({ state, calls, store, rooms, lists }: Parts): R
         return { key, value, revision: revision + 1 }
       })
     }),
-    [`GET /v1${CHAT_PATHS.companionProfile}`]: read(() => {
-      throw notFound('This companion has no profile yet')
+    [`GET /v1${CHAT_PATHS.companionProfile}`]: read(({ actor: { kind, name } }) => {
+      if (kind !== 'bot') throw notFound('Only companions have a profile')
+      // Nobody has given the seeded companions a character yet.
+      return { deleted: false, value: { name, description: '', soul: '', systemPrompt: '', user: '' } }
     }),
   }
 }

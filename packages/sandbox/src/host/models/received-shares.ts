@@ -45,14 +45,14 @@ export class ReceivedShares {
       const lender = shares.lender(share.hostDeviceId)
       return {
         share,
-        capabilities: lender && parseRemoteAgentCaps(lender.capabilities),
+        capabilities: lender && readCapabilities(lender.capabilities),
         providers: lender?.providers.filter(({ id }) => id === share.providerId) ?? [],
       }
     })
     return JSON.stringify(this.received) !== before
   }
 
-  /** As phones read them. */
+  /** As phones read them: they take a device's id for its name here. */
   catalogs(): object[] {
     return this.received.map(({ share, providers }) => {
       const { shareId, memberId, providerId, providerLabel, hostDeviceId, owner, status, hostOnline } = share
@@ -71,5 +71,14 @@ export class ReceivedShares {
     const { share, capabilities, providers } = found
     const isThere = share.status === 'active' && share.hostOnline && capabilities?.agents.some((one) => one.available)
     return isThere ? { name: `${share.owner.displayName}'s ${share.providerLabel}`, providers } : null
+  }
+}
+
+/** A computer that says something odd lends nothing, and costs the other shares nothing. */
+function readCapabilities(value: unknown): RemoteAgentCaps | null {
+  try {
+    return parseRemoteAgentCaps(value)
+  } catch {
+    return null
   }
 }

@@ -23,7 +23,7 @@ export async function invokeOnDevice<Result>(
   deviceId: string,
   channel: string,
   args: unknown[],
-  { preSend, onSent, background, signal }: DeviceInvokeOptions = {},
+  { preSend, background, signal }: DeviceInvokeOptions = {},
 ): Promise<Result> {
   const check = () => {
     if (state.client !== client) throw new DeviceLinkError('NOT_CONNECTED', 'link changed')
@@ -44,14 +44,13 @@ export async function invokeOnDevice<Result>(
     const answer = isSharedTaskPeer(deviceId) ? null : await tryMobilePeerInvoke(deviceId, channel, args)
     check()
     if (answer) return withAccessRevokedHandling(deviceId, async () => unwrapInvoke<Result>(answer, channel))
-    const options = { preSend: check, onSent, background, signal }
-    return sendInvokeWithAccessHandling<Result>(client, deviceId, channel, args, options)
+    return sendInvokeWithAccessHandling<Result>(client, deviceId, channel, args, { preSend: check, background, signal })
   }
   const send = () => invokeWithHistoryViewCapability(channel, openLink, call)
 
   if (!isLowPriorityRead(channel)) return send()
   // A caller's own check and signal belong to that caller alone.
-  const key = preSend || onSent || signal ? null : JSON.stringify([deviceId, channel, args, background ?? null])
+  const key = preSend || signal ? null : JSON.stringify([deviceId, channel, args, background ?? null])
   return lowPriorityReads.run(key, async () => {
     // While it waited for its turn, the direct way may have become another account's.
     check()

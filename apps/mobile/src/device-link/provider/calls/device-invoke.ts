@@ -18,7 +18,6 @@ export interface SendInvokeOptions {
   /** This call may be the one that finds out whether a silent computer answers again. */
   allowProbe?: boolean
   preSend?: () => void
-  onSent?: () => void
   background?: boolean
   signal?: AbortSignal
 }
@@ -49,7 +48,7 @@ export async function sendInvoke<Result = unknown>(
   args: unknown[],
   options: SendInvokeOptions = {},
 ): Promise<Result> {
-  const { responsivenessCohort, allowProbe, preSend, onSent, background, signal } = options
+  const { responsivenessCohort, allowProbe, preSend, background, signal } = options
   recordInvokeSent(channel)
   const ticket = acquireDeviceSendSlot(deviceId, responsivenessCohort, { allowProbe })
   let refusedUnsent = true
@@ -68,7 +67,6 @@ export async function sendInvoke<Result = unknown>(
           refusedUnsent = true
           throw error
         }
-        onSent?.()
       },
     })
   } catch (error) {

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { ScrollView, View } from 'react-native'
+import { moveScreenReaderTo } from '@/platform/views/screen-reader-focus'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
@@ -37,11 +38,11 @@ export function useSharedTaskConfirmation() {
 function ConfirmationDialog({ request, onAnswer }: { request: OpenRequest; onAnswer: (agreed: boolean) => void }) {
   const styles = useThemedStyles(createStyles)
   const cancel = useRef<ViewRef>(null)
-  useEffect(() => cancel.current?.focus?.(), [])
   return (
     <ModalCard
       visible
       onRequestClose={() => onAnswer(false)}
+      onShow={() => moveScreenReaderTo(cancel.current)}
       style={styles.card}
       testID="sharedTask.confirmDialog"
       backdropTestID="sharedTask.confirmBackdrop"

@@ -48,6 +48,14 @@ it('forgets what the service no longer lists, but nothing of which it is unsure'
   expect(listed().sort()).toEqual(['s-a', 's-b'])
 })
 
+it('redraws nothing when fifty tasks are as they were', async () => {
+  const tasks = Array.from({ length: 50 }, (_, at) => task(`t${at}`))
+  await sync(tasks)
+  const version = remoteSessionStore.getStoreVersion()
+  await sync(tasks)
+  expect(remoteSessionStore.getStoreVersion()).toBe(version)
+})
+
 it('removes nothing while the computer sleeps', async () => {
   await sync([task('a')])
   expect(await sync([task('a')], {}, ['a'])).toMatchObject({ count: 1 })

@@ -68,12 +68,13 @@ interface DialogProps {
 }
 
 /** Where an invitation is pasted. */
-export function SharedTaskAdmissionDialog({ title, onClose, children }: DialogProps) {
+export function SharedTaskAdmissionDialog({ title, onClose, onShow, children }: DialogProps) {
   const styles = useThemedStyles(createStyles)
   return (
     <ModalCard
       visible
       onRequestClose={onClose}
+      onShow={onShow}
       style={styles.dialog}
       testID="sharedTask.admissionDialog"
       backdropTestID="sharedTask.admissionBackdrop"

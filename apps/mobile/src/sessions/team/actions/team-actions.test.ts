@@ -3,9 +3,11 @@ import { seededRandom } from 'tamber-shared/seeded-random'
 import { parseBrumeTeamWorkers } from 'tamber-shared/team/team'
 import { createWorkerLabel } from 'tamber-shared/team/worker-names'
 import { beforeEach, describe, expect, it } from 'vitest'
+import { DeviceLinkError } from '@/device-link/client/device-link-error'
+import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { ManualClock } from '@/lib/manual-clock'
 import { archiveBrumeWorker, createBrumeWorker, enableBrumeTeam } from './team-actions'
-import type { TeamHost } from './team-host'
+import { createTeamHost } from './team-host'
 import { type BrumeWorkerForm, buildBrumeEnableOptions } from './worker-fields'
 
 const FORM: BrumeWorkerForm = {
@@ -21,25 +23,28 @@ class Computer {
   requests = 0
   listAnswer: unknown
 
-  host: TeamHost = {
-    reads: {
-      listAvailableAgents: async () => ['codex'],
-      getCapabilities: async () => ({ supportsBrumeWorkerPermissionMode: true }) as never,
-      listWorkers: async () => this.listAnswer ?? this.workers,
-    },
-    change: async (call, ...args) => {
-      const wanted = asRecord(args.at(-1))?.label
-      if (wanted && this.workers.some(({ label }) => label === wanted))
-        return { outcome: 'failed', error: new Error('[DUPLICATE_LABEL]'), wasSent: true }
-      const fault = this.faults.shift()
-      if (fault === 'unsent') return { outcome: 'failed', error: new Error('NOT_CONNECTED'), wasSent: false }
-      this.requests++
-      if (fault instanceof Error) return { outcome: 'failed', error: fault, wasSent: true }
-      const result = fault === 'unheard' ? null : this.act(call.channel, args)
-      return fault
-        ? { outcome: 'failed', error: new Error('[NOT_CONNECTED] link closed'), wasSent: true }
-        : { outcome: 'done', result: result as never }
-    },
+  private readonly transport = {
+    listAvailableAgents: async () => ['codex'],
+    getCapabilities: async () => ({ supportsBrumeWorkerPermissionMode: true }),
+    brume: { listWorkers: async () => this.listAnswer ?? this.workers },
+  } as unknown as MobileTamberTransport
+
+  readonly host = createTeamHost(
+    'computer',
+    this.transport,
+    async <Result>(_: string, channel: string, args: unknown[] = []) => this.answer(channel, args) as Result,
+  )
+
+  private answer(channel: string, args: unknown[]): unknown {
+    const wanted = asRecord(args.at(-1))?.label
+    if (wanted && this.workers.some(({ label }) => label === wanted)) throw new Error('[DUPLICATE_LABEL]')
+    const fault = this.faults.shift()
+    if (fault === 'unsent') throw new DeviceLinkError('NOT_CONNECTED', 'no way there')
+    this.requests++
+    if (fault instanceof Error) throw fault
+    const result = fault === 'unheard' ? null : this.act(channel, args)
+    if (fault) throw Object.assign(new DeviceLinkError('DEVICE_OFFLINE', 'link closed'), { inFlight: true })
+    return result
   }
 
   addFromAnotherPhone() {
@@ -83,7 +88,7 @@ describe('one press, one worker', () => {
     computer.faults = ['unheard']
     expect(await create()).toContain('BRUME_CREATE_UNCONFIRMED')
     computer.faults = ['unsent']
-    expect(await create()).toBe('NOT_CONNECTED')
+    expect(await create()).toBe('no way there')
   })
   it('gives another name where one is taken', async () => {
     computer.faults = [new Error('[DUPLICATE_LABEL]'), new Error('[DUPLICATE_LABEL]')]

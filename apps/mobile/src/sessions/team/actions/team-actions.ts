@@ -1,6 +1,7 @@
 import type { AgentKind } from 'tamber-shared/agent-kind'
 import { type BrumeTeamWorker, parseBrumeTeamWorkers } from 'tamber-shared/team/team'
 import { createWorkerLabel } from 'tamber-shared/team/worker-names'
+import { isInFlightDeviceLinkError } from '@/device-link/client/device-link-error'
 import { type Clock, sleep, systemClock } from '@/lib/clock'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord, readName } from '@/lib/read-record'
@@ -26,7 +27,7 @@ const startedWorker = (answer: unknown): StartedWorker => ({
 
 /** Whatever isn't the computer's own refusal leaves open what became of the change, once it was sent. */
 const isOpen = ({ error, wasSent }: Extract<Attempt<unknown>, { outcome: 'failed' }>): boolean =>
-  wasSent && (isBrumeAmbiguousTimeout(error) || isTransientRemoteError(error))
+  wasSent && (isInFlightDeviceLinkError(error) || isBrumeAmbiguousTimeout(error) || isTransientRemoteError(error))
 
 /** Older computers would give the worker other rights, or run it elsewhere, without a word. */
 async function assertWorkerPermissionSupported(

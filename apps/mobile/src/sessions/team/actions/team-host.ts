@@ -1,5 +1,6 @@
 import type { AgentKind } from 'tamber-shared/agent-kind'
 import { HOST, type HostCall } from 'tamber-shared/channels'
+import { DeviceLinkError } from '@/device-link/client/device-link-error'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 
@@ -23,13 +24,11 @@ export function createTeamHost(deviceId: string, transport: MobileTamberTranspor
       listWorkers: transport.brume.listWorkers,
     },
     async change<Args extends unknown[], Result>(call: HostCall<Args, Result>, ...args: Args) {
-      let wasSent = false
-      const onSent = () => {
-        wasSent = true
-      }
       try {
-        return { outcome: 'done', result: await invoke<Result>(deviceId, call.channel, args, { onSent }) }
+        return { outcome: 'done', result: await invoke<Result>(deviceId, call.channel, args) }
       } catch (error) {
+        // A failure of the road says whether anything was written; any other one is the computer's answer.
+        const wasSent = !(error instanceof DeviceLinkError) || error.inFlight === true
         return { outcome: 'failed', error, wasSent }
       }
     },

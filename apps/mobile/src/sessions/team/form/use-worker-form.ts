@@ -10,7 +10,9 @@ import {
 import { fetchDeviceProviders } from '@/device-link/provider/device-providers'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { readFitting, readOneOf } from '@/lib/read-record'
+import { isBrumeUnsupportedError } from '../actions/team-errors'
 import { type BrumeWorkerForm, brumeWorkerRole } from '../actions/worker-fields'
+import { readPhoneRoles, rememberRoleOnPhone } from '../roles/phone-roles'
 import { type BrumeHostMemory, brumeRoleRememberMutation, parseBrumeHostMemory } from '../roles/worker-roles'
 import { agentsForWorkers, makeWorkerForm, type TouchedFields, withWorkerRole } from './make-worker-form'
 
@@ -46,7 +48,11 @@ function useLeadComputer({ deviceId, tamber, isActive }: FormOptions) {
     const take = <Answer>(question: Promise<Answer>, use: (answer: Answer) => void) =>
       question.then((answer) => isCurrent && use(answer)).catch(() => undefined)
     const { brume, getCapabilities, listAvailableAgents, listProviders } = tamber
-    void take(brume.getWorkerRoles().then(parseBrumeHostMemory), (memory) => learn(() => ({ memory })))
+    const roles = brume.getWorkerRoles().then(parseBrumeHostMemory, (error) => {
+      if (isBrumeUnsupportedError(error)) return readPhoneRoles(deviceId)
+      throw error
+    })
+    void take(roles, (memory) => learn(() => ({ memory })))
     void take(brume.listExecutionDevices(), (answer) =>
       learn(() => ({ computers: parseBrumeExecutionDevices(answer) })),
     )
@@ -91,7 +97,10 @@ export function useBrumeWorkerForm(options: FormOptions) {
       const fallbackEffort = memory?.prefs.agents[made.agent].effort
       const mutation = brumeRoleRememberMutation(made, brumeWorkerRole(made), { fallbackEffort, isLeadElsewhere })
       if (memory) learn(() => ({ memory: { ...memory, entries: withRememberedBrumeRole(memory.entries, mutation) } }))
-      tamber.brume.applyWorkerRoles(mutation).catch(() => undefined)
+      tamber.brume
+        .applyWorkerRoles(mutation)
+        .catch((error) => (isBrumeUnsupportedError(error) ? rememberRoleOnPhone(deviceId, mutation) : undefined))
+        .catch(() => undefined)
     },
   }
 }

@@ -1,7 +1,9 @@
 import { useState } from 'react'
+import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { draftModelMemoryFor } from '@/models/choices/draft-model-memory'
 import { ModelPickerSheet } from '@/models/picker-sheet/model-picker-sheet'
+import { spacing } from '@/theme/tokens'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
 import { ContextSheetError, ContextSheetFooterButton, ContextSheetNote } from '@/ui/context-sheet/context-sheet-rows'
 import { buildRecentWorkspaceOptions } from '../../new-session/runtime/recent-workspaces'
@@ -36,13 +38,17 @@ export function WorkerFormSheet(props: WorkerFormSheetProps) {
         onClose={onClose}
         onBack={busy ? undefined : onBack}
         footer={
-          <ContextSheetFooterButton
-            label={submitLabel}
-            busy={busy}
-            disabled={!canSubmitBrumeWorkerForm(state.form)}
-            onPress={onSubmit}
-            testID="collab.form.create"
-          />
+          <View style={{ gap: spacing.md }}>
+            {error ? <ContextSheetError text={error} testID="collab.form.error" /> : null}
+            {busy ? <ContextSheetNote text={t('session.collab.form.goOn')} testID="collab.form.busy" /> : null}
+            <ContextSheetFooterButton
+              label={submitLabel}
+              busy={busy}
+              disabled={!canSubmitBrumeWorkerForm(state.form)}
+              onPress={onSubmit}
+              testID="collab.form.create"
+            />
+          </View>
         }
         testID="collab.form"
       >
@@ -52,8 +58,6 @@ export function WorkerFormSheet(props: WorkerFormSheetProps) {
           onOpenModels={() => setPage('model')}
           onOpenFolders={() => setPage('folder')}
         />
-        {busy ? <ContextSheetNote text={t('session.collab.form.goOn')} testID="collab.form.busy" /> : null}
-        {error ? <ContextSheetError text={error} testID="collab.form.error" /> : null}
       </ContextSheet>
       <WorkerModelSheet visible={visible && page === 'model'} state={state} onClose={back} />
       <WorkerFolderSheet visible={visible && page === 'folder'} state={state} onClose={back} />

@@ -123,22 +123,22 @@ function RoleGroup({ state, disabled }: Pick<FormProps, 'state' | 'disabled'>) {
   const [typed, setTyped] = useState('')
   return (
     <ContextSheetGroup label={t('session.collab.form.role')}>
-      <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.roles}>
-        {listedBrumeRoles(roles, typed ? undefined : form.role).map((role) => (
-          <MainWindowOptionButton
-            key={role}
-            label={brumeRoleDisplayName(role)}
-            selected={role === form.role}
-            disabled={disabled}
-            onPress={() => {
-              setTyped('')
-              chooseRole(role)
-            }}
-            testID={`collab.form.role.${role}`}
-          />
-        ))}
-      </ScrollView>
       <View>
+        <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.roles}>
+          {listedBrumeRoles(roles, typed ? undefined : form.role).map((role) => (
+            <MainWindowOptionButton
+              key={role}
+              label={brumeRoleDisplayName(role)}
+              selected={role === form.role}
+              disabled={disabled}
+              onPress={() => {
+                setTyped('')
+                chooseRole(role)
+              }}
+              testID={`collab.form.role.${role}`}
+            />
+          ))}
+        </ScrollView>
         <TextInput
           accessibilityLabel={t('session.collab.form.ownRole')}
           placeholder={t('session.collab.form.ownRole')}
