@@ -139,17 +139,17 @@ test('a teammate is one tap away, in a conversation of its own', async ({ page, 
 
 test('teammates leave the home with their computer', async ({ page, world }) => {
   await signInByEmail(page, world)
-  const strip = page.getByTestId('home.teammatesStrip')
-  await expect(strip.getByRole('button', { name: 'Fern' })).toBeVisible()
+  const fern = page.getByTestId('home.teammatesStrip').getByRole('button', { name: 'Fern' })
+  await expect(fern).toBeVisible()
   const [computer] = (await world.control.computers()).filter(({ name }) => name === "Ada's Workstation")
   await world.control.setPresence(computer?.deviceId ?? '', { remoteControlEnabled: false })
-  await expect(strip).toHaveCount(0)
+  await expect(fern).toHaveCount(0)
   await page.reload()
   await expect(page.getByTestId('devices.title')).toBeVisible()
   await expect(page.getByRole('button', { name: /^Explain the watering rules/ })).toHaveCount(0)
-  await expect(strip).toHaveCount(0)
+  await expect(fern).toHaveCount(0)
   await world.control.setPresence(computer?.deviceId ?? '', { remoteControlEnabled: true })
-  await expect(strip.getByRole('button', { name: 'Fern' })).toBeVisible()
+  await expect(fern).toBeVisible()
 })
 
 test('a task says when its computer has gone, the home when all have', async ({ page, world }) => {

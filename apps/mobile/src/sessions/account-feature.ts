@@ -7,6 +7,7 @@ import { clearCachedSessionMessages } from './history-view/disk/session-message-
 import { clearRemoteHistoryViews } from './history-view/reads/remote-history-views'
 import { clearRateHistoryCache } from './presentation/figures/token-rate-cache'
 import { clearHomeSessionPrCache } from './pull-requests/home-session-pr-cache'
+import { clearConversationSharePngs } from './share-image/png-files'
 import { clearMessageReadingPositions } from './store/messages/reading-positions'
 import { clearPhoneRoles } from './team/roles/phone-roles'
 
@@ -18,6 +19,7 @@ export const sessionsOfAccount: AccountFeature = {
     () => clearHistoryDisk(),
     () => clearHomeSessionPrCache(),
     () => clearPhoneRoles(),
+    () => clearConversationSharePngs(),
   ],
   clearDrafts: clearComposerDrafts,
 }

@@ -17,6 +17,33 @@ function LogoMark() {
   )
 }
 
+/** The box of the lettering, and how high the mark in it stands. */
+export const BRAND_LETTERING = { width: 302, markHeight: 42 }
+
+/** The mark and the name, for drawings of any kind. */
+export function BrandLettering() {
+  const { colors } = useTheme()
+  return (
+    <G>
+      <LogoMark />
+      <SvgText
+        x={54}
+        y={26}
+        fill={colors.textPrimary}
+        fontSize={quenmarLockup.nameFontSize}
+        fontFamily={textFont}
+        fontWeight="500"
+        letterSpacing={3}
+      >
+        QUENMAR’S
+      </SvgText>
+      <G x={216} y={26} scale={quenmarLockup.studioFontSize / 1000}>
+        <Path d={STUDIO_LETTERING} fill={colors.textPrimary} />
+      </G>
+    </G>
+  )
+}
+
 /** The edition's mark with its name, and its tagline unless there is no room for one. */
 export function QuenmarBrand({ compact = false, style }: { compact?: boolean; style?: StyleProp<ViewStyle> }) {
   const { colors } = useTheme()
@@ -24,21 +51,7 @@ export function QuenmarBrand({ compact = false, style }: { compact?: boolean; st
     <View accessible accessibilityRole="image" accessibilityLabel={DISPLAY_BRAND_NAME} style={style}>
       <Svg width="100%" height="100%" viewBox="0 0 302 52" aria-hidden>
         <G x={0} y={3}>
-          <LogoMark />
-        </G>
-        <SvgText
-          x={54}
-          y={29}
-          fill={colors.textPrimary}
-          fontSize={quenmarLockup.nameFontSize}
-          fontFamily={textFont}
-          fontWeight="500"
-          letterSpacing={3}
-        >
-          QUENMAR’S
-        </SvgText>
-        <G x={216} y={29} scale={quenmarLockup.studioFontSize / 1000}>
-          <Path d={STUDIO_LETTERING} fill={colors.textPrimary} />
+          <BrandLettering />
         </G>
         {compact ? null : (
           <SvgText

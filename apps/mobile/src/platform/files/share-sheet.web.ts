@@ -7,10 +7,14 @@ export async function shareFile(path: string, { mimeType, title }: ShareFileOpti
   const file = new File([await contentOfFile(path)], name, { type: mimeType })
   const data: ShareData = { files: [file], title }
   if ('share' in navigator && navigator.canShare(data)) {
-    return navigator.share(data).catch((error) => {
-      // The user closed the sheet.
-      if (!(error instanceof DOMException && error.name === 'AbortError')) throw error
-    })
+    const failure = await navigator.share(data).then(
+      () => null,
+      (error) => (error instanceof DOMException ? error.name : Promise.reject(error)),
+    )
+    // The user closed the sheet.
+    if (failure === null || failure === 'AbortError') return
+    // It opens only soon after a press: what took longer to make is saved.
+    if (failure !== 'NotAllowedError') throw new Error(failure)
   }
   const link = document.createElement('a')
   link.href = URL.createObjectURL(file)

@@ -2,6 +2,9 @@ import { type ComponentType, memo } from 'react'
 import { View } from 'react-native'
 import { spacing } from '@/theme/tokens'
 import type { MessageRenderItem } from '../conversation/items/render-items'
+import { SHARE_CHECKBOX_ROOM, ShareMessageCheckbox } from '../share-image/selection/share-message-checkbox'
+import { isShareableMessage } from '../share-image/selection/shareable-message'
+import { useShareSelectionActive } from '../share-image/selection/use-share-selection'
 import { MessageBubble } from './bubble/message-bubble'
 import { AgentTaskCard } from './cards/agent-task-card'
 import { BrumeCollabCard } from './cards/brume-collab-card'
@@ -10,6 +13,7 @@ import { ThinkingCard } from './cards/thinking-card'
 import { TodoCard } from './cards/todo-card'
 import { ToolGroupCard } from './cards/tool-group-card'
 import { ForkOriginMarker } from './list/fork-origin-marker'
+import { clientIdOf } from './list/item-client-ids'
 import {
   MessageHeavyContentVisibilityContext,
   MessageListItemViewableContext,
@@ -56,11 +60,14 @@ export const ItemView = memo(function ItemView({ item, actions, focused }: RowPr
 /** A row of the list: it knows whether it can be seen, and draws heavy things only then. */
 export function RenderListItemView({ item, actions, focused = false }: RowProps) {
   const visible = useMessageListItemVisible(item.key)
+  const isSelecting = useShareSelectionActive(actions.shareSelectionScope ?? '')
+  const ticked = isSelecting && item.type === 'message' && isShareableMessage(item.message) ? item.message : null
   return (
     <MessageListItemViewableContext value={visible}>
       <MessageHeavyContentVisibilityContext value={focused || visible}>
-        <View style={{ paddingVertical: spacing.sm }}>
+        <View style={[{ paddingVertical: spacing.sm }, ticked && { paddingLeft: SHARE_CHECKBOX_ROOM }]}>
           <ItemView item={item} actions={actions} focused={focused} />
+          {ticked ? <ShareMessageCheckbox clientId={clientIdOf(ticked)} disabled={actions.shareSelectionBusy} /> : null}
         </View>
       </MessageHeavyContentVisibilityContext>
     </MessageListItemViewableContext>

@@ -46,6 +46,10 @@ export interface MessageRowActions {
   onForkMessage?(clientId: string, draft?: MessageDraft): void
   onDeleteMessage?(clientId: string): void
   onEnterShareSelection?(clientId: string): void
+  /** Under which name the conversation's messages are ticked. */
+  shareSelectionScope?: string
+  /** The picture of the ticked messages is being made. */
+  shareSelectionBusy?: boolean
   /** Another message is being edited, or the conversation is being changed. */
   messageActionsLocked?: boolean
 }

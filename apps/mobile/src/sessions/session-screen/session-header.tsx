@@ -13,12 +13,14 @@ import { ScreenHeader } from '@/ui/navigation/screen-header'
 import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
 import { useOpenTaskList } from '@/ui/panes/conversation-pane-layout'
 import { pathDisplayName } from '../rich-text/links/chat-path-links'
+import { useShareSelectionActive } from '../share-image/selection/use-share-selection'
 import type { RemoteSession } from '../store/remote-session'
 import { useRemoteSessionDetail } from '../store/use-session-store'
 import { TaskScreenButton } from './live-screens/task-screen-button'
 import { projectMobileSessionActions } from './overview/session-overview'
 import { useSessionOverview } from './overview/use-session-overview'
 import { useSessionScreen } from './session-screen-context'
+import { SelectAllMessages } from './share-image/select-all-messages'
 import { isSideChat, mainTaskId } from './side-chats/main-task'
 
 const DOUBLE_TAP_MS = 300
@@ -32,6 +34,7 @@ export function SessionHeader() {
   const title = useSessionTitle()
   const mainTask = useMainTaskNotice()
   const isRevoked = useRevokedDevices().has(place.deviceId)
+  const isSelecting = useShareSelectionActive(place.sessionId)
   const lastTap = useRef(0)
   const workingDir = readText(session?.workingDir) ?? ''
   const computer = session?.deviceLinkDeviceName || place.deviceName
@@ -52,18 +55,22 @@ export function SessionHeader() {
         onTitlePress={session && !isRevoked ? noteTap : undefined}
         syncing={sync.isSyncing}
         right={
-          <View style={styles.actions}>
-            {openTaskList ? (
-              <SessionHeaderIconButton
-                icon={PanelLeft}
-                accessibilityLabel={t('home.drawer.openA11y')}
-                onPress={openTaskList}
-                testID="session.openTaskList"
-              />
-            ) : null}
-            {session ? <TaskScreenButton /> : null}
-            {session ? <TaskActions session={session} /> : null}
-          </View>
+          isSelecting ? (
+            <SelectAllMessages />
+          ) : (
+            <View style={styles.actions}>
+              {openTaskList ? (
+                <SessionHeaderIconButton
+                  icon={PanelLeft}
+                  accessibilityLabel={t('home.drawer.openA11y')}
+                  onPress={openTaskList}
+                  testID="session.openTaskList"
+                />
+              ) : null}
+              {session ? <TaskScreenButton /> : null}
+              {session ? <TaskActions session={session} /> : null}
+            </View>
+          )
         }
       />
     </View>

@@ -1,6 +1,6 @@
 import { useLocalSearchParams } from 'expo-router'
 import { useMemo, useState } from 'react'
-import { useWindowDimensions, View } from 'react-native'
+import { Keyboard, useWindowDimensions, View } from 'react-native'
 import { shareRemoteFile } from '@/files/transfers/share-remote-file'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { useStore } from '@/lib/use-store'
@@ -14,6 +14,7 @@ import type { PendingSendItem } from '../outbox/pending/pending-send-item'
 import { appendPendingSendItems } from '../outbox/pending/pending-send-items'
 import type { PendingSendActions } from '../outbox/pending/use-pending-send-actions'
 import { ChatFilePathContext, type ChatPathTarget } from '../rich-text/links/chat-file-path-context'
+import { shareSelectionStore } from '../share-image/selection/share-selection'
 import { messageReadingPosition } from '../store/messages/reading-positions'
 import { useSessionInputProjection } from '../store/use-session-store'
 import { useOpenTeamWorker } from '../team/use-open-team-worker'
@@ -75,6 +76,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
   const { draft } = composer
   const addToMessage = (target: ChatPathTarget) => draft.edit(mentionChatPath(draft.current(), target))
   const messageHandlers = useMessageHandlers(screen, composer)
+  const shareSelectionBusy = useStore(screen.isSharing)
   const actions = useMemo<MessageRowActions>(
     () => ({
       screenWidth: contentWidth,
@@ -93,11 +95,19 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
       onRetryImageDelivery: transport.retryImageDelivery,
       pendingSend: pendingActions,
       onDiagnoseError: diagnose,
+      onEnterShareSelection: (clientId) => {
+        Keyboard.dismiss()
+        shareSelectionStore.enter(sessionId, clientId)
+      },
+      shareSelectionScope: sessionId,
+      shareSelectionBusy,
       ...messageHandlers,
     }),
     [
       contentWidth,
       deviceId,
+      sessionId,
+      shareSelectionBusy,
       isRunning,
       continuationTurnClientId,
       continuationInFlightProjectionCapability,

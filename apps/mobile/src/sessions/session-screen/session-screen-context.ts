@@ -49,6 +49,8 @@ export interface SessionScreenState {
   sheet: Store<SessionSheet | null>
   /** A change of the session that its computer has not confirmed yet. */
   busy: Store<boolean>
+  /** A picture of ticked messages is being made. */
+  isSharing: Store<boolean>
   /** The devices that the task is tried on. */
   liveScreens: Store<readonly LiveScreen[]>
   /** The task's computer wants nothing to be sent now. */
@@ -77,6 +79,7 @@ export function useSessionScreenState(place: SessionPlace): SessionScreenState {
     shownItem: createStore<string | null>(null),
     sheet: createStore<SessionSheet | null>(null),
     busy: createStore(false),
+    isSharing: createStore(false),
     liveScreens: createStore<readonly LiveScreen[]>([]),
     isHeld: createStore(false),
   }))

@@ -25,6 +25,7 @@ import { useFailedCreationReturnToEdit } from '../new-session/creation/use-faile
 import { PendingRequests } from '../requests/pending-requests'
 import { ResourceBackedSession } from '../resource-sessions/backed-session'
 import { SessionResourceCards } from '../resource-sessions/session-resource-cards'
+import { useShareSelectionActive } from '../share-image/selection/use-share-selection'
 import { JoinedTaskGate } from '../shared-tasks/access/joined-task-gate'
 import { rememberRecentTask } from '../store/lists/recent-tasks'
 import { useSessionDeviceId } from '../store/use-session-store'
@@ -41,6 +42,7 @@ import { SessionMessages } from './session-messages'
 import type { SessionPlace } from './session-place'
 import { SessionScreenContext, type SessionScreenState, useSessionScreenState } from './session-screen-context'
 import { SessionSheets } from './session-sheets'
+import { SessionShareSelection } from './share-image/session-share-selection'
 import { SideChatTaskBoundary } from './side-chats/side-chat-task-boundary'
 import { SessionConnectionBanner } from './sync/session-connection-banner'
 import { SessionSyncPlaceholder } from './sync/session-sync-placeholder'
@@ -96,6 +98,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   // Above its keyboard, a lying phone has room for what is written in alone: the composer, which is a page, or an answer.
   const keyboard = useMobileKeyboardState()
   const isLow = keyboard.visible && window.height - keyboard.height < LOWEST_WITH_NOTICES
+  const isSelecting = useShareSelectionActive(sessionId)
   const isAnswering = isLow && TextInput.State.currentlyFocusedInput() !== null
   const place = useMemo(() => ({ sessionId, deviceId, deviceName }), [sessionId, deviceId, deviceName])
   const screen = useSessionScreenState(place)
@@ -103,6 +106,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   const { queueEdit } = composer
   const editingClientId = queueEdit.edit?.message.clientId ?? null
   const sends = useSessionSends({ ...screen, beginQueueEdit: queueEdit.begin, editingClientId })
+  const footPadding = { paddingHorizontal: composerPaddingHorizontal, paddingBottom: insets.bottom + spacing.sm }
   return (
     <SessionScreenContext value={screen}>
       <ComposerKeyboardAvoidingView style={[styles.screen, { paddingTop: insets.top }]} testID="session.screen">
@@ -119,13 +123,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
             </SessionScreenContext>
           </RecentMessageHistories>
         </View>
-        <View
-          style={[
-            column,
-            styles.foot,
-            { paddingHorizontal: composerPaddingHorizontal, paddingBottom: insets.bottom + spacing.sm },
-          ]}
-        >
+        <View style={[column, styles.foot, footPadding, isSelecting && styles.away]}>
           {/* Hidden, not gone: they remember what the user has put away, and what is on its way. */}
           <View style={isLow && styles.away}>
             <SessionTail />
@@ -148,6 +146,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
             <SessionComposer composer={composer} onStop={sends.queue.stop} />
           </View>
         </View>
+        <SessionShareSelection style={[column, footPadding]} />
         <SessionSheets />
         <TaskAutoArchive />
         <ResourceBackedSession />

@@ -1,3 +1,4 @@
+import { Fragment } from 'react'
 import { View } from 'react-native'
 import { supplementalConversationEstimates } from 'tamber-shared/conversation/usage-costs'
 import { formatPresentationTime } from '@/i18n/presentation-localizer'
@@ -11,6 +12,7 @@ import { Text } from '@/ui/text/text'
 import { stripChatQuoteMarkerLines } from '../../composer/quotes/chat-quote-format'
 import type { NormalizedMessage } from '../../conversation/messages/normalized-message'
 import { buildMessageActionBarPresentation, type MessageAction } from '../../presentation/messages/message-bubble'
+import { isShareableMessage } from '../../share-image/selection/shareable-message'
 import { clientIdOf } from '../list/item-client-ids'
 import type { MessageRowActions } from '../row-actions'
 import { CopyButton, MessageControlButton, MessageShareButton } from './message-control-button'
@@ -48,10 +50,19 @@ function ActionBar({ message, actions }: MessageActionBarProps) {
   })
   if (bar.items.length === 0) return null
   const size = { buttonSize: bar.buttonSize, iconSize: bar.iconSize }
+  const share =
+    onEnterShareSelection && isShareableMessage(message) ? (
+      <MessageShareButton {...size} onPress={() => onEnterShareSelection(clientIdOf(message))} />
+    ) : null
   const draw = (id: MessageAction) => {
     switch (id) {
       case 'copy':
-        return <CopyButton key={id} {...size} onPress={copy} state={copyState} testID="message.copyButton" />
+        return (
+          <Fragment key={id}>
+            <CopyButton {...size} onPress={copy} state={copyState} testID="message.copyButton" />
+            {share}
+          </Fragment>
+        )
       case 'fork':
         return <MessageControlButton key={id} {...size} id={id} disabled={isLocked} onPress={fork} />
       case 'more':
@@ -91,9 +102,7 @@ function ActionBar({ message, actions }: MessageActionBarProps) {
       testID="message.actionBar"
     >
       {bar.items.map(draw)}
-      {onEnterShareSelection ? (
-        <MessageShareButton {...size} onPress={() => onEnterShareSelection(clientIdOf(message))} />
-      ) : null}
+      {bar.items.includes('copy') ? null : share}
     </View>
   )
 }

@@ -10,14 +10,13 @@ import type { SentInlineToken } from '../../composer/document/sent-inline-tokens
 import { buildMessageContentLayout } from '../../message-content-layout'
 import { MarkdownBody } from '../markdown/markdown-body'
 import type { MessageRowActions } from '../row-actions'
+import {
+  AUTOMATION_USER_MESSAGE_COLLAPSED_LINES,
+  AUTOMATION_USER_MESSAGE_VISUAL_LINE_THRESHOLD,
+  LONG_USER_MESSAGE_COLLAPSED_LINES,
+  LONG_USER_MESSAGE_VISUAL_LINE_THRESHOLD,
+} from './folded-lines'
 import { SentInlineAtomBody } from './sent-inline-atoms'
-
-/** A message of the user is folded beyond this many lines, to this many. */
-export const LONG_USER_MESSAGE_VISUAL_LINE_THRESHOLD = 12
-export const LONG_USER_MESSAGE_COLLAPSED_LINES = 8
-/** What an automation sends is the same each time. */
-export const AUTOMATION_USER_MESSAGE_VISUAL_LINE_THRESHOLD = 4
-export const AUTOMATION_USER_MESSAGE_COLLAPSED_LINES = 2
 
 interface UserTextProps {
   body: string
