@@ -15,16 +15,17 @@ const shownNotifications = (page: Page) =>
 
 /** As a click on the first one of the list does. */
 async function clickNotification(context: BrowserContext): Promise<void> {
-  const [worker] = context.serviceWorkers()
-  await worker?.evaluate(async () => {
-    const scope = globalThis as unknown as {
-      registration: { getNotifications(): Promise<unknown[]> }
-      NotificationEvent: new (name: string, init: object) => Event
-      dispatchEvent(event: Event): void
-    }
-    const [notification] = await scope.registration.getNotifications()
-    scope.dispatchEvent(new scope.NotificationEvent('notificationclick', { notification }))
-  })
+  // Another one of the same kind waits for shares.
+  for (const worker of context.serviceWorkers())
+    await worker.evaluate(async () => {
+      const scope = globalThis as unknown as {
+        registration: { getNotifications(): Promise<unknown[]> }
+        NotificationEvent: new (name: string, init: object) => Event
+        dispatchEvent(event: Event): void
+      }
+      const [notification] = await scope.registration.getNotifications()
+      if (notification) scope.dispatchEvent(new scope.NotificationEvent('notificationclick', { notification }))
+    })
 }
 
 /** The user turns to another tab, or comes back. */
