@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
+import { createRtcPeer } from 'computer/direct/rtc-peer'
 import { createFilePeerRuntime } from 'tamber-shared/file-peer/runtime'
-import { createRtcPeer } from '../../../packages/sandbox/src/host/direct/rtc-peer'
 import { FILE_PEER_PAGE } from '../src/device-link/file-peer/page/file-peer.page.generated'
 import { expect, test } from './world'
 

@@ -1,4 +1,4 @@
+import { createHost } from 'computer/create-host'
 import { runCommand } from './command.ts'
-import { createHost } from './host/create-host.ts'
 
 await runCommand(process.argv.slice(2), createHost)

@@ -1,8 +1,8 @@
 import { parseArgs } from 'node:util'
+import { agentHelp } from 'computer/agent/scenes'
 import { GARDEN_CLUB } from './cloud/chat/seed-groups.ts'
 import { SEED_PEOPLE } from './cloud/seeds.ts'
 import type { FrameFault } from './faults/frame-faults.ts'
-import { agentHelp } from './host/agent/scenes.ts'
 import type { Sandbox } from './sandbox.ts'
 
 export interface CommandLine {

@@ -2,7 +2,7 @@ import { fork } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { PluginFolders } from './host/types.ts'
+import type { PluginFolders } from 'computer/types'
 
 /** Those that come with this sandbox, and whatever else somebody wants to try. */
 const ROOTS = [fileURLToPath(new URL('../plugins', import.meta.url)), process.env.SANDBOX_PLUGINS ?? ''].filter(Boolean)

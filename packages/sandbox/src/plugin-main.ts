@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url'
-import type { BeginPlugin, PluginComputer, PluginProgram } from './host/plugins/program.ts'
-import { type CallMessage, TwoWayCalls } from './host/plugins/two-way-calls.ts'
+import type { BeginPlugin, PluginComputer, PluginProgram } from 'computer/plugins/program'
+import { type CallMessage, TwoWayCalls } from 'computer/plugins/two-way-calls'
 
 /** Runs the program of one plugin, named as the only argument. */
 const { default: begin } = (await import(pathToFileURL(process.argv[2] ?? '').href)) as { default: BeginPlugin }

@@ -1,6 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { LENDER_CAPABILITIES } from 'computer/models/received-shares'
+import { AURORA } from 'computer/seeds/own-providers'
 import { type Clock, systemClock } from 'tamber-shared/clock'
 import {
   PROVIDER_SHARE_DIRECT_SIGNAL_CAPABILITY,
@@ -39,8 +41,6 @@ import { controlRoutes } from './faults/control-routes.ts'
 import { createFrameFaults } from './faults/frame-faults.ts'
 import { createHttpFaults } from './faults/http-faults.ts'
 import { createModelControl } from './faults/model-control-routes.ts'
-import { LENDER_CAPABILITIES } from './host/models/received-shares.ts'
-import { AURORA } from './host/seeds/own-providers.ts'
 import { createHostServices } from './host-services.ts'
 import { createRelay } from './relay/relay.ts'
 import { createRelaySockets } from './relay/relay-sockets.ts'

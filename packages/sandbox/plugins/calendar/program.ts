@@ -1,4 +1,4 @@
-import type { BeginPlugin } from '../../src/host/plugins/program.ts'
+import type { BeginPlugin } from 'computer/plugins/program'
 
 interface Entry {
   day: string

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import type { BeginPlugin } from 'computer/plugins/program'
 import type { OpenRecord } from 'tamber-shared/records'
-import type { BeginPlugin } from '../../src/host/plugins/program.ts'
 import { type Attachment, blocksOf, type Draft, firstDraft } from './drafts.ts'
 import { addressOf, countLetters, readLetter } from './inbox.ts'
 

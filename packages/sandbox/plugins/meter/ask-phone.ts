@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import type { PageQuestion, PluginComputer } from '../../src/host/plugins/program.ts'
+import type { PageQuestion, PluginComputer } from 'computer/plugins/program'
 
 const NAME = 'Water meter'
 const PICTURE =

@@ -1,4 +1,4 @@
-import type { BeginPlugin, ToolAnswer } from '../../src/host/plugins/program.ts'
+import type { BeginPlugin, ToolAnswer } from 'computer/plugins/program'
 import { askPhone } from './ask-phone.ts'
 
 /** The garden's valve, as it stands on a card of a conversation. */

@@ -1,4 +1,4 @@
-import type { BeginPlugin } from '../../src/host/plugins/program.ts'
+import type { BeginPlugin } from 'computer/plugins/program'
 
 const begin: BeginPlugin = () => ({ tool: () => ({ text: 'The beds are dry.' }) })
 export default begin

@@ -1,4 +1,4 @@
-import type { BeginPlugin } from '../../src/host/plugins/program.ts'
+import type { BeginPlugin } from 'computer/plugins/program'
 
 const begin: BeginPlugin = () => ({
   tool: () => ({ text: 'It looks like the water meter.' }),

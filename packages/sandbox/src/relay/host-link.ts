@@ -1,5 +1,5 @@
+import type { HostConnection, HostRelayLink } from 'computer/types'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
-import type { HostConnection, HostRelayLink } from '../host/types.ts'
 import type { Member, RelayLink, Wire } from './relay-link.ts'
 
 /** Connects a computer of this process as if by a socket: as text, and never within the call that sent it. */

@@ -1,7 +1,7 @@
 import { type Canvas, createCanvas } from '@napi-rs/canvas'
+import type { HostScreen, ScreenSize, VideoOffer } from 'computer/remote-desktop/host-screen'
 import type { DesktopInput } from 'tamber-shared/remote-desktop/input'
 import { REMOTE_DESKTOP_MAX_FRAME_BYTES } from 'tamber-shared/remote-desktop/protocol'
-import type { HostScreen, ScreenSize, VideoOffer } from '../host/remote-desktop/host-screen.ts'
 import { Desktop, type Display } from './desktop/desktop.ts'
 import { drawPointer, pointerPicture } from './desktop/pointer-picture.ts'
 import { GardenPhone } from './device/garden-phone.ts'

@@ -1,4 +1,4 @@
-import type { HostScreen } from '../host/remote-desktop/host-screen.ts'
+import type { HostScreen } from 'computer/remote-desktop/host-screen'
 import { createDrawnScreen } from './drawn-screen.ts'
 
 const [folder = '.', password = ''] = process.argv.slice(2)

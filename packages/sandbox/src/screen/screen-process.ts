@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
-import type { HostScreen } from '../host/remote-desktop/host-screen.ts'
+import type { HostScreen } from 'computer/remote-desktop/host-screen'
 
 const PROGRAM = fileURLToPath(new URL('screen-main.ts', import.meta.url))
 

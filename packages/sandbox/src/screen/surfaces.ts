@@ -1,6 +1,6 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
+import { DEVICE_SURFACE, type ScreenSize, WINDOW_SURFACE } from 'computer/remote-desktop/host-screen'
 import type { DesktopInput } from 'tamber-shared/remote-desktop/input'
-import { DEVICE_SURFACE, type ScreenSize, WINDOW_SURFACE } from '../host/remote-desktop/host-screen.ts'
 import type { Point } from './desktop/app.ts'
 import type { Desktop, Display } from './desktop/desktop.ts'
 import { drawWindow } from './desktop/windows.ts'

@@ -1,9 +1,9 @@
 import { createRequire } from 'node:module'
 import type { Canvas } from '@napi-rs/canvas'
 import type * as Wrtc from '@roamhq/wrtc'
+import type { VideoOffer } from 'computer/remote-desktop/host-screen'
 import type { DesktopIceCandidate } from 'tamber-shared/remote-desktop/video-path'
 import { ICE_BATCH_SIZE } from 'tamber-shared/remote-desktop/video-path'
-import type { VideoOffer } from '../host/remote-desktop/host-screen.ts'
 import { SAMPLE_RATE, type Speaker } from './desktop/speaker.ts'
 
 /** A viewer of a still desktop needs a picture now and then, to begin with and to know that the screen lives. */

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import type { HostRelayLink } from 'computer/types'
 import { type DeviceLinkEnvelope, RELAY_AUTH_CHANNEL, ROUTED_KINDS } from 'tamber-shared/envelope'
 import type { RelayFrameAuthenticator } from 'tamber-shared/own-relay/relay-frame-authenticator'
 import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import { type RelayAuthHandshake, relayAuthHandshake } from 'tamber-shared/relay-auth'
-import type { HostRelayLink } from '../host/types.ts'
 
 const MAX_HELD = 256
 

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import type { Host, HostConnection, HostOptions } from 'computer/types'
 import type { DeviceLinkEnvelope, EnvelopeKind } from 'tamber-shared/envelope'
 import { PROTOCOL_VERSION, RELAY_SOCKET_PATH } from 'tamber-shared/protocol'
 import { WebSocket } from 'ws'
 import { createSandboxControl, type SandboxControl } from '../control-client.ts'
-import type { Host, HostConnection, HostOptions } from '../host/types.ts'
 import { startSandbox } from '../sandbox.ts'
 
 /** A computer that only answers: `invoke` gives its arguments back. */

@@ -1,3 +1,4 @@
+import { createHost } from 'computer/create-host'
 import type { SessionRecord } from 'tamber-shared/records'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
@@ -9,7 +10,6 @@ import { resolveProjectAliasForSessions } from '@/labels/projects/project-alias-
 import { createStore } from '@/lib/store'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { createSandboxControl, type SandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
-import { createHost } from '../../../../../packages/sandbox/src/host/create-host.ts'
 import { type Sandbox, startSandbox } from '../../../../../packages/sandbox/src/sandbox.ts'
 import { followHostProjectOrders, hostProjectOrders } from './projects/host-project-orders'
 import { INITIAL_HOME_SYNC_STATE } from './sync/home-sync-state'

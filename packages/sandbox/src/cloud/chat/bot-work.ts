@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import type { GroupTurn, GroupTurnOutcome } from 'computer/groups/group-turn'
 import type { ChatContentBlock, ChatMaskPerson, ChatMessage } from 'tamber-shared/chat-records'
 import { BOT_GROUP_RUNTIME_FAILURE_CODES } from 'tamber-shared/remote-resources'
-import type { GroupTurn, GroupTurnOutcome } from '../../host/groups/group-turn.ts'
 import type { Actor, ChatStore, Execution } from './chat-store.ts'
 import type { Rooms } from './rooms.ts'
 

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { createHost } from 'computer/create-host'
 import type { ChatMessage, ChatSnapshot } from 'tamber-shared/chat-records'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
-import { createHost } from '../../host/create-host.ts'
 import { startTestSandbox, type TestSandbox } from '../../testing/test-sandbox.ts'
 
 let sandbox: TestSandbox

@@ -1,6 +1,6 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
+import type { DeviceScreen, ScreenSize } from 'computer/remote-desktop/host-screen'
 import type { DesktopInput } from 'tamber-shared/remote-desktop/input'
-import type { DeviceScreen, ScreenSize } from '../../host/remote-desktop/host-screen.ts'
 import { type Point, SANS } from '../desktop/app.ts'
 
 const SLACK = 12

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import type { MessageRow, OpenRecord, SessionPatch, SessionRecord } from 'tamber-shared/records'
-import type { State } from '../../state.ts'
+import type { State } from '../../../sandbox/src/state.ts'
 
 const MIGRATIONS = [
   `CREATE TABLE host_sessions (

@@ -82,7 +82,7 @@ export const photoArchive = (): Record<string, string | Uint8Array> => ({
   'pictures/morning.png': leaf(600, 900),
   'pictures/sketch.svg':
     '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 120 80"><rect width="120" height="80" fill="#dfeee3"/><path d="M20 60Q60 0 100 60Z" fill="#2f7d55"/></svg>\n',
-  'seedling.webm': readFileSync(new URL('../../../../assets/seedling.webm', import.meta.url)),
+  'seedling.webm': readFileSync(new URL('../../../../sandbox/assets/seedling.webm', import.meta.url)),
   'bird.wav': birdCall(),
   'manual.pdf': pdf(manual),
   'locked.pdf': pdf(['The key to the shed hangs behind the clock.'], { password: 'sesame' }),

@@ -19,8 +19,8 @@ import {
   parseTransportAck,
   parseTransportPayload,
 } from 'tamber-shared/reliable-frames'
-import { pluginFolders } from '../../plugin-folders.ts'
-import { openState, type State } from '../../state.ts'
+import { pluginFolders } from '../../../sandbox/src/plugin-folders.ts'
+import { openState, type State } from '../../../sandbox/src/state.ts'
 import { createHost } from '../create-host.ts'
 import type { Host, HostConnection, HostOptions } from '../types.ts'
 

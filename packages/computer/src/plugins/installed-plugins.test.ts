@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { pluginFolders } from '../../plugin-folders.ts'
+import { pluginFolders } from '../../../sandbox/src/plugin-folders.ts'
 import { startComputer, type TestComputer } from '../testing/test-phone.ts'
 import type { PluginFolders } from '../types.ts'
 
