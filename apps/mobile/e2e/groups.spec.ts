@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import type { Browser, Page } from '@playwright/test'
 import { composerInput } from './composer-input'
 import { send } from './conversation'
@@ -102,7 +103,7 @@ test('a plan is started, a step goes to another bot, and a failed one is tried a
   const steps = page.getByTestId('botGroup.plan.step')
   await expect(steps.first()).toContainText('Fern')
   await steps.first().click()
-  await page.getByText('Basil', { exact: true }).last().click()
+  await page.getByRole('dialog').getByText('Basil', { exact: true }).click()
   await expect(steps.first()).toContainText('Basil')
   await page.getByTestId('botGroup.plan.start').click()
   await page.getByRole('button', { name: 'Continue' }).click()
@@ -190,10 +191,7 @@ test('a group whose creation lost its answer exists once, and opens', async ({ p
   await signInByEmail(page, world)
   await page.getByTestId('home.teammates.menu').click()
   const [laptop] = (await control.computers()).filter(({ accountId }) => accountId === 'ada')
-  await page
-    .getByText(laptop?.name ?? '', { exact: true })
-    .last()
-    .click()
+  await page.getByRole('menuitem', { name: laptop?.name }).click()
   await page.getByTestId('botGroup.create.name').fill('Compost')
   for (const bot of ['Fern', 'Moss']) await page.getByTestId('botGroup.create.bots').getByText(bot).click()
   await control.hangAfterNextCall(laptop?.deviceId ?? '', 'tamber:remote-resources:invoke')
@@ -239,4 +237,26 @@ test('an earlier message is answered in a thread, and the way to its copy leads 
   await expect(page.getByTestId('botGroup.thread.share').filter({ visible: true })).toContainText('I do')
   await page.getByTestId('botGroup.back').filter({ visible: true }).click()
   await expect(page.getByTestId('botGroup.screen')).toHaveCount(0)
+})
+
+test('ticked messages of a group are sent on as one picture', async ({ page, world }) => {
+  const { groupId } = await world.control.addGroup({ name: 'Balcony', people: ['ada', 'grace'] })
+  await signInByEmail(page, world)
+  await page.getByTestId(`home.teammatesStrip.group..${groupId}`).click()
+  for (const text of ['Who waters?', 'And who weeds?']) {
+    await send(page, text)
+    await expect(said(page, text)).toBeVisible()
+  }
+  await expect(page.getByTestId('botGroup.pending')).toHaveCount(0)
+  await said(page, 'And who weeds?').getByRole('button', { name: 'More actions' }).click()
+  await page.getByText('Share as image').click()
+  const bar = page.getByTestId('session.shareImage.bar')
+  await expect(bar).toContainText('Selected: 1')
+  await page.getByRole('checkbox', { name: 'Select all' }).click()
+  const download = page.waitForEvent('download')
+  await bar.getByRole('button', { name: 'Share' }).click()
+  const png = await readFile(await (await download).path())
+  expect(png.subarray(1, 4).toString()).toBe('PNG')
+  await expect(bar).toBeHidden()
+  await expect(composerInput(page)).toBeVisible()
 })

@@ -1,11 +1,13 @@
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { useShareSelectionActive } from '@/sessions/share-image/selection/use-share-selection'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { useDelayedConnectionNotice } from '@/ui/notices/connection-notice-delay'
 import { ChatIdentityHeader } from '../conversation/chat-identity-header'
 import { BotGroupDuoAvatar } from '../faces/bot-group-avatar'
 import { identityOfMember } from '../faces/group-identities'
+import { SelectAllInTopic } from '../share-topic/topic-share'
 import { BotGroupThreadFollow } from '../threads/thread-controls'
 import { useGroup, useGroupChat, useGroupScreen } from './group-screen-context'
 
@@ -18,12 +20,13 @@ interface HeaderProps {
 export function GroupHeader({ onBack, onOpenSettings }: HeaderProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
-  const { place, chat, report } = useGroupScreen()
+  const { place, chat, report, shareScope } = useGroupScreen()
   const group = useGroup((data) => data)
   const online = useGroupChat((state) => state.online)
   // A moment without an answer is no news: every opening begins with one.
   const isAway = useDelayedConnectionNotice(!online)
   const following = useGroupChat((state) => state.threadMeta?.following)
+  const isTicking = useShareSelectionActive(shareScope)
   const isInThread = place.threadRootId !== ''
   const isWorking = group.round.status === 'running'
   const people = group.members
@@ -42,7 +45,9 @@ export function GroupHeader({ onBack, onOpenSettings }: HeaderProps) {
     <View style={styles.header}>
       <ChatIdentityHeader
         accessory={
-          isInThread ? (
+          isTicking ? (
+            <SelectAllInTopic />
+          ) : isInThread ? (
             <BotGroupThreadFollow
               {...{ following, online }}
               onChange={async (next) => chat.get().followThread?.(next)}
@@ -64,7 +69,7 @@ export function GroupHeader({ onBack, onOpenSettings }: HeaderProps) {
           )
         }
         onBack={onBack}
-        onOpenSettings={isInThread ? undefined : onOpenSettings}
+        onOpenSettings={isInThread || isTicking ? undefined : onOpenSettings}
         settingsLabel={t('groupChat.settings.open')}
         settingsTestID="botGroup.settingsButton"
         subtitle={subtitle}

@@ -25,6 +25,10 @@ export interface GroupScreenState {
   mentionContext: BotGroupMentionContext
   /** The message that the next one answers. */
   quoted: Store<BotGroupMessage | null>
+  /** Names this talk where messages are ticked for a picture. */
+  shareScope: string
+  /** A picture is being made of them. */
+  isSharing: Store<boolean>
   /** The plan command that is on its way, without its "plan-". */
   planCommand: ReadableStore<string | null>
   runPlanCommand(command: string, planId: string, input?: UnknownRecord): Promise<void>

@@ -11,6 +11,7 @@ import { buildComposerTouchLayout } from '@/sessions/composer/composer-layout'
 import { ComposerKeyboardAvoidingView } from '@/sessions/composer/dock/composer-frame'
 import type { MessageListHandle } from '@/sessions/conversation-view/message-renderer'
 import { buildMobileReadableViewportLayout, readableColumn } from '@/sessions/conversation-view/view-layouts'
+import { useShareSelectionActive } from '@/sessions/share-image/selection/use-share-selection'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
@@ -31,6 +32,7 @@ import { GroupMaskCatchupSheet, GroupMaskSettingsSheet, GroupMaskStatus } from '
 import { useGroupPersonalMask } from '../mask/use-group-personal-mask'
 import type { BotGroupChat } from '../server-group/bot-group-chat'
 import { GroupSheets } from '../settings/group-sheets'
+import { TopicShare } from '../share-topic/topic-share'
 import { GroupHeader } from './group-header'
 import { GroupMessages } from './group-messages'
 import { botGroupRouteKey, groupRouteParam } from './group-route'
@@ -67,7 +69,7 @@ export function BotGroupChatRoute() {
   )
 }
 
-function BotGroupChatScreen({ messageId, ...given }: GroupPlace & { messageId: string }) {
+export function BotGroupChatScreen({ messageId, ...given }: GroupPlace & { messageId: string }) {
   const { deviceId, deviceName, groupId, threadRootId } = given
   const place = useMemo(
     () => ({ deviceId, deviceName, groupId, threadRootId }),
@@ -125,6 +127,7 @@ function GroupConversation({ chat, group, place, messageId, onBack, onLeave }: C
     if (messageId) setFocusId(messageId)
   }
   const [quoted] = useState(() => createStore<BotGroupMessage | null>(null))
+  const [isSharing] = useState(() => createStore(false))
   const [called, setCalled] = useState<BotGroupMember | null>(null)
   const [showsSettings, setShowsSettings] = useState(false)
   const [showsMask, setShowsMask] = useState(false)
@@ -136,7 +139,7 @@ function GroupConversation({ chat, group, place, messageId, onBack, onLeave }: C
     leaveScreen: onLeave,
   })
   const screen = useScreenState({
-    ...{ place, quoted, actions, chat: chatStore, group: useFollowable(group), members: group.members },
+    ...{ place, quoted, isSharing, actions, chat: chatStore, group: useFollowable(group), members: group.members },
     ...{ serverBacked: group.serverBacked === true, showMember: setCalled },
     locate: (id) => {
       setFocusId(id)
@@ -148,6 +151,7 @@ function GroupConversation({ chat, group, place, messageId, onBack, onLeave }: C
     await actions.send(input)
     list.current?.toEnd()
   }
+  const isTicking = useShareSelectionActive(screen.shareScope)
   return (
     <GroupScreenContext value={screen}>
       <GroupHeader onBack={onBack} onOpenSettings={() => setShowsSettings(true)} />
@@ -170,7 +174,10 @@ function GroupConversation({ chat, group, place, messageId, onBack, onLeave }: C
           />
         ) : null}
         <PersonalMask showsSettings={showsMask} onCloseSettings={() => setShowsMask(false)} />
-        <BotGroupComposer onSend={send} />
+        <TopicShare />
+        <View style={isTicking && { display: 'none' }}>
+          <BotGroupComposer onSend={send} />
+        </View>
       </View>
       <BotGroupMentionIdentity member={called} deviceId={place.deviceId} onClose={() => setCalled(null)} />
       <GroupSheets
@@ -207,7 +214,7 @@ function PersonalMask({ showsSettings, onCloseSettings }: { showsSettings: boole
   )
 }
 
-interface StateOptions extends Pick<GroupScreenState, 'place' | 'quoted' | 'chat' | 'group' | 'locate'> {
+interface StateOptions extends Pick<GroupScreenState, 'place' | 'quoted' | 'isSharing' | 'chat' | 'group' | 'locate'> {
   actions: ReturnType<typeof useGroupActions>
   members: readonly BotGroupMember[]
   serverBacked: boolean
@@ -216,7 +223,7 @@ interface StateOptions extends Pick<GroupScreenState, 'place' | 'quoted' | 'chat
 
 /** What the rows share; another record only when somebody came, left or is called otherwise. */
 function useScreenState(options: StateOptions): GroupScreenState {
-  const { place, quoted, chat, group, members, serverBacked, actions } = options
+  const { place, quoted, isSharing, chat, group, members, serverBacked, actions } = options
   const { t } = useTranslation()
   const push = useGuardedPush()
   const backToGroup = useBackToGroup()
@@ -257,7 +264,20 @@ function useScreenState(options: StateOptions): GroupScreenState {
       onPress: (member) => showMember(member.botId),
     }
     return {
-      ...{ place, quoted, chat, group, mentionContext, locate, openThread, report, planCommand, runPlanCommand },
+      ...{
+        place,
+        quoted,
+        isSharing,
+        shareScope: `group:${botGroupRouteKey(place)}`,
+        chat,
+        group,
+        mentionContext,
+        locate,
+        openThread,
+        report,
+        planCommand,
+        runPlanCommand,
+      },
       identityFor: groupIdentities(known),
     }
   }, [
@@ -266,6 +286,7 @@ function useScreenState(options: StateOptions): GroupScreenState {
     t,
     place,
     quoted,
+    isSharing,
     chat,
     group,
     locate,

@@ -3,6 +3,9 @@ import { Pressable, StyleSheet, View } from 'react-native'
 import type { BotGroupMessage } from 'tamber-shared/bot-groups/chat-data'
 import { formatPresentationTime } from '@/i18n/presentation-localizer'
 import { useTranslation } from '@/i18n/use-translation'
+import { SHARE_CHECKBOX_ROOM } from '@/sessions/share-image/selection/share-message-checkbox'
+import { shareSelectionStore } from '@/sessions/share-image/selection/share-selection'
+import { useShareSelectionActive } from '@/sessions/share-image/selection/use-share-selection'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
@@ -16,6 +19,8 @@ import { BotGroupMarkdownText, BotGroupUserText } from '../conversation/bot-grou
 import { BOT_GROUP_MESSAGE_AVATAR_SIZE, BotGroupAvatar } from '../faces/bot-group-avatar'
 import { GroupMaskAvatar } from '../mask/mask-avatar'
 import { BotGroupHandoffFiles, BotGroupOrganizerTag } from '../plans/timeline-pieces'
+import { TopicMessageCheckbox } from '../share-topic/topic-share'
+import { isTopicMessageShareable } from '../share-topic/topic-share-records'
 import { BotGroupMessageActions } from '../threads/message-actions'
 import { BotGroupThreadEntry, BotGroupThreadPosted, BotGroupThreadShare } from '../threads/thread-controls'
 import { BotGroupProcess } from '../work/process-history'
@@ -27,6 +32,8 @@ import type { TimelineRow } from './timeline'
 export function GroupMessageRow({ row }: { row: TimelineRow }) {
   const styles = useThemedStyles(createStyles)
   const { message } = row
+  const { shareScope } = useGroupScreen()
+  const isTicking = useShareSelectionActive(shareScope) && isTopicMessageShareable(message)
   const [isChosen, setChosen] = useState(false)
   const isOwn = message.isSelf && !message.maskAttribution
   const showsActions = row.isLastOfRun || isChosen
@@ -36,7 +43,7 @@ export function GroupMessageRow({ row }: { row: TimelineRow }) {
       accessible={false}
       focusable={false}
       onPress={() => setChosen((before) => !before)}
-      style={isOwn ? styles.own : styles.row}
+      style={[isOwn ? styles.own : styles.row, isTicking && { paddingLeft: SHARE_CHECKBOX_ROOM }]}
       testID={`botGroup.message.${message.id}`}
     >
       {isOwn ? (
@@ -50,6 +57,7 @@ export function GroupMessageRow({ row }: { row: TimelineRow }) {
           </View>
         </>
       )}
+      {isTicking ? <TopicMessageCheckbox messageId={message.id} /> : null}
     </Pressable>
   )
 }
@@ -178,7 +186,7 @@ interface FootProps extends ContentProps {
 
 /** How far a message is on its way; once it is there, what hangs on it and what can be done with it. */
 function MessageFoot({ row, align, showsActions, group }: FootProps) {
-  const { place, chat, identityFor, quoted, openThread, report } = useGroupScreen()
+  const { place, chat, identityFor, quoted, openThread, report, shareScope } = useGroupScreen()
   const { message } = row
   const online = useGroupChat((state) => state.online)
   const server = useGroupChat((state) => state.server)
@@ -212,6 +220,9 @@ function MessageFoot({ row, align, showsActions, group }: FootProps) {
               : undefined
           }
           onReveal={reveal}
+          onSelect={
+            isTopicMessageShareable(message) ? () => shareSelectionStore.enter(shareScope, message.id) : undefined
+          }
         />
       ) : null}
     </>

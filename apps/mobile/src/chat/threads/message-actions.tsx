@@ -19,13 +19,26 @@ interface ActionsProps {
   onThread?: () => void
   onShare?: () => void
   onReveal?: () => void
+  /** Begins to tick messages for a picture. */
+  onSelect?: () => void
 }
 
 const BUTTON = 28
 
 /** What can be done with a message, small and quiet below it. */
 export function BotGroupMessageActions(props: ActionsProps) {
-  const { message, align = 'left', online, readOnly = false, shared, onQuote, onThread, onShare, onReveal } = props
+  const {
+    message,
+    align = 'left',
+    online,
+    readOnly = false,
+    shared,
+    onQuote,
+    onThread,
+    onShare,
+    onReveal,
+    onSelect,
+  } = props
   const { t, language } = useTranslation()
   const { id, threadShare } = message
   const text = threadShare ? (threadShare.status === 'available' ? (threadShare.content ?? '') : '') : message.content
@@ -49,10 +62,12 @@ export function BotGroupMessageActions(props: ActionsProps) {
           },
         ]
       : []),
+    ...(onSelect ? [{ id: 'picture', title: t('session.shareImage.title') }] : []),
   ]
   const choose = (choice: string) => {
     if (choice === 'thread') onThread?.()
     else if (choice === 'share') (shared?.bySelf ? onReveal : onShare)?.()
+    else if (choice === 'picture') onSelect?.()
   }
   return (
     <View

@@ -69,6 +69,30 @@ function allItemsOf(source: ProviderModels): PickerItem[] {
   return items
 }
 
+/*
+ * The next letter of a search mostly finds the same models: they keep their places, and the list has nothing to do.
+ */
+const foundItems = new WeakMap<ProviderModels, PickerItem[]>()
+
+function foundItemsOf(source: ProviderModels, rows: readonly RowSource[]): PickerItem[] {
+  const before = foundItems.get(source) ?? allItemsOf(source)
+  const isSame = (row: RowSource, index: number) => {
+    const item = before[index + 1]
+    return item?.kind === 'row' && item.row === row
+  }
+  const items =
+    rows.length > 0 && rows.length === before.length - 1 && rows.every(isSame)
+      ? before
+      : itemsOf(source.id, source, rows)
+  foundItems.set(source, items)
+  return items
+}
+
+/** The same list as before while its items are. */
+export function steadyItems(before: readonly PickerItem[], items: readonly PickerItem[]): readonly PickerItem[] {
+  return before.length === items.length && before.every((item, index) => item === items[index]) ? before : items
+}
+
 interface ListInput {
   favorites: readonly RowSource[]
   sources: readonly ProviderModels[]
@@ -88,11 +112,8 @@ export function pickerItems({ favorites, sources, filter, search }: ListInput): 
   )
   const found = shown.flatMap((source) => {
     const name = search.nameOf(source.catalog, source.providerId)
-    return itemsOf(
-      source.id,
-      source,
-      source.rows.filter(({ entry }) => matches(entry, wanted, name)),
-    )
+    const rows = source.rows.filter(({ entry }) => matches(entry, wanted, name))
+    return foundItemsOf(source, rows)
   })
   return [...itemsOf(FAVORITES, null, matching), ...found]
 }

@@ -46,11 +46,13 @@ export const PickerModels = memo(function PickerModels({ items, emptyText, scrol
       {...scroll}
       data={items}
       extraData={face}
-      initialNumToRender={12}
+      initialNumToRender={9}
       keyExtractor={itemKey}
       ListEmptyComponent={<Text style={styles.nothing}>{emptyText}</Text>}
       renderItem={draw}
-      windowSize={5}
+      maxToRenderPerBatch={4}
+      updateCellsBatchingPeriod={32}
+      windowSize={3}
     />
   )
 })

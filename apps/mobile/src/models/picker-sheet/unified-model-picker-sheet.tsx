@@ -1,4 +1,4 @@
-import { useDeferredValue, useEffect, useMemo, useState } from 'react'
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { ScrollView, View } from 'react-native'
 import { isChannelRefused } from 'tamber-shared/remote-errors'
 import { useTranslation } from '@/i18n/use-translation'
@@ -14,7 +14,15 @@ import { Text } from '@/ui/text/text'
 import type { KnownProviders } from '../providers/use-device-providers'
 import type { UnifiedPickerRow } from '../unified/picker-types'
 import type { RowSource } from '../unified/rows'
-import { ALL_SOURCES, FAVORITES, itemKey, pickerItems, prepareSearch } from './picker-list'
+import {
+  ALL_SOURCES,
+  FAVORITES,
+  itemKey,
+  type PickerItem,
+  pickerItems,
+  prepareSearch,
+  steadyItems,
+} from './picker-list'
 import { PickerModels } from './picker-models'
 import { PickerOptionsPage } from './picker-options-page'
 import type { ModelPickerProps } from './picker-props'
@@ -48,9 +56,11 @@ export function UnifiedModelPickerSheet({ directory, ...props }: ModelPickerProp
   // Typing comes first, the list follows as fast as it can.
   const wanted = useDeferredValue(query)
   const searchedNames = wanted ? nameOf : null
+  const shown = useRef<readonly PickerItem[]>([])
   const items = useMemo(() => {
     const search = searchedNames && { text: wanted, nameOf: searchedNames }
-    return pickerItems({ favorites, sources, filter, search })
+    shown.current = steadyItems(shown.current, pickerItems({ favorites, sources, filter, search }))
+    return shown.current
   }, [favorites, sources, filter, wanted, searchedNames])
 
   const leave = useSteadyCallback((next: Page) => {

@@ -10,8 +10,8 @@ import { videoCover } from '@/platform/files/video-cover'
 import { resolveSentAttachmentThumb } from '../../outbox/attachments/sent-attachment-thumbs'
 import type { ShareLoadedImage } from '../records/share-message'
 
-const MAX_BYTES = 8_388_608
-const MAX_DATA_URI = Math.ceil((MAX_BYTES * 4) / 3) + 127
+export const SHARE_IMAGE_MAX_BYTES = 8_388_608
+const MAX_DATA_URI = Math.ceil((SHARE_IMAGE_MAX_BYTES * 4) / 3) + 127
 
 export type ResolveShareMedia = (
   media: { kind: 'image' | 'video'; url: string; previewable: boolean; thumbnail?: boolean },
@@ -31,19 +31,24 @@ export async function loadShareImage(
   const isOnComputer: boolean = isDesktopLocalMediaUrl(url)
   if (isOnComputer) {
     const media = await resolve({ kind: 'image', url, previewable: true, thumbnail: true }, { signal })
-    const isPicture = media.mimeType.startsWith('image/') && media.size > 0 && media.size <= MAX_BYTES
+    const isPicture = media.mimeType.startsWith('image/') && media.size > 0 && media.size <= SHARE_IMAGE_MAX_BYTES
     return isPicture ? readShareImage(media.url, media.mimeType, signal) : null
   }
   if (!url.startsWith('data:image/') || url.length > MAX_DATA_URI) return null
   return /;base64,/i.test(url) ? readShareImage(url, imageMimeFromUrl(url) ?? 'image/jpeg', signal) : measured(url)
 }
 
-async function readShareImage(source: string, mimeType: string, signal: AbortSignal): Promise<ShareLoadedImage | null> {
+/** A picture from any address that can be loaded. */
+export async function readShareImage(
+  source: string,
+  mimeType: string,
+  signal: AbortSignal,
+): Promise<ShareLoadedImage | null> {
   if (source.startsWith('data:')) return measured(source)
   if (source.startsWith('file:')) return readFile(source, mimeType)
   const path = await newStagedPath()
   try {
-    await copyRemoteFile(source, path, { signal, maxBytes: MAX_BYTES })
+    await copyRemoteFile(source, path, { signal, maxBytes: SHARE_IMAGE_MAX_BYTES })
     return await readFile(path, mimeType)
   } finally {
     await files.remove(path).catch(() => undefined)
@@ -52,7 +57,7 @@ async function readShareImage(source: string, mimeType: string, signal: AbortSig
 
 async function readFile(path: string, mimeType: string): Promise<ShareLoadedImage | null> {
   const size = (await files.info(path))?.size ?? 0
-  if (size <= 0 || size > MAX_BYTES) return null
+  if (size <= 0 || size > SHARE_IMAGE_MAX_BYTES) return null
   return measured(`data:${mimeType};base64,${encodeBase64(await files.readBytes(path))}`)
 }
 
