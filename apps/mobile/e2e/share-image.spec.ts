@@ -20,19 +20,22 @@ test('ticked messages are sent on as one picture, and are still ticked when that
   await expect(page.getByRole('checkbox', { name: 'Select none' })).toBeChecked()
   await list.getByRole('checkbox', { name: 'Select message' }).last().click()
 
-  const breakPictures = (isBroken: boolean) =>
+  const breakSharing = (isBroken: boolean) =>
     page.evaluate((broken) => {
-      const canvas = HTMLCanvasElement.prototype as HTMLCanvasElement & { whole?: HTMLCanvasElement['toBlob'] }
-      canvas.whole ??= canvas.toBlob
-      canvas.toBlob = broken ? (done) => done(null) : canvas.whole
+      const urls = URL as typeof URL & { whole?: typeof URL.createObjectURL }
+      urls.whole ??= URL.createObjectURL
+      URL.createObjectURL = (object) => {
+        if (broken && object instanceof File) throw new Error('no room')
+        return (urls.whole as typeof URL.createObjectURL).call(URL, object)
+      }
     }, isBroken)
-  await breakPictures(true)
+  await breakSharing(true)
   await bar.getByRole('button', { name: 'Share' }).click()
   await expect(page.getByText('The picture could not be made. Try again.')).toBeVisible()
   await page.keyboard.press('Escape')
   await expect(bar).not.toContainText('Selected: 0')
 
-  await breakPictures(false)
+  await breakSharing(false)
   const download = page.waitForEvent('download')
   await bar.getByRole('button', { name: 'Share' }).click()
   const png = await readFile(await (await download).path())

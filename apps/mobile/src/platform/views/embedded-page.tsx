@@ -57,7 +57,8 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
         onCustomMenuSelection: ({ nativeEvent }) => selectionAction.run(nativeEvent.selectedText),
       })}
       originWhitelist={['*']}
-      textZoom={Math.round(100 * Math.min(PixelRatio.getFontScale(), MAX_FONT_SIZE_MULTIPLIER))}
+      // A page that nobody sees works with measures.
+      textZoom={hidden ? 100 : Math.round(100 * Math.min(PixelRatio.getFontScale(), MAX_FONT_SIZE_MULTIPLIER))}
       nestedScrollEnabled
       allowsInlineMediaPlayback
       mediaPlaybackRequiresUserAction={!props.playsSound}

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
+import { sleep } from '@/lib/clock'
 import { createDeferred } from '@/lib/deferred'
 import { log } from '@/lib/log'
 import type { Store } from '@/lib/store'
@@ -79,6 +80,8 @@ export function usePictureShare<Message>({ scope, isSharing, collect }: PictureS
       if (!isShareOperationActive() || (restoreSelection && !restoreSelection())) return
       const reason = error instanceof Error ? error.message : String(error)
       log('warn', 'files', '[conversation-share] failed to generate or open share image', { reason })
+      // Once the selection stands there again: the alert lies above it, and Back closes the alert first.
+      await sleep(0)
       showAlert({ title: t('session.screen.shareFailedTitle'), message: t('session.screen.shareImageFailed') })
     } finally {
       if (path && !isShared) void deleteConversationSharePngTemp(path)
