@@ -30,6 +30,7 @@ export const CORS_REQUEST_HEADERS = [
   'range',
   'x-chat-actor',
   'x-oss-object-acl',
+  'x-skein-content-sha256',
   'x-zephyn-relay-poll-token',
   'x-zephyn-update-channel',
 ]

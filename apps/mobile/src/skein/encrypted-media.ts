@@ -1,28 +1,28 @@
-import { getMobileSkeinPreferences, mobileSkeinRequiresEncryption } from '@/device-link/skein/skein-preferences'
+import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '@/device-link/skein/skein-preferences'
+import { canUploadMobileSkeinMedia } from '@/device-link/skein/skein-runtime'
 import { CodedError } from '@/lib/coded-error'
+import { type EncryptedMedia, type EncryptedMediaUpload, uploadMobileSkeinMedia } from './media/upload-media'
 
-export interface EncryptedMediaUpload {
-  deviceId: string
-  size: number
-  contentType: string
-  read: (position: number, length: number) => Promise<Uint8Array>
-  signal?: AbortSignal
-  assertCurrent?: () => void
-}
+/** Throws for a computer that has left the network: what was meant for it alone must not go plainly instead. */
+export const canUploadEncryptedMobileMedia = (deviceId: string): boolean => canUploadMobileSkeinMedia(deviceId)
 
-// The peer network has no engine in this app yet: nothing can be sent over it, and what must go over it is refused.
-
-export const canUploadEncryptedMobileMedia = (_deviceId: string): boolean => false
+/** A file picked right after the start must not fail because nobody has looked yet what the user wants. */
+const whenChosen = () => waitForMobileSkeinPreferences().catch(() => undefined)
 
 export async function assertMobileLegacyMediaAllowed(): Promise<void> {
-  const { ready, onlyEncrypted } = getMobileSkeinPreferences()
-  if (!ready || onlyEncrypted || mobileSkeinRequiresEncryption()) throw new CodedError('SKEIN_ENCRYPTED_MEDIA_REQUIRED')
+  await whenChosen()
+  if (mobileSkeinRequiresEncryption()) throw new CodedError('SKEIN_ENCRYPTED_MEDIA_REQUIRED')
 }
 
-export async function tryUploadEncryptedMobileMedia(
-  upload: EncryptedMediaUpload,
-): Promise<{ key: string; sha256: string } | null> {
+/** Null: the file may go the plain way. */
+export async function tryUploadEncryptedMobileMedia(upload: EncryptedMediaUpload): Promise<EncryptedMedia | null> {
+  await whenChosen()
   upload.assertCurrent?.()
-  await assertMobileLegacyMediaAllowed()
-  return null
+  if (!canUploadEncryptedMobileMedia(upload.deviceId)) {
+    await assertMobileLegacyMediaAllowed()
+    return null
+  }
+  const media = await uploadMobileSkeinMedia(upload)
+  if (!media) throw new CodedError('SKEIN_MEDIA_PEER_UNAVAILABLE')
+  return media
 }

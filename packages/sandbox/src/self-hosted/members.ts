@@ -30,6 +30,7 @@ export function createMembers(state: State, clock: Clock, accountId: string) {
   }
   const { relay_id: relayId, seed, public_key: ownerPublicKey } = state.get<Relay>('SELECT * FROM own_relay') as Relay
   const listeners = new Set<() => void>()
+  const dismissals = new Set<(deviceId: string) => void>()
   const tell = () => {
     for (const listener of listeners) listener()
   }
@@ -37,6 +38,9 @@ export function createMembers(state: State, clock: Clock, accountId: string) {
   return {
     relayId,
     ownerPublicKey,
+    /** With the owner's key; gives the signature in base64url. */
+    signAsOwner: (text: string): string =>
+      Buffer.from(relayCrypto.ed25519Sign(Buffer.from(seed, 'base64url'), Buffer.from(text))).toString('base64url'),
     certificates: (): RelayDeviceCert[] =>
       state.all<{ cert: string }>('SELECT cert FROM own_relay_members').map(({ cert }) => JSON.parse(cert)),
     /** Called after each change of the certificates. */
@@ -59,7 +63,14 @@ export function createMembers(state: State, clock: Clock, accountId: string) {
     },
     /** Its credential ends, and nobody takes its signature for good any more. */
     dismiss(deviceId: string): void {
-      if (state.run('DELETE FROM own_relay_members WHERE device_id = ?', deviceId) > 0) tell()
+      if (state.run('DELETE FROM own_relay_members WHERE device_id = ?', deviceId) === 0) return
+      tell()
+      for (const listener of [...dismissals]) listener(deviceId)
+    },
+    /** Returns its own unsubscribe. */
+    onDismiss(listener: (deviceId: string) => void): () => void {
+      dismissals.add(listener)
+      return () => void dismissals.delete(listener)
     },
 
     /** Only the relay's own credentials count: an account's token means nothing here. */

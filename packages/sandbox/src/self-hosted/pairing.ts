@@ -1,4 +1,5 @@
 import { randomBytes, randomInt, randomUUID } from 'node:crypto'
+import { networkInterfaces } from 'node:os'
 import type { Clock } from 'tamber-shared/clock'
 import {
   createRelayPairSecret,
@@ -11,6 +12,7 @@ import { notFound, Refusal } from '../server/reply.ts'
 import { type Routes, textField } from '../server/router.ts'
 import type { Members } from './members.ts'
 import { relayCrypto } from './relay-crypto.ts'
+import type { SkeinJoinRequests } from './skein/join-requests.ts'
 
 const INVITATION_MS = 600_000
 const MAX_WAIT_S = 20
@@ -21,6 +23,10 @@ export interface PairingRequest {
   deviceName: string
   verifyCode: string
 }
+/** A link leads to the relay and into its peer network, unless it says otherwise. */
+export interface JoinLinkKind {
+  networkOnly?: boolean
+}
 interface Waiting extends PairingRequest {
   publicKey: string
   pollToken: string
@@ -30,14 +36,18 @@ interface Waiting extends PairingRequest {
 
 export interface PairingOptions {
   members: Members
+  /** Those who ask for a place in the relay's peer network, if it has one. */
+  joinRequests: SkeinJoinRequests | null
   clock: Clock
   accountId: string
   name: string
   print: (line: string) => void
+  inNetwork: boolean
 }
 
 /** How a phone joins: the link proves that the owner invited it, the owner says that it is the right phone. */
-export function pairingRoutes({ members, clock, accountId, name, print }: PairingOptions): Routes {
+export function pairingRoutes(options: PairingOptions): Routes {
+  const { members, joinRequests, clock, accountId, name, print, inNetwork } = options
   const invitations = new Map<string, { pairSecret: string; expiresAt: number }>()
   const requests = new Map<string, Waiting>()
   const find = (id = '') => {
@@ -101,19 +111,29 @@ export function pairingRoutes({ members, clock, accountId, name, print }: Pairin
 
   /** The owner's side of it. */
   const ownerRoutes = forRunnerOnly({
-    'POST /__sandbox/join-links': ({ origin }) => {
-      const code = randomBytes(24).toString('base64url')
+    'POST /__sandbox/join-links': ({ origin, body }) => {
       const pairSecret = createRelayPairSecret(relayCrypto)
-      invitations.set(code, { pairSecret, expiresAt: clock.now() + INVITATION_MS })
+      const skeinCode = joinRequests?.invite(pairSecret, body.networkOnly === true)
       const { ownerPublicKey } = members
-      return { link: buildRelayJoinLink({ app: 'zephyn', baseUrl: origin, code, ownerPublicKey, pairSecret }) }
+      const baseUrl = inNetwork ? addressInNetwork(origin) : origin
+      const link = { app: 'zephyn', baseUrl, ownerPublicKey, pairSecret, skeinCode }
+      if (body.networkOnly === true) return { link: buildRelayJoinLink({ ...link, relayId: members.relayId }) }
+      const code = randomBytes(24).toString('base64url')
+      invitations.set(code, { pairSecret, expiresAt: clock.now() + INVITATION_MS })
+      return { link: buildRelayJoinLink({ ...link, code }) }
     },
     'GET /__sandbox/pairings': () => ({
-      pairings: [...requests.values()]
-        .filter(({ outcome }) => !outcome)
-        .map(({ id, deviceId, deviceName, verifyCode }): PairingRequest => ({ id, deviceId, deviceName, verifyCode })),
+      pairings: [
+        ...[...requests.values()]
+          .filter(({ outcome }) => !outcome)
+          .map(
+            ({ id, deviceId, deviceName, verifyCode }): PairingRequest => ({ id, deviceId, deviceName, verifyCode }),
+          ),
+        ...(joinRequests?.waiting() ?? []),
+      ],
     }),
     'POST /__sandbox/pairings/:id': ({ params, body }) => {
+      if (joinRequests?.decide(params.id ?? '', body.allow === true)) return
       const request = find(params.id)
       if (request.outcome) return
       const { deviceId } = request
@@ -121,10 +141,18 @@ export function pairingRoutes({ members, clock, accountId, name, print }: Pairin
         body.allow === true
           ? { status: 'approved', deviceId, ...members.admit(deviceId, request, 'member') }
           : { status: 'rejected' }
+      joinRequests?.decideFor(deviceId, body.allow === true)
       for (const wake of request.wake) wake()
     },
   })
   return { ...routes, ...ownerRoutes }
+}
+
+/** The owner asks on this machine, the phone comes from another one. */
+function addressInNetwork(origin: string): string {
+  const addresses = Object.values(networkInterfaces()).flatMap((list) => list ?? [])
+  const { address = '127.0.0.1' } = addresses.find(({ family, internal }) => family === 'IPv4' && !internal) ?? {}
+  return `http://${address}:${new URL(origin).port}`
 }
 
 const invalidCode = () => new Refusal(403, 'CODE_INVALID', 'The join code is invalid or has expired')

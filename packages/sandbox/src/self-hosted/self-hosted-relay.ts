@@ -8,19 +8,25 @@ import { createDevices, type Devices } from '../cloud/devices.ts'
 import { addObjectRoutes } from '../cloud/object-routes.ts'
 import { createObjectStore } from '../cloud/object-store.ts'
 import { type ComputerOptions, createComputers } from '../computers.ts'
+import { forRunnerOnly } from '../faults/control-routes.ts'
 import { createFrameFaults } from '../faults/frame-faults.ts'
 import { createHostObjects } from '../host-services.ts'
 import { createRelay } from '../relay/relay.ts'
 import { createRelaySockets } from '../relay/relay-sockets.ts'
 import { chooseFolders, type Sandbox } from '../sandbox.ts'
 import { refuseUpgrade, startHttpServer } from '../server/http-server.ts'
+import { Refusal } from '../server/reply.ts'
 import type { RequestContext } from '../server/router.ts'
 import { Router } from '../server/router.ts'
 import { openState } from '../state.ts'
 import { createMembers } from './members.ts'
+import { membershipRoutes } from './membership-routes.ts'
 import { pairingRoutes } from './pairing.ts'
 import { relayCrypto } from './relay-crypto.ts'
 import { createSignedHostLink } from './signed-host-link.ts'
+import { linkComputer } from './skein/skein-computer.ts'
+import { createSkeinService } from './skein/skein-service.ts'
+import { SKEIN_SOCKET_PATH } from './skein/uplinks.ts'
 
 export interface SelfHostedRelayOptions {
   port: number
@@ -33,11 +39,24 @@ export interface SelfHostedRelayOptions {
   workFolder?: string
   createHost: ComputerOptions['createHost']
   print?: (line: string) => void
+  /** Phones in this machine's network may join, too. */
+  inNetwork?: boolean
+  /** Those of the owner's computers that know nothing of the peer network. */
+  oldComputers?: string[]
+  /** An older relay: it has no peer network. */
+  isOld?: boolean
 }
 
 /** A relay as somebody runs it at home: it knows no accounts and no tokens, only devices that its owner let in. */
 export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Promise<Sandbox> {
-  const { accountId, name = 'Home relay', print = () => {} } = options
+  const {
+    accountId,
+    name = 'Home relay',
+    print = () => {},
+    inNetwork = false,
+    isOld = false,
+    oldComputers = [],
+  } = options
   const clock = systemClock
   const state = openState(options.stateFile ?? ':memory:')
   const folders = chooseFolders(options)
@@ -59,13 +78,15 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
     scopes: { route: () => 'FORBIDDEN' },
     notify: () => 'FORBIDDEN',
   })
+  const skein = createSkeinService({ state, clock, members, devices, accountId, folder: folders.objects, print })
   const sockets = createRelaySockets({ connect: relay.connect, authenticate: members.authenticate })
+  let origin = ''
   const computers = createComputers({
     state,
     clock,
     relay,
     devices,
-    relayIsThere: () => true,
+    relayIsThere: () => !skein.isAway(),
     services: (account) => ({ objects: createHostObjects(objects, account) }),
     workFolder: folders.work,
     createHost(host) {
@@ -81,8 +102,12 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
         ownerPublicKey,
       })
       members.onChange(() => authenticator.setCertificates(members.certificates()))
-      members.admit(deviceId, key, 'owner')
-      return options.createHost({ ...host, relay: createSignedHostLink(host.relay, authenticator) })
+      const { credential } = members.admit(deviceId, key, 'owner')
+      const plain = createSignedHostLink(host.relay, authenticator, members)
+      if (isOld || oldComputers.includes(host.name)) return options.createHost({ ...host, relay: plain })
+      const { networkId, rootPublicKey } = skein
+      const network = { relayId, baseUrl: () => origin, networkId, rootPublicKey, credential }
+      return options.createHost({ ...host, ...linkComputer(host, plain, network) })
     },
   })
 
@@ -92,8 +117,28 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
   }
   const router = new Router()
   const secret = randomUUID()
-  router.add(pairingRoutes({ members, clock, accountId, name, print }))
+  router.add(
+    pairingRoutes({
+      members,
+      joinRequests: isOld ? null : skein.joinRequests,
+      clock,
+      accountId,
+      name,
+      print,
+      inNetwork,
+    }),
+  )
+  router.add(membershipRoutes({ caller, accountId, devices, relay }))
   router.add(deviceDirectoryRoutes({ caller }, devices, relay))
+  if (!isOld) skein.addRoutes(router)
+  router.add(
+    forRunnerOnly({
+      'POST /__sandbox/relay/away': ({ body }) => {
+        skein.goAway(Number(body.ms))
+        relay.disconnect(() => true, 1001, 'relay is away')
+      },
+    }),
+  )
   addObjectRoutes(router, {
     identity: { caller, clock },
     objects,
@@ -102,21 +147,32 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
   })
   const server = await startHttpServer({
     port: options.port,
+    inNetwork,
     router,
+    async beforeRoute(_method, path) {
+      if (skein.isAway() && !path.startsWith('/__sandbox/')) throw new Refusal(503, 'RELAY_AWAY', 'The relay is away')
+      return undefined
+    },
     onUpgrade(incoming, socket, head) {
-      if (incoming.url?.split('?')[0] === RELAY_SOCKET_PATH) sockets.upgrade(incoming, socket, head)
+      const path = incoming.url?.split('?')[0]
+      if (skein.isAway()) refuseUpgrade(socket, '503 Service Unavailable')
+      else if (path === RELAY_SOCKET_PATH) sockets.upgrade(incoming, socket, head)
+      else if (path === SKEIN_SOCKET_PATH) skein.upgrade(incoming, socket, head)
       else refuseUpgrade(socket, '404 Not Found')
     },
   })
+  origin = `http://localhost:${server.port}`
   if (computers.list().length > 0) computers.resume()
-  else for (const computer of options.computers ?? []) computers.add({ accountId, name: computer })
+  else
+    for (const computer of [...(options.computers ?? []), ...oldComputers]) computers.add({ accountId, name: computer })
 
   return {
-    origin: `http://localhost:${server.port}`,
+    origin,
     async close() {
       await computers.stopAll()
       relay.disconnect(() => true, 1001, 'relay is ending')
       sockets.close()
+      skein.close()
       await server.close()
       gate.clear()
       state.close()

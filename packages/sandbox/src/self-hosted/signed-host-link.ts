@@ -4,11 +4,16 @@ import { type DeviceLinkEnvelope, RELAY_AUTH_CHANNEL, ROUTED_KINDS } from 'tambe
 import type { RelayFrameAuthenticator } from 'tamber-shared/own-relay/relay-frame-authenticator'
 import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import { type RelayAuthHandshake, relayAuthHandshake } from 'tamber-shared/relay-auth'
+import type { Members } from './members.ts'
 
 const MAX_HELD = 256
 
 /** A computer's way to a relay that it doesn't trust: its frames leave signed, and only signed ones come in. */
-export function createSignedHostLink(relay: HostRelayLink, authenticator: RelayFrameAuthenticator): HostRelayLink {
+export function createSignedHostLink(
+  relay: HostRelayLink,
+  authenticator: RelayFrameAuthenticator,
+  members: Pick<Members, 'onDismiss'>,
+): HostRelayLink {
   return {
     connect() {
       const connection = relay.connect()
@@ -53,10 +58,20 @@ export function createSignedHostLink(relay: HostRelayLink, authenticator: RelayF
             greet(dst, 'request')
           }
         },
-        onEnvelope: (listener) =>
-          connection.onEnvelope((envelope) => {
+        onEnvelope(listener) {
+          // A device that was put out is on no direct path any more, either.
+          const stopClosing = members.onDismiss((src) =>
+            listener({ v: PROTOCOL_VERSION, kind: 'link-close', src, payload: { reason: 'revoked' } }),
+          )
+          connection.onClose(stopClosing)
+          const stop = connection.onEnvelope((envelope) => {
             if (admit(envelope)) listener(envelope)
-          }),
+          })
+          return () => {
+            stopClosing()
+            stop()
+          }
+        },
         onClose: (listener) => connection.onClose(listener),
         close: (code, reason) => connection.close(code, reason),
       }

@@ -1,11 +1,11 @@
 import { MAX_FRAME_BYTES } from '../protocol.ts'
+import { describeWithCandidates } from './describe-with-candidates.ts'
 import type { DirectRuntimeConnection, DirectRuntimeEvents } from './types.ts'
 
 const CHANNEL = 'device-link-v1'
 const CHUNK_BYTES = 16_384
 const MAX_CHUNKS = 256
 const MAX_BUFFERED_BYTES = 3 * MAX_FRAME_BYTES
-const GATHERING_MS = 3_000
 const ASSEMBLY_MS = 10_000
 const REPORT_MS = 100
 const MORE = 0
@@ -84,21 +84,8 @@ class RtcConnection implements DirectRuntimeConnection {
     this.end()
   }
 
-  /** The description with every candidate found in time: none is sent on its own. */
   private async describe(description: RTCSessionDescriptionInit): Promise<string> {
-    const { peer } = this
-    await peer.setLocalDescription(description)
-    if (peer.iceGatheringState !== 'complete' && !this.isClosed) {
-      await new Promise<void>((resolve) => {
-        const timer = setTimeout(resolve, GATHERING_MS)
-        peer.onicegatheringstatechange = () => {
-          if (peer.iceGatheringState !== 'complete' && !this.isClosed) return
-          clearTimeout(timer)
-          resolve()
-        }
-      })
-    }
-    const sdp = peer.localDescription?.sdp
+    const sdp = await describeWithCandidates(this.peer, description, () => this.isClosed)
     if (this.isClosed || !sdp) throw new Error('DIRECT_CHANNEL_CLOSED')
     return sdp
   }

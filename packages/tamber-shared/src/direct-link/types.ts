@@ -19,11 +19,16 @@ export interface DirectRuntimeConnection {
   readonly bufferedAmount: number
   close(): void
 }
+export interface DirectConnectionOptions {
+  kind: DirectPeerKind
+  /** Each text is a datagram in base64, which may get lost or overtake another. */
+  datagrams?: boolean
+}
 /** Makes peer connections, wherever that is possible: in a page, or in a process of its own. */
 export interface DirectRuntime {
   /** Present when the runtime itself bounds the number of its connections. */
   capacity?: DirectCapacityPool
-  create(id: string, events: DirectRuntimeEvents, options: { kind: DirectPeerKind }): DirectRuntimeConnection
+  create(id: string, events: DirectRuntimeEvents, options: DirectConnectionOptions): DirectRuntimeConnection
   suspend?(): void
 }
 

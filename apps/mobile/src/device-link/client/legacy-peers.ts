@@ -5,7 +5,7 @@ const MAX_PENDING_REPLIES = 10_000
 
 export interface LegacyPeerRules {
   /** What the peer's link offer or acceptance says about the connection it wants; nothing when it says nothing. */
-  prefersPrimary?: (payload: unknown) => boolean | undefined
+  prefersPrimary?: (payload: unknown, peerId: string) => boolean | undefined
   /** Announced by peers that want the primary connection. */
   primaryCapability?: string
 }
@@ -43,7 +43,7 @@ export class LegacyPeers {
     const capabilities = isRecord(payload) ? payload.capabilities : undefined
     const { primaryCapability, prefersPrimary } = this.rules
     const announces = Array.isArray(capabilities) && !!primaryCapability && capabilities.includes(primaryCapability)
-    const wantsPrimary = prefersPrimary?.(payload) ?? announces
+    const wantsPrimary = prefersPrimary?.(payload, peerId) ?? announces
     const [joined, left] = wantsPrimary ? [this.preferPrimary, this.routes] : [this.routes, this.preferPrimary]
     joined.add(peerId)
     left.delete(peerId)

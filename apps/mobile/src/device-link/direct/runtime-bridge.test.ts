@@ -60,10 +60,8 @@ test('the page ends a connection whose sends have a gap, and takes no more than 
   const posted: DirectRuntimeEvent[] = []
   const close = vi.fn()
   const session = { accept: vi.fn(), answer: vi.fn(), send: vi.fn(), bufferedAmount: 5, close }
-  const host = createDirectRuntimeHost(
-    { create: () => ({ ...session, offer: async () => 'sdp' }) },
-    (event) => void posted.push(event),
-  )
+  const runtime = { create: () => ({ ...session, offer: async () => 'sdp' }) }
+  const host = createDirectRuntimeHost(runtime, runtime, (event) => void posted.push(event))
   await host.command({ id: '1', connection: 'c', action: 'offer' })
   await host.command({ id: '2', connection: 'c', action: 'send', text: 'a', sequence: 1 })
   await host.command({ id: '3', connection: 'c', action: 'send', text: 'b', sequence: 3 })

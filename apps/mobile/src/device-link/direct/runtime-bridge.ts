@@ -1,6 +1,11 @@
 import { DirectCapacityPool } from 'tamber-shared/direct-link/capacity-pool'
 import { DIRECT_LINK_MAX_SDP } from 'tamber-shared/direct-link/signal'
-import type { DirectRuntime, DirectRuntimeConnection, DirectRuntimeEvents } from 'tamber-shared/direct-link/types'
+import type {
+  DirectConnectionOptions,
+  DirectRuntime,
+  DirectRuntimeConnection,
+  DirectRuntimeEvents,
+} from 'tamber-shared/direct-link/types'
 import { MAX_FRAME_BYTES } from 'tamber-shared/protocol'
 import { byteLength } from 'tamber-shared/reliable-frames'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
@@ -12,7 +17,10 @@ const MAX_WINDOW_BYTES = 3 * MAX_FRAME_BYTES
 const MAX_REPORTED_BYTES = 8 * MAX_FRAME_BYTES
 
 type Post = (command: DirectRuntimeCommand) => void
-type Request = { action: 'offer' } | { action: 'accept' | 'answer'; sdp: string }
+type Request =
+  | { action: 'offer'; datagrams?: boolean }
+  | { action: 'accept'; sdp: string; datagrams?: boolean }
+  | { action: 'answer'; sdp: string }
 
 interface Connection {
   id: string
@@ -116,15 +124,19 @@ export function createDirectRuntimeBridge(
     }
   }
 
-  function create(id: string, events: DirectRuntimeEvents, { kind = 'device' }: { kind?: 'device' | 'share' } = {}) {
+  function create(
+    id: string,
+    events: DirectRuntimeEvents,
+    { kind = 'device', datagrams }: Partial<DirectConnectionOptions> = {},
+  ) {
     if (!sender || connections.has(id)) throw new Error('DIRECT_RUNTIME_UNAVAILABLE')
     const release = capacity.acquire(id, kind)
     const state = { buffered: 0, queue: new Map(), sequence: 0, acknowledged: 0, open: false }
     const connection: Connection = { id, events, release, ...state }
     connections.set(id, connection)
     const session: DirectRuntimeConnection = {
-      offer: () => request(id, { action: 'offer' }),
-      accept: (sdp) => request(id, { action: 'accept', sdp }),
+      offer: () => request(id, { action: 'offer', datagrams }),
+      accept: (sdp) => request(id, { action: 'accept', sdp, datagrams }),
       answer: async (sdp) => void (await request(id, { action: 'answer', sdp })),
       send: (text) => send(connection, text),
       get bufferedAmount() {

@@ -1,7 +1,9 @@
 /** What the app tells the page that holds the peer connections, and what the page tells the app. */
 export type DirectRuntimeCommand = { id: string; connection: string } & (
-  | { action: 'offer' | 'close' }
-  | { action: 'accept' | 'answer'; sdp: string }
+  | { action: 'offer'; datagrams?: boolean }
+  | { action: 'accept'; sdp: string; datagrams?: boolean }
+  | { action: 'answer'; sdp: string }
+  | { action: 'close' }
   | { action: 'send'; text: string; sequence: number }
 )
 export type DirectRuntimeEvent =

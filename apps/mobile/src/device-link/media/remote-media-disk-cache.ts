@@ -135,6 +135,9 @@ export function createRemoteMediaDiskCache(folder: string, options: CacheOptions
         copyRemoteFile(source, path, { maxBytes: size ?? maxBytes }),
       )
     },
+    /** For what nobody but the writer can make, such as a decrypted file. */
+    write: (url: string, mimeType: string, size: number, write: (path: string) => Promise<void>): Promise<boolean> =>
+      keep({ url, mimeType, size }, write),
     async storeBytes(url: string, base64: string, mimeType: string): Promise<boolean> {
       const bytes = decodeBase64(base64)
       return bytes !== null && keep({ url, mimeType }, (path) => files.writeBytes(path, bytes))

@@ -1,9 +1,9 @@
 import { decodeBase64 } from 'tamber-shared/base64'
 import { CodedError } from '@/lib/coded-error'
-import { asRecord, readName } from '@/lib/read-record'
 import type { DownloadOptions } from '@/platform/files/download-types'
 import { files } from '@/platform/files/files'
 import { assertRoomFor, copyRemoteFile } from './copy-remote-file'
+import { objectAddress } from './local-media-receipts'
 import type { MediaObjects } from './media-objects'
 import { peerMediaUri, releasePeerMedia } from './peer-media'
 import type { RemoteMediaResult } from './remote-media'
@@ -27,7 +27,7 @@ export async function takeRemoteFile(
   if (!ossKey) throw new CodedError('FILE_READ_FAILED', 'The file did not come with the answer')
   try {
     if (Number.isFinite(size)) await assertRoomFor(size)
-    const getUrl = readName(asRecord(await objects.presignGet(ossKey))?.getUrl) ?? ''
+    const getUrl = objectAddress(await objects.presignGet(ossKey)) ?? ''
     await copyRemoteFile(getUrl, target, { ...options, maxBytes: size })
     if (Number.isFinite(size) && (await files.info(target))?.size !== size) {
       await files.remove(target)

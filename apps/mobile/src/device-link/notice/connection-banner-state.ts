@@ -4,7 +4,13 @@ import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import type { StatusDotTone } from '@/ui/notices/status-dot'
 import type { DeviceLinkStatus } from '../client/client-types'
 import type { LocalNetworkStatus } from '../provider/local-network-store'
-import { type ConnectionIssueKind, connectionHealthCopy, relayStatusHint, relayStatusLabel } from './connection-copy'
+import {
+  type ConnectionIssueKind,
+  connectionHealthCopy,
+  connectionObstacle,
+  relayStatusHint,
+  relayStatusLabel,
+} from './connection-copy'
 import {
   resolveConnectionBannerSyncActionVisibility,
   resolveConnectionBannerVisibility,
@@ -41,7 +47,7 @@ export function isConnectionTroubled(trouble: ConnectionTrouble, network: LocalN
     connecting: status === 'connecting',
     offlineLongEnough: true,
     hasError: Boolean(resolveEffectiveConnectionError(error, deviceUnresponsive)),
-    hasIssue: issue !== null,
+    hasIssue: issue !== null || connectionObstacle() !== null,
     hasUnstableIssue: issue?.kind === 'unstable',
     deviceUnresponsive,
   })
@@ -67,6 +73,7 @@ export function resolveConnectionBanner(
   const isNetworkDown = network === 'unavailable'
   // Once online, an older issue is over; only an unstable connection goes on.
   const issue = input.issue && (!isOnline || input.issue.kind === 'unstable') ? input.issue : null
+  const isShut = !isOnline && connectionObstacle() !== null
   const isSilent = !cachedOnly && !issue && !isNetworkDown && isOnline && deviceUnresponsive
   const error = resolveEffectiveConnectionError(input.error ?? null, deviceUnresponsive)
   const health = connectionHealthCopy({
@@ -86,11 +93,11 @@ export function resolveConnectionBanner(
       hasRequestError: errorText !== null,
       requestErrorAutoRecovering: heals,
     })
-  const comesBack = !issue || issue.kind === 'unstable' || issue.kind === 'replaced'
+  const comesBack = !isShut && (!issue || issue.kind === 'unstable' || issue.kind === 'replaced')
   const isRecovering = status === 'connecting' || deviceUnresponsive || isSyncing || (errorText !== null && heals)
 
   const tone = (): StatusDotTone => {
-    if (isNetworkDown || cachedOnly || issue) return 'off'
+    if (isNetworkDown || cachedOnly || issue || isShut) return 'off'
     if (isSilent) return 'busy'
     if (errorText) return 'muted'
     if (isSyncing) return 'busy'
@@ -107,8 +114,8 @@ export function resolveConnectionBanner(
     title: health?.title ?? title(),
     hint: health?.hint ?? errorText ?? hint(),
     tone: tone(),
-    pulsing: isLive && !issue && (status === 'connecting' || isSilent || isSyncing),
-    failed: errorText !== null || issue !== null || isSilent,
+    pulsing: isLive && !issue && !isShut && (status === 'connecting' || isSilent || isSyncing),
+    failed: errorText !== null || issue !== null || isSilent || isShut,
     end: offersSync ? 'sync' : isLive && comesBack && isRecovering ? 'progress' : null,
   }
 }

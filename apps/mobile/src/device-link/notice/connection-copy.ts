@@ -1,5 +1,7 @@
 import { getActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
 import { i18n } from '@/i18n/i18n'
+import { getMobileSkeinPreferences, mobileSkeinRequiresEncryption } from '../skein/skein-preferences'
+import { isMobileSkeinActive } from '../skein/skein-runtime'
 
 export type ConnectionIssueKind =
   'auth-failed' | 'device-removed' | 'replaced' | 'too-many-connections' | 'version-mismatch' | 'unstable'
@@ -31,6 +33,16 @@ function issueKey(kind: ConnectionIssueKind): string {
 export const connectionIssueTitle = (kind: ConnectionIssueKind): string => i18n.t(`${issueKey(kind)}Title`)
 export const connectionIssueHint = (kind: ConnectionIssueKind): string => i18n.t(`${issueKey(kind)}Hint`)
 
+const issueCopy = (group: string) => ({ title: i18n.t(`${group}Title`), hint: i18n.t(`${group}Hint`) })
+
+/** Why no try to connect can succeed as things are: waiting longer is no help, the user has to change something. */
+export function connectionObstacle(): 'relay.issue.removed' | 'relay.issue.onlyEncrypted' | null {
+  const relay = getActiveSelfHostedRelay()
+  if (relay && !relay.credential && !relay.skeinOnly) return 'relay.issue.removed'
+  const isShut = getMobileSkeinPreferences().ready && mobileSkeinRequiresEncryption() && !isMobileSkeinActive()
+  return isShut ? 'relay.issue.onlyEncrypted' : null
+}
+
 /** Null while nothing is wrong. */
 export function connectionHealthCopy(state: ConnectionHealth): { title: string; hint: string } | null {
   const { network, status, issue, deviceDisconnected, deviceUnresponsive } = state
@@ -39,7 +51,10 @@ export function connectionHealthCopy(state: ConnectionHealth): { title: string; 
   // Once online, an older issue is over; only an unstable connection goes on.
   if (issue && (status !== 'online' || issue.kind === 'unstable'))
     return { title: connectionIssueTitle(issue.kind), hint: connectionIssueHint(issue.kind) }
-  if (status !== 'online') return copy('deviceLink.serviceConnection')
+  if (status !== 'online') {
+    const obstacle = connectionObstacle()
+    return obstacle ? issueCopy(obstacle) : copy('deviceLink.serviceConnection')
+  }
   if (deviceDisconnected) return copy('deviceLink.cachedHistory')
   if (!deviceUnresponsive) return null
   return { title: i18n.t('deviceLink.deviceUnresponsiveTitle'), hint: i18n.t('deviceLink.deviceUnresponsiveHint') }

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { isMobileAuthOwnerCurrent, mobileAuthOwner } from '@/auth/auth-owner'
-import { getSelfHostedRelayRouteGeneration, subscribeSelfHostedRelayRoute } from '@/auth/self-hosted-relay'
+import { getSelfHostedRelayRouteGeneration } from '@/auth/self-hosted-relay'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import { deviceInfo } from '@/platform/device/device-info'
@@ -10,32 +10,29 @@ import { RoutedDeviceLinkClient } from '../client/routed-client'
 import { DirectLinkTransport } from '../direct/direct-link-transport'
 import { createDirectRuntimeBridge } from '../direct/runtime-bridge'
 import { PeerFileTransport } from '../file-peer/peer-file-transport'
-import { getMobileSkeinPreferences, subscribeMobileSkeinPreferences } from '../skein/skein-preferences'
+import { useSelfHostedRelayRouteGeneration } from '../own-relay/relay-settings'
+import { lendDirectRuntime } from '../skein/datagram-peers'
+import { mobileSkeinScope } from '../skein/skein-preferences'
 import { DeviceLinkContext } from './device-link-context'
 import { DeviceLinkRuntime } from './device-link-runtime'
 import { buildMobileDeviceName } from './device-name'
 import { ProviderState } from './provider-state'
 import { createRnWebSocket } from './relay-socket'
 
-const relayRoute = { get: getSelfHostedRelayRouteGeneration, subscribe: subscribeSelfHostedRelayRoute }
-const skeinPreferences = {
-  get: () => getMobileSkeinPreferences().generation,
-  subscribe: subscribeMobileSkeinPreferences,
-}
-
 /** Reaches the signed-in account's computers for everything below it. */
 export function DeviceLinkProvider({ children }: { children: ReactNode }) {
   const { deviceId, getAccessToken, apiFetch } = useAuth()
   // Known before the session is confirmed: a start without a network still belongs to somebody.
   const owner = useStore(mobileAuthOwner)
-  const routeGeneration = useStore(relayRoute)
-  const skeinGeneration = useStore(skeinPreferences)
+  const routeGeneration = useSelfHostedRelayRouteGeneration()
+  const skeinGeneration = useStore(mobileSkeinScope)
   const ownerKey = `${owner.accountKey}:${owner.generation}`
   // What screens follow outlives a change of route, but never goes to another account's computers.
   // biome-ignore lint/correctness/useExhaustiveDependencies: one book for each account
   const state = useMemo(() => new ProviderState(), [owner.accountKey])
   const [directBridge] = useState(() => createDirectRuntimeBridge())
   const [runtime, setRuntime] = useState<DeviceLinkRuntime | null>(null)
+  useEffect(() => lendDirectRuntime(directBridge.runtime), [directBridge])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account or route is another runtime.
   useEffect(() => {
@@ -47,8 +44,8 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
       appVersion: deviceInfo.appVersion,
       isScopeCurrent: () =>
         isMobileAuthOwnerCurrent(owner) &&
-        relayRoute.get() === routeGeneration &&
-        skeinPreferences.get() === skeinGeneration,
+        getSelfHostedRelayRouteGeneration() === routeGeneration &&
+        mobileSkeinScope.get() === skeinGeneration,
       getAccessToken,
       apiFetch,
       openRelaySocket: createRnWebSocket,

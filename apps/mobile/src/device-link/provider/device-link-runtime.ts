@@ -5,17 +5,19 @@ import type { MobileAuthOwner } from '@/auth/auth-owner'
 import { getActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
 import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
+import { errorCode } from '@/lib/coded-error'
 import { log } from '@/lib/log'
 import type { NetworkNotice } from '@/platform/network/network-state-types'
 import type { DeviceLinkClientOptions, DeviceLinkSocket } from '../client/client-types'
 import { DeviceLinkError } from '../client/device-link-error'
-import type { CrossAccountConfig } from '../client/routed-client'
+import type { CrossAccountConfig, LegacyConfig } from '../client/routed-client'
+import { completeMobileSkeinMembership } from '../skein/skein-runtime'
 import { invokeOnDevice } from './calls/context-invoke'
 import { noteAppLifecycleState } from './calls/device-send-slots'
 import { createLowPriorityReadGate } from './calls/low-priority-reads'
 import { createDeviceCatalogRefresh, type DeviceCatalogRefresh } from './catalogs/device-catalog-refresh'
 import { createBackgroundConnection } from './connection/background-connection'
-import { buildClientOptions, buildServiceConnection } from './connection/client-options'
+import { buildClientOptions, buildLegacyConnection, buildServiceConnection } from './connection/client-options'
 import { type ClientRoute, createClientRoute } from './connection/client-route'
 import { ConnectionEvents } from './connection/connection-events'
 import type { LinkClient } from './connection/link-client'
@@ -61,7 +63,7 @@ export interface DeviceLinkRuntimeOptions {
   getAccessToken: () => Promise<string | null>
   apiFetch: <Answer>(path: string, options: ApiFetchOptions) => Promise<Answer>
   openRelaySocket: (url: string, headers: { authorization: string }) => DeviceLinkSocket
-  createClient: (options: DeviceLinkClientOptions, service?: CrossAccountConfig) => LinkClient
+  createClient: (options: DeviceLinkClientOptions, service?: CrossAccountConfig, legacy?: LegacyConfig) => LinkClient
   /** Makes the peer connections of direct paths; without it everything takes the relay. */
   directRuntime?: DirectRuntime
   isAppActive: () => boolean
@@ -104,7 +106,11 @@ export class DeviceLinkRuntime {
       openRelaySocket: options.openRelaySocket,
     })
     const clientOptions = buildClientOptions(this.route, { deviceName, appVersion, clock, directRuntime })
-    this.client = options.createClient(clientOptions, buildServiceConnection(this.route, clientOptions))
+    this.client = options.createClient(
+      clientOptions,
+      buildServiceConnection(this.route, clientOptions),
+      buildLegacyConnection(this.route, clientOptions),
+    )
     meterDeviceLinkInvokes(this.client)
     this.diagnostics = createRecoveryDiagnostics(
       (record) => log('debug', 'recovery', 'recovery step', { ...record }),
@@ -231,6 +237,15 @@ export class DeviceLinkRuntime {
     // Without an account there is nobody whose computers could be reached.
     if (owner.accountKey) client.start()
     this.network.refresh()
+    this.completeMembership()
+  }
+
+  private completeMembership(): void {
+    const { deviceId, deviceName, getAccessToken, owner } = this.options
+    if (!deviceId || !owner.accountKey) return
+    completeMobileSkeinMembership({ deviceId, deviceName, getAccessToken }).catch((error) =>
+      log('debug', 'device-link', 'no place in the peer network yet', { code: errorCode(error) }),
+    )
   }
 
   stop(): void {
@@ -271,6 +286,7 @@ export class DeviceLinkRuntime {
     }
     const wasBackground = state.isBackground
     this.network.refresh()
+    if (wasBackground) this.completeMembership()
     this.diagnostics?.foreground()
     state.isBackground = false
     this.background.active()

@@ -1,5 +1,5 @@
 import { createHost } from 'computer/create-host'
-import { createRtcPeer } from 'computer/direct/rtc-peer'
+import { createRtcPeer } from 'computer/node/rtc-peer'
 import { createDirectRtcRuntime } from 'tamber-shared/direct-link/rtc-runtime'
 import type { SessionRecord } from 'tamber-shared/records'
 import { expect, onTestFinished, test, vi } from 'vitest'

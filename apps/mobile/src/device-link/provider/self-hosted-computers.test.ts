@@ -1,74 +1,19 @@
-import { connect, createServer } from 'node:net'
 import { createHost } from 'computer/create-host'
-import { parseRelayJoinLink, type RelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { setMobileAuthOwner } from '@/auth/auth-owner'
 import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
-import { setActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
+import { setActiveSelfHostedRelay, waitForSelfHostedRelayRoute } from '@/auth/self-hosted-relay'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
 import { sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
-import { httpRequest } from '@/platform/network/http'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
 import { startSandbox } from '../../../../../packages/sandbox/src/sandbox.ts'
 import { startSelfHostedRelay } from '../../../../../packages/sandbox/src/self-hosted/self-hosted-relay.ts'
-import { mobileRelayAuthCrypto } from '../client/self-hosted/relay-auth-crypto'
-import {
-  acceptRelayDeviceCert,
-  createRelayJoinIdentity,
-  fetchRelayInfo,
-  submitRelayPairRequest,
-  waitForRelayApproval,
-} from '../client/self-hosted/relay-pairing'
 import { connectSessionMirror } from './session-mirror'
+import { joinAsPhone, listenIn } from './testing/join-relay'
 import { startPhone } from './testing/start-phone'
 
 const ACCOUNT_TOKEN = 'the-account-s-own-token'
-
-/** Whoever runs the relay's machine: hears every byte, and may change what goes to the phone. */
-async function listenIn(origin: string) {
-  const operator = { heard: '', alter: (text: string) => text }
-  const server = createServer((phone) => {
-    const relay = connect(Number(new URL(origin).port), '127.0.0.1')
-    phone.on('data', (data) => {
-      operator.heard += data.toString('latin1')
-      relay.write(data)
-    })
-    relay.on('data', (data) => void phone.write(Buffer.from(operator.alter(data.toString('latin1')), 'latin1')))
-    for (const [one, other] of [
-      [phone, relay],
-      [relay, phone],
-    ] as const) {
-      one.on('close', () => other.destroy())
-      one.on('error', () => other.destroy())
-    }
-  })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => void server.close())
-  return { operator, origin: `http://127.0.0.1:${(server.address() as { port: number }).port}` }
-}
-
-async function join(link: RelayJoinLink, deviceId: string, decide: () => Promise<void>) {
-  const { relayId, name } = await fetchRelayInfo(httpRequest, link.baseUrl)
-  const { seed, publicKey, proof } = createRelayJoinIdentity(mobileRelayAuthCrypto, link, relayId, deviceId)
-  const device = { deviceId, deviceName: 'Phone', platform: 'android', appVersion: '1.0.0' }
-  const fields = { ...device, accountUserId: 'ada', publicKey, proof }
-  const ticket = await submitRelayPairRequest(httpRequest, link, fields)
-  expect(ticket.verifyCode).toMatch(/^\d{4}$/)
-  const [{ credential, cert }] = await Promise.all([waitForRelayApproval(httpRequest, link, ticket), decide()])
-  acceptRelayDeviceCert(mobileRelayAuthCrypto, link, { relayId, deviceId, publicKey, cert })
-  const signing = { deviceId, ownerPublicKey: link.ownerPublicKey, seed }
-  return { relayId, name, baseUrl: link.baseUrl, credential, signing }
-}
-
-/** A phone that the relay's owner lets in. */
-async function joinAsPhone(origin: string) {
-  const owner = createSandboxControl(origin)
-  const link = parseRelayJoinLink(await owner.createJoinLink()) as RelayJoinLink
-  return join(link, crypto.randomUUID(), async () => {
-    const [request] = await owner.pairings()
-    await owner.decidePairing(request?.id as string, true)
-  })
-}
 
 test('a phone that was taken off a relay is no longer let in there', async () => {
   const relay = await startSelfHostedRelay({ port: 0, accountId: 'ada', createHost })
@@ -100,6 +45,9 @@ test('works over a relay whose operator can neither speak for a computer nor lea
   const route = await joinAsPhone(origin)
   const phoneId = route.signing.deviceId
 
+  // Whoever signs in gets the relay that was stored for them: none.
+  setMobileAuthOwner('ada')
+  await waitForSelfHostedRelayRoute()
   setActiveSelfHostedRelay(route)
   onTestFinished(() => setActiveSelfHostedRelay(null))
   connectSessionMirror(remoteSessionStore)

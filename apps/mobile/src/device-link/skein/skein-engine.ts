@@ -1,15 +1,14 @@
+import type { SkeinEngine, SkeinEngineConfig } from 'tamber-shared/skein/engine/engine-types'
+import { createSkeinEngine } from 'tamber-shared/skein/engine/skein-engine'
+import { getMobileAuthOwner, isMobileAuthOwnerCurrent, subscribeMobileAuthOwner } from '@/auth/auth-owner'
 import { CodedError } from '@/lib/coded-error'
+import { aesGcm } from '@/platform/device/aes-gcm'
+import { randomBytes } from '@/platform/device/crypto'
+import { platformSha256 } from '@/platform/device/digest'
+import { createMobileDatagramPeer } from './datagram-peers'
 
-export interface SkeinEngineOptions {
-  /** 32 bytes, base64url. */
-  seed: string
-  context: string
-  deviceId: string
-  udp: boolean
-}
-export interface MobileSkeinEngineInstance {
-  destroy(): Promise<void>
-}
+export type SkeinEngineOptions = SkeinEngineConfig
+export type MobileSkeinEngineInstance = SkeinEngine
 export interface ByteStreamReader {
   size: number
   /** Hands the bytes from `start` to `end`, both included, to the sink. */
@@ -24,11 +23,66 @@ export interface NativeByteStream {
   close(): void
 }
 
-/** The peer network's native engine, which this app does not bring yet: nothing can be opened on it. */
+/** Holds the phone's keys for the account that is signed in now, and ends with it. */
 export const MobileSkeinEngine = {
-  available: (): boolean => false,
-  async create(_options: SkeinEngineOptions, _guard: () => void): Promise<MobileSkeinEngineInstance> {
-    throw new CodedError('SKEIN_NATIVE_BINARY_REQUIRED')
+  available: (): boolean => true,
+  /** Whether players can be served from this phone itself. No platform of the app lets it. */
+  servesPlayers: (): boolean => false,
+
+  async create(config: SkeinEngineOptions, guard: () => void): Promise<MobileSkeinEngineInstance> {
+    const owner = getMobileAuthOwner()
+    const assertCurrent = () => {
+      if (!owner.accountId || !isMobileAuthOwnerCurrent(owner)) throw new CodedError('SKEIN_OWNER_CHANGED')
+      guard()
+    }
+    assertCurrent()
+    const engine = await createSkeinEngine(config, {
+      aesGcm,
+      randomBytes,
+      ...(platformSha256 && { digestOfWhole: platformSha256 }),
+      createDatagramPeer: createMobileDatagramPeer,
+    })
+    let isDestroyed = false
+    const destroy = async () => {
+      if (isDestroyed) return
+      isDestroyed = true
+      stopFollowing()
+      await engine.destroy().catch(() => undefined)
+    }
+    const endUnlessCurrent = () => {
+      try {
+        assertCurrent()
+      } catch (error) {
+        void destroy()
+        throw error
+      }
+    }
+    const stopFollowing = subscribeMobileAuthOwner(() => {
+      try {
+        endUnlessCurrent()
+      } catch {
+        // It has ended: whoever still uses it hears so.
+      }
+    })
+    endUnlessCurrent()
+
+    const command: SkeinEngine['command'] = async (request) => {
+      if (isDestroyed) throw new CodedError('SKEIN_ENGINE_CLOSED')
+      assertCurrent()
+      const value = await engine.command(request)
+      endUnlessCurrent()
+      if (isDestroyed) throw new CodedError('SKEIN_ENGINE_CLOSED')
+      return value
+    }
+    return {
+      identity: engine.identity,
+      network: engine.network,
+      assertCurrent,
+      command,
+      sign: (text) => command({ op: 'sign', text }),
+      random: () => command({ op: 'random' }),
+      destroy,
+    }
   },
 }
 

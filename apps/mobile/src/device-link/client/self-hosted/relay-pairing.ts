@@ -10,7 +10,7 @@ import {
   verifyRelayDeviceCert,
 } from 'tamber-shared/own-relay/relay-certificates'
 import type { RelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
-import { RELAY_ACCOUNT_LABEL, RELAY_VERIFY_LABEL } from 'tamber-shared/relay-auth'
+import { RELAY_ACCOUNT_LABEL } from 'tamber-shared/relay-auth'
 import { type Clock, sleep, systemClock } from '@/lib/clock'
 import { asRecord } from '@/lib/read-record'
 import { RelayJoinError } from './relay-join-error'
@@ -156,13 +156,6 @@ export function acceptRelayDeviceCert(
 
 const labelled = (crypto: RelayAuthCrypto, label: string, value: string) =>
   crypto.sha256(encodeText(crypto, `${label}:${value}`))
-
-/** Four digits that two people can compare. */
-export function relayPairingVerifyCode(crypto: RelayAuthCrypto, value: string): string {
-  const digest = labelled(crypto, RELAY_VERIFY_LABEL, value)
-  const number = new DataView(digest.buffer, digest.byteOffset).getUint32(0)
-  return String(number % 10_000).padStart(4, '0')
-}
 
 export const relayAccountTag = (crypto: RelayAuthCrypto, accountId: string): string =>
   encodeBase64Url(labelled(crypto, RELAY_ACCOUNT_LABEL, accountId)).slice(0, 22)

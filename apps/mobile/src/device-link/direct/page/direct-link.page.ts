@@ -1,3 +1,4 @@
+import { createDatagramRtcRuntime } from 'tamber-shared/direct-link/datagram-runtime'
 import { createDirectRtcRuntime } from 'tamber-shared/direct-link/rtc-runtime'
 import type { HostPage } from '@/platform/views/embedded-page-types'
 import { createDirectRuntimeHost } from './runtime-host'
@@ -5,7 +6,11 @@ import { createDirectRuntimeHost } from './runtime-host'
 declare const hostPage: HostPage
 
 // Without servers the candidates are the device's own addresses: the path stays within its networks.
-const runtime = createDirectRtcRuntime(() => new RTCPeerConnection({ iceServers: [] }))
-const host = createDirectRuntimeHost(runtime, (event) => hostPage.post(JSON.stringify(event)))
+const createPeer = () => new RTCPeerConnection({ iceServers: [] })
+const host = createDirectRuntimeHost(
+  createDirectRtcRuntime(createPeer),
+  createDatagramRtcRuntime(createPeer),
+  (event) => hostPage.post(JSON.stringify(event)),
+)
 hostPage.onmessage = (text) => void host.command(JSON.parse(text))
 hostPage.post(JSON.stringify({ type: 'ready' }))

@@ -12,16 +12,20 @@ interface Held {
 }
 
 /** Runs the app's commands in the page. A connection whose command fails is over. */
-export function createDirectRuntimeHost(runtime: DirectRtcRuntime, post: (event: DirectRuntimeEvent) => void) {
+export function createDirectRuntimeHost(
+  runtime: DirectRtcRuntime,
+  datagramRuntime: DirectRtcRuntime,
+  post: (event: DirectRuntimeEvent) => void,
+) {
   const connections = new Map<string, Held>()
 
-  function create(connection: string): void {
+  function create(connection: string, { create }: DirectRtcRuntime): void {
     if (connections.has(connection) || connections.size >= DIRECT_LINK_DESKTOP_MAX_PEERS) throw new Error('in use')
     const reportBuffer = () => {
       const held = connections.get(connection)
       if (held) postBuffer(connection, held)
     }
-    const session = runtime.create(connection, {
+    const session = create(connection, {
       open: () => post({ type: 'open', connection }),
       message: (text) => post({ type: 'message', connection, text }),
       drained: reportBuffer,
@@ -66,7 +70,8 @@ export function createDirectRuntimeHost(runtime: DirectRtcRuntime, post: (event:
 
   async function run(command: DirectRuntimeCommand): Promise<string | undefined> {
     const { connection } = command
-    if (command.action === 'offer' || command.action === 'accept') create(connection)
+    if (command.action === 'offer' || command.action === 'accept')
+      create(connection, command.datagrams ? datagramRuntime : runtime)
     const { session } = find(connection)
     if (command.action === 'offer') return session.offer()
     if (command.action === 'accept') return session.accept(checkedSdp(command.sdp))

@@ -7,8 +7,16 @@ import { DEVICE_LINK_API_BASE_URL, getOfficialDeviceLinkApiBaseUrl } from '@/aut
 import type { Clock } from '@/lib/clock'
 import { log } from '@/lib/log'
 import type { DeviceLinkClientOptions } from '../../client/client-types'
-import type { CrossAccountConfig } from '../../client/routed-client'
+import type { CrossAccountConfig, LegacyConfig } from '../../client/routed-client'
 import { currentSelfHostedRelayFrameAuth } from '../../client/self-hosted/relay-frame-auth'
+import { mobileSkeinTransportProof } from '../../skein/identity/transport-proof'
+import { mobileSkeinAllowsLegacy } from '../../skein/skein-preferences'
+import {
+  isMobileSkeinActive,
+  mobileSkeinPrefersPrimary,
+  mobileSkeinShouldProbeLegacyPeer,
+  mobileSkeinShouldUseLegacyPeer,
+} from '../../skein/skein-runtime'
 import { jankMetricsEnabled, recordInvokeTransfer } from '../metering/jank-metrics'
 import { resultTransferCodec } from '../packing/result-transfer'
 import type { ClientRoute } from './client-route'
@@ -45,10 +53,13 @@ export function buildClientOptions(
       busy: false,
       capabilities: [],
     }),
+    transportAttestation: mobileSkeinTransportProof,
     transferCodec: resultTransferCodec,
     invokeMetrics: { enabled: jankMetricsEnabled, record: recordInvokeTransfer },
     ...(directRuntime && {
       directRuntime,
+      // Connections of the peer network find a direct way themselves.
+      directRuntimeEnabled: () => !route.runsOverPeerNetwork(),
       createDirectNegotiator: (deps) => new DirectLinkNegotiator(deps, clock),
       retainDirectPathsOnRelayLoss: true,
     }),
@@ -71,6 +82,34 @@ export function buildServiceConnection(
       getToken: route.getServiceToken,
       createWebSocket: route.openSeparateSocket,
       ...{ getHello, transferCodec, invokeMetrics, peerFailurePolicy, logger, clock },
+    },
+  }
+}
+
+/** Computers that know only the plain relay stay in reach beside the peer network, unless the user forbids it. */
+export function buildLegacyConnection(
+  route: ClientRoute,
+  {
+    getWsUrl,
+    authorizationScheme,
+    getHello,
+    transferCodec,
+    invokeMetrics,
+    peerFailurePolicy,
+    logger,
+    clock,
+  }: DeviceLinkClientOptions,
+): LegacyConfig {
+  return {
+    active: () => isMobileSkeinActive() && mobileSkeinAllowsLegacy(),
+    useForPeer: mobileSkeinShouldUseLegacyPeer,
+    probeForPeer: mobileSkeinShouldProbeLegacyPeer,
+    prefersPrimary: mobileSkeinPrefersPrimary,
+    options: {
+      getToken: route.getRelayToken,
+      createWebSocket: route.openSeparateSocket,
+      frameAuth: currentSelfHostedRelayFrameAuth,
+      ...{ getWsUrl, authorizationScheme, getHello, transferCodec, invokeMetrics, peerFailurePolicy, logger, clock },
     },
   }
 }

@@ -2,12 +2,9 @@ import { getActiveSelfHostedRelay, waitForSelfHostedRelayRoute } from '@/auth/se
 import { Generation } from '@/lib/owner-guard'
 import type { DeviceLinkSocket } from '../../client/client-types'
 import { DeviceLinkError } from '../../client/device-link-error'
+import { loadExistingMobileSkeinModeIdentity } from '../../skein/identity/identity'
 import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '../../skein/skein-preferences'
-import {
-  isMobileSkeinActive,
-  loadExistingMobileSkeinModeIdentity,
-  openMobileSkeinSocket,
-} from '../../skein/skein-runtime'
+import { isMobileSkeinActive, openMobileSkeinSocket } from '../../skein/skein-runtime'
 
 /** The client connects only with a token in hand; the peer network's socket authenticates by itself. */
 const PEER_NETWORK_TOKEN = 'peer-network-own-login'
@@ -58,6 +55,8 @@ export function createClientRoute(options: ClientRouteOptions) {
   return {
     /** For a connection to the service beside the main one. */
     getServiceToken,
+    /** For a connection to the relay beside the peer network's. */
+    getRelayToken,
     openSeparateSocket,
     runsOverPeerNetwork: () => runsOverPeerNetwork,
 

@@ -8,7 +8,7 @@ import { openPeerMediaStream } from './peer-media-stream'
 
 const native = vi.hoisted(() => ({ readers: [] as unknown[], open: new Set<object>() }))
 vi.mock('../../skein/skein-engine', () => ({
-  MobileSkeinEngine: { available: () => true, create: async () => ({ destroy: async () => {} }) },
+  MobileSkeinEngine: { servesPlayers: () => true, create: async () => ({ destroy: async () => {} }) },
   async openNativeByteStream(_engine: unknown, _type: string, createReader: () => unknown) {
     native.readers.push(createReader())
     const stream = {

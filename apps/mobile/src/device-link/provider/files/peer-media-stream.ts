@@ -28,7 +28,7 @@ export async function openPeerMediaStream(
 ): Promise<RemoteMediaResult | null> {
   const { size, mimeType, version } = file
   const isPlayable = /^(?:video|audio)\//.test(mimeType) && Number.isSafeInteger(size) && size > 0
-  if (!MobileSkeinEngine.available() || !validFileVersion(version) || !isPlayable || size > FILE_PEER_MAX_BYTES)
+  if (!MobileSkeinEngine.servesPlayers() || !validFileVersion(version) || !isPlayable || size > FILE_PEER_MAX_BYTES)
     return null
   for (const stream of streams) if (!stream.isOpen()) streams.delete(stream)
   if (streams.size + opening >= MAX_STREAMS) return null

@@ -1,6 +1,6 @@
-import { buildRelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { expect, test } from 'vitest'
-import { parseRelayAccountJoinBoard, parseRelayAccountOffers, withRelayAccountOffer } from './relay-account-offers'
+import { parseRelayAccountJoinBoard, parseRelayAccountOffers, withRelayAccountOffer } from './relay-account-offers.ts'
+import { buildRelayJoinLink } from './relay-join-link.ts'
 
 const KEY = 'A'.repeat(43)
 const ID = '5f0c1b7e-2d7a-4c53-9a41-0e6b7d1f2a10'

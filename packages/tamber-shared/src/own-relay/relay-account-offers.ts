@@ -1,6 +1,6 @@
-import { isRelayPublicKey } from 'tamber-shared/own-relay/relay-certificates'
-import { normalizeRelayBaseUrl, parseRelayJoinLink, RELAY_ID } from 'tamber-shared/own-relay/relay-join-link'
-import { asRecord, readOneOf, type UnknownRecord } from '@/lib/read-record'
+import { asRecord, readOneOf, type UnknownRecord } from '../read-record.ts'
+import { isRelayPublicKey } from './relay-certificates.ts'
+import { normalizeRelayBaseUrl, parseRelayJoinLink, RELAY_ID } from './relay-join-link.ts'
 
 /** Records of the account's preferences by which its devices find each other's relays. */
 export const RELAY_OFFERS_PREFERENCE = 'relay.offers.v1'

@@ -1,0 +1,32 @@
+import { KEY_PATTERN } from 'tamber-shared/identifiers'
+import { ID_PATTERN } from 'tamber-shared/skein'
+import { type SkeinCertificate, verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
+import { asRecord } from '@/lib/read-record'
+
+/** This phone's place in a relay's private peer network: asked for, or confirmed by the relay's owner. */
+export interface MobileSkeinMembership {
+  version: 2
+  networkId: string
+  rootPublicKey: string
+  certificate?: SkeinCertificate
+  pending?: { requestId: string; pollToken: string }
+}
+
+const POLL_TOKEN = /^[A-Za-z0-9_-]{32,128}$/
+const matches = (pattern: RegExp, value: unknown): value is string => typeof value === 'string' && pattern.test(value)
+
+export function parseMobileSkeinMembership(value: unknown): MobileSkeinMembership | undefined {
+  const { version, networkId, rootPublicKey, ...record } = asRecord(value) ?? {}
+  if (version !== 2 || !matches(ID_PATTERN, networkId) || !networkId.startsWith('private:')) return
+  if (!matches(KEY_PATTERN, rootPublicKey)) return
+  const network = { version, networkId, rootPublicKey } as const
+  if (record.certificate) {
+    const certificate = record.certificate as SkeinCertificate
+    const isValid = verifyMobileSkeinCertificate(rootPublicKey, certificate)
+    const isMember = isValid && certificate.networkId === networkId && certificate.role === 'member'
+    return isMember ? { ...network, certificate } : undefined
+  }
+  const { requestId, pollToken } = asRecord(record.pending) ?? {}
+  if (!matches(ID_PATTERN, requestId) || !matches(POLL_TOKEN, pollToken)) return
+  return { ...network, pending: { requestId, pollToken } }
+}

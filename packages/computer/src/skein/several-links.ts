@@ -1,0 +1,102 @@
+import type { Clock, Timer } from 'tamber-shared/clock'
+import type {
+  DeviceLinkEnvelope,
+  HelloPayload,
+  PresenceChangedPayload,
+  RelayErrorPayload,
+} from 'tamber-shared/envelope'
+import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
+import type { HostConnection, HostRelayLink } from '../types.ts'
+
+const RECONNECT_MS = 1_000
+
+interface Way {
+  link: HostRelayLink
+  connection: HostConnection | null
+  reconnection: Timer | null
+}
+
+/**
+ * Several ways to phones as if they were one: an answer goes back by the way on which the phone spoke last, and the end of
+ * one way ends nothing on the others.
+ */
+export function joinLinks(deviceId: string, links: HostRelayLink[], clock: Clock): HostRelayLink {
+  return {
+    connect() {
+      const listeners = new Set<(envelope: DeviceLinkEnvelope) => void>()
+      const closeListeners = new Set<(code: number, reason: string) => void>()
+      const ways: Way[] = links.map((link) => ({ link, connection: null, reconnection: null }))
+      const wayTo = new Map<string, Way>()
+      let hello: Partial<HelloPayload> | null = null
+      let isOpen = true
+      const tell = (envelope: DeviceLinkEnvelope) => {
+        for (const listener of listeners) listener(envelope)
+      }
+
+      function open(way: Way): void {
+        const connection = way.link.connect()
+        way.connection = connection
+        connection.onEnvelope((envelope) => receive(way, envelope))
+        connection.onClose(() => {
+          way.connection = null
+          if (!isOpen) return
+          for (const [phone, used] of wayTo) if (used === way) forget(phone)
+          way.reconnection = clock.setTimeout(() => open(way), RECONNECT_MS)
+        })
+        if (hello) connection.send({ v: PROTOCOL_VERSION, kind: 'hello', payload: hello })
+      }
+      function forget(phone: string): void {
+        wayTo.delete(phone)
+        tell({ v: PROTOCOL_VERSION, kind: 'presence-changed', payload: { deviceId: phone, online: false } })
+      }
+      /** What one way says about a phone that speaks on another one is of no interest. */
+      function receive(way: Way, envelope: DeviceLinkEnvelope): void {
+        const { kind, src, payload } = envelope
+        if (src) wayTo.set(src, way)
+        const subject =
+          kind === 'presence-changed'
+            ? (payload as PresenceChangedPayload).deviceId
+            : kind === 'relay-error'
+              ? (payload as RelayErrorPayload).dst
+              : undefined
+        const used = subject && wayTo.get(subject)
+        if (!used || used === way) tell(envelope)
+      }
+
+      // As on a socket, nothing arrives before this call has returned.
+      clock.setTimeout(() => {
+        if (isOpen) for (const way of ways) open(way)
+      }, 0)
+      return {
+        deviceId,
+        get isOpen() {
+          return isOpen
+        },
+        send(envelope) {
+          const { kind, dst, payload } = envelope
+          if (kind === 'hello' || kind === 'presence-set') hello = { ...hello, ...(payload as Partial<HelloPayload>) }
+          const [first] = ways
+          const chosen = dst ? [wayTo.get(dst) ?? first] : kind === 'notify' ? [first] : ways
+          for (const way of chosen) way?.connection?.send(envelope)
+        },
+        onEnvelope(listener) {
+          listeners.add(listener)
+          return () => listeners.delete(listener)
+        },
+        onClose(listener) {
+          closeListeners.add(listener)
+          return () => closeListeners.delete(listener)
+        },
+        close(code = 1000, reason = '') {
+          if (!isOpen) return
+          isOpen = false
+          for (const { connection, reconnection } of ways) {
+            clock.clearTimeout(reconnection)
+            connection?.close(code, reason)
+          }
+          for (const listener of closeListeners) listener(code, reason)
+        },
+      }
+    },
+  }
+}

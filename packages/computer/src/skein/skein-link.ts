@@ -1,0 +1,178 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { createDatagramPeer } from 'tamber-shared/direct-link/datagram-peer'
+import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
+import { verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
+import { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
+import { SkeinSocket } from 'tamber-shared/skein/client/socket'
+import { verifyMobileSkeinDelegation } from 'tamber-shared/skein/delegations'
+import { toBase64Url } from 'tamber-shared/skein/encodings'
+import type { SkeinEngine, SkeinPlatform } from 'tamber-shared/skein/engine/engine-types'
+import { createSkeinEngine } from 'tamber-shared/skein/engine/skein-engine'
+import { enrollDevice } from 'tamber-shared/skein/enrollment'
+import { NativeTransport } from 'tamber-shared/skein/native-transport'
+import type { UplinkWebSocket } from 'tamber-shared/skein/uplink'
+import type { Machine } from '../machine.ts'
+import type { HostConnection, HostRelayLink } from '../types.ts'
+
+export interface SkeinMembership {
+  /** Where the network's service is. */
+  baseUrl: () => string
+  networkId: string
+  rootPublicKey: string
+  accountId: string
+  deviceId: string
+  name: string
+  /** Secret, and the same after a restart. */
+  seed: string
+  /** By which the service knows that the computer may take part. */
+  authorization: string
+}
+export interface SkeinMachine {
+  createWebSocket(url: string, headers: Record<string, string>): UplinkWebSocket
+  createPeer?: Machine['createPeer']
+  openUdp?: SkeinPlatform['openUdp']
+  /** At which the computer can be reached by UDP. */
+  addresses?: string[]
+}
+
+/** The computer as a device of a peer network: phones reach it over channels that nobody else can read. */
+export class SkeinLink implements HostRelayLink {
+  private readonly membership: SkeinMembership
+  private readonly machine: SkeinMachine
+  private identity: Promise<{ client: PortableSkeinClient; signer: SkeinEngine }> | null = null
+  private socket: SkeinSocket | null = null
+
+  constructor(membership: SkeinMembership, machine: SkeinMachine) {
+    this.membership = membership
+    this.machine = machine
+  }
+
+  /** The computer's own client of the network's service, with the engine that holds its keys. */
+  async open() {
+    this.identity ??= this.enroll()
+    try {
+      return await this.identity
+    } catch (error) {
+      this.identity = null
+      throw error
+    }
+  }
+
+  /** The phone's transport key, while it speaks over this link. */
+  keyOfConnected(phoneId: string): string | undefined {
+    return this.socket?.pathTo(phoneId) ? this.socket.certificateFor(phoneId)?.transportKey : undefined
+  }
+
+  connect(): HostConnection {
+    const { deviceId } = this.membership
+    const envelopeListeners = new Set<(envelope: DeviceLinkEnvelope) => void>()
+    const closeListeners = new Set<(code: number, reason: string) => void>()
+    const early: string[] = []
+    let socket: SkeinSocket | null = null
+    let isOpen = true
+    const end = (code = 1006) => {
+      if (!isOpen) return
+      isOpen = false
+      if (this.socket === socket) this.socket = null
+      for (const listener of closeListeners) listener(code, '')
+    }
+    this.openSocket().then(
+      (opened) => {
+        if (!isOpen) {
+          opened.close()
+          return
+        }
+        socket = opened
+        this.socket = opened
+        opened.on('open', () => {
+          for (const text of early) opened.send(text)
+          early.length = 0
+        })
+        opened.on('message', (data) => {
+          const envelope = JSON.parse(String(data)) as DeviceLinkEnvelope
+          for (const listener of envelopeListeners) listener(envelope)
+        })
+        opened.on('close', end)
+      },
+      () => end(),
+    )
+    return {
+      deviceId,
+      get isOpen() {
+        return isOpen
+      },
+      send(envelope) {
+        const text = JSON.stringify(envelope)
+        if (!isOpen) return
+        if (socket && early.length === 0) socket.send(text)
+        else early.push(text)
+      },
+      onEnvelope(listener) {
+        envelopeListeners.add(listener)
+        return () => envelopeListeners.delete(listener)
+      },
+      onClose(listener) {
+        closeListeners.add(listener)
+        return () => closeListeners.delete(listener)
+      },
+      close(code = 1000) {
+        socket?.close(code)
+        end(code)
+      },
+    }
+  }
+
+  private createEngine(udp: boolean): Promise<SkeinEngine> {
+    const { createPeer, openUdp } = this.machine
+    const { seed, deviceId, networkId } = this.membership
+    return createSkeinEngine(
+      { seed, deviceId, context: networkId, udp },
+      {
+        ...(openUdp && { openUdp }),
+        ...(createPeer && { createDatagramPeer: (events) => createDatagramPeer(createPeer, events) }),
+      },
+    )
+  }
+
+  private async enroll() {
+    const { baseUrl, networkId, rootPublicKey, name: deviceName, authorization } = this.membership
+    const signer = await this.createEngine(false)
+    const { certificate } = await enrollDevice({
+      ...{ engine: signer, networkId, rootPublicKey, deviceName },
+      async post(path, body) {
+        const headers = { 'content-type': 'application/json', authorization }
+        const response = await fetch(baseUrl() + path, { method: 'POST', headers, body: JSON.stringify(body) })
+        return response.json()
+      },
+    })
+    const client = new PortableSkeinClient(baseUrl(), signer, certificate, rootPublicKey, {
+      assertCurrent() {},
+      verifyCertificate: verifyMobileSkeinCertificate,
+      verifyDelegation: verifyMobileSkeinDelegation,
+      sha256: (bytes) => toBase64Url(sha256(bytes)),
+      createWebSocket: this.machine.createWebSocket,
+      ownerPinnedHttp: true,
+    })
+    return { client, signer }
+  }
+
+  private async openSocket(): Promise<SkeinSocket> {
+    const { client } = await this.open()
+    const engine = await this.createEngine(true)
+    try {
+      return await SkeinSocket.openWithBindings({
+        client,
+        userId: this.membership.accountId,
+        scoped: true,
+        bindings: {
+          verifyCertificate: verifyMobileSkeinCertificate,
+          verifyDelegation: verifyMobileSkeinDelegation,
+          createTransport: (options) => NativeTransport.create(engine, options, this.machine.addresses),
+        },
+      })
+    } catch (error) {
+      await engine.destroy()
+      throw error
+    }
+  }
+}

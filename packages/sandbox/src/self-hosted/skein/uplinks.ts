@@ -1,0 +1,143 @@
+import type { IncomingMessage } from 'node:http'
+import type { Duplex } from 'node:stream'
+import { MAX_CONTROL_BYTES } from 'tamber-shared/skein'
+import { decodeDatagrams, encodeDatagrams } from 'tamber-shared/skein/datagram-frames'
+import { SOCKET_AUTH_REFUSED, SOCKET_AUTH_TIMEOUT_MS } from 'tamber-shared/socket-auth'
+import { type WebSocket, WebSocketServer } from 'ws'
+import { authorizationIn } from '../../relay/relay-sockets.ts'
+import { refuseUpgrade } from '../../server/http-server.ts'
+import type { SkeinNetworkMembers, SkeinPresence } from './network.ts'
+import type { CheckRequest } from './signed-requests.ts'
+
+export const SKEIN_SOCKET_PATH = '/api/skein/ws'
+const MAX_BUFFERED_BYTES = 8 * 1_048_576
+const MAX_RECORD_BYTES = 32 * 1_048_576
+const REMOVED = 4410
+
+/** Connections of the network's devices: the directory goes to them, and datagrams between them. */
+export function createUplinks(network: SkeinNetworkMembers, check: CheckRequest) {
+  const server = new WebSocketServer({ noServer: true, maxPayload: MAX_CONTROL_BYTES, perMessageDeflate: false })
+  const sockets = new Map<string, WebSocket>()
+  /** Share of all datagrams that get lost, on request. */
+  let lostShare = 0
+  let awayUntil = 0
+  const passed: Buffer[] = []
+  let passedBytes = 0
+
+  const directory = () => ({ devices: network.directory(), delegations: [], delegationRequests: [] })
+  let isTelling = false
+  network.onChange(() => {
+    if (isTelling) return
+    isTelling = true
+    setImmediate(() => {
+      isTelling = false
+      const text = JSON.stringify({ type: 'directory', ...directory() })
+      for (const [deviceId, socket] of sockets) {
+        if (network.certificateOf(deviceId)) socket.send(text)
+        else socket.close(REMOVED, 'device removed')
+      }
+    })
+  })
+
+  function join(socket: WebSocket, deviceId: string): void {
+    const previous = sockets.get(deviceId)
+    sockets.set(deviceId, socket)
+    previous?.close(1000, 'replaced')
+    socket.on('close', () => {
+      if (sockets.get(deviceId) !== socket) return
+      sockets.delete(deviceId)
+      network.leave(deviceId)
+    })
+    socket.on('message', (data, isBinary) => {
+      if (isBinary) forward(deviceId, data as Buffer)
+      else if (!takePresence(deviceId, data.toString())) socket.close(1008, 'not understood')
+    })
+    socket.send(JSON.stringify({ type: 'hello', protocolVersion: 2, deviceId, notifications: false, ...directory() }))
+  }
+
+  function takePresence(deviceId: string, text: string): boolean {
+    const presence = parsePresence(text)
+    if (presence) network.enter(deviceId, presence)
+    return presence !== null
+  }
+
+  /** What can't be delivered now is lost: the devices know how to live with that. */
+  function forward(from: string, frame: Buffer): void {
+    const { deviceId: to, datagrams = [] } = decodeDatagrams(frame) ?? {}
+    const target = to && sockets.get(to)
+    passedBytes += frame.length
+    if (passedBytes < MAX_RECORD_BYTES) passed.push(frame)
+    const left = datagrams.filter(() => Math.random() >= lostShare)
+    if (target && left.length > 0 && target.bufferedAmount < MAX_BUFFERED_BYTES)
+      target.send(encodeDatagrams(from, left))
+  }
+
+  const memberOf = (incoming: IncomingMessage, authorization: string | undefined) => {
+    try {
+      const path = incoming.url ?? ''
+      return check({ method: 'GET', path, headers: { authorization } }).deviceId
+    } catch {
+      return null
+    }
+  }
+  /** A browser can't set the header of the opening request: it signs in with its first message. */
+  function awaitSignIn(socket: WebSocket, incoming: IncomingMessage): void {
+    const refuse = () => socket.close(SOCKET_AUTH_REFUSED.code, SOCKET_AUTH_REFUSED.reason)
+    const timer = setTimeout(refuse, SOCKET_AUTH_TIMEOUT_MS)
+    socket.once('close', () => clearTimeout(timer))
+    socket.once('message', (data) => {
+      clearTimeout(timer)
+      const deviceId = memberOf(incoming, authorizationIn(data.toString()))
+      if (deviceId) join(socket, deviceId)
+      else refuse()
+    })
+  }
+
+  return {
+    isAway: () => Date.now() < awayUntil,
+    upgrade(incoming: IncomingMessage, raw: Duplex, head: Buffer): void {
+      const { authorization } = incoming.headers
+      const deviceId = authorization === undefined ? null : memberOf(incoming, authorization)
+      if (authorization !== undefined && !deviceId) refuseUpgrade(raw, '401 Unauthorized')
+      else
+        server.handleUpgrade(incoming, raw, head, (socket) => {
+          socket.on('error', () => socket.terminate())
+          if (deviceId) join(socket, deviceId)
+          else awaitSignIn(socket, incoming)
+        })
+    },
+    loseDatagrams(share: number): void {
+      lostShare = share
+    },
+    /** Nobody reaches the network's service for so long. */
+    goAway(ms: number): void {
+      awayUntil = Date.now() + ms
+      for (const socket of server.clients) socket.terminate()
+    },
+    /** Everything that devices gave it to pass on, as whoever runs the relay could keep it. */
+    passed: () => passed,
+    close(): void {
+      sockets.clear()
+      for (const socket of server.clients) socket.terminate()
+      server.close()
+    },
+  }
+}
+
+function parsePresence(text: string): SkeinPresence | null {
+  try {
+    const { type, remoteControlEnabled, capabilities, ...about } = JSON.parse(text)
+    const isWhole = type === 'presence' && typeof remoteControlEnabled === 'boolean' && Array.isArray(capabilities)
+    return isWhole ? { remoteControlEnabled, capabilities: capabilities.map(String), ...aboutDevice(about) } : null
+  } catch {
+    return null
+  }
+}
+function aboutDevice({ platform, appVersion, busy, deviceName }: Record<string, unknown>) {
+  const text = (value: unknown) => (typeof value === 'string' ? value.slice(0, 128) : undefined)
+  const name = text(deviceName)
+  return {
+    ...{ platform: text(platform) ?? '', appVersion: text(appVersion) ?? '', busy: busy === true },
+    ...(name !== undefined && { deviceName: name }),
+  }
+}
