@@ -1,11 +1,14 @@
+import { SEED_PEOPLE } from './cloud/seeds.ts'
 import type { ComputerOptions } from './computers.ts'
 import { createSandboxControl } from './control-client.ts'
 import { type CommandLine, helpText, howToSignIn, readCommandLine, UsageError, welcome } from './options.ts'
 import { type Sandbox, startSandbox } from './sandbox.ts'
+import { offerToAccount } from './self-hosted/account-offer.ts'
 import { startSelfHostedRelay } from './self-hosted/self-hosted-relay.ts'
 import { StateFileError } from './state.ts'
 
 const EXIT_USAGE = 2
+const COMPUTER = 'Home Computer'
 
 /** The sandbox as a program: prints how to sign in and, once it listens, its address; ends with a signal. */
 export async function runCommand(args: string[], createHost: ComputerOptions['createHost']): Promise<void> {
@@ -46,15 +49,25 @@ async function runRelay(accountId: string, options: CommandLine, createHost: Com
   const relay = await startSelfHostedRelay({
     port: options.port,
     accountId,
-    computers: ['Home Computer'],
+    computers: [COMPUTER],
     createHost,
+    inNetwork: options.lan,
+    isOld: options.oldRelay,
     print: (line) => console.log(line),
     // Beside what the cloud keeps at this port: neither knows the other's people and computers.
     ...(options.state && { stateFile: `${options.state}-relay` }),
     ...(options.work && { workFolder: `${options.work}-relay` }),
   })
   endWithSignals(relay)
-  console.log(`Join with ${await createSandboxControl(relay.origin).createJoinLink()}`)
+  const { createJoinLink } = createSandboxControl(relay.origin)
+  const person = SEED_PEOPLE.find(({ id }) => id === accountId)
+  if (options.cloud && person)
+    await offerToAccount({
+      ...{ cloud: options.cloud, username: person.email ?? person.phone ?? '', password: options.password },
+      ...{ relay: await (await fetch(`${relay.origin}/api/device-link/relay/info`)).json(), createJoinLink },
+      deviceName: COMPUTER,
+    })
+  console.log(`Join with ${await createJoinLink()}`)
   console.log(`Then let it in: SANDBOX_ORIGIN=${relay.origin} npm run -w sandbox steer decidePairing <request> true`)
   console.log(`ready ${relay.origin}`)
 }

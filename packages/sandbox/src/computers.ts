@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { HostStore } from 'computer/data/store'
 import { NEVER_SIGNED_IN } from 'computer/models/sign-ins'
+import { nodeMachine } from 'computer/node/node-machine'
+import { SqlStore } from 'computer/node/sql-store'
 import type { Desk } from 'computer/remote-desktop/host-screen'
+import { showcase } from 'computer/showcase/seed-showcase'
 import type { Host, HostOptions, ScreenChange, TeammateChange } from 'computer/types'
 import type { RegistryProvider } from 'model-providers/provider-registry'
 import type { Clock } from 'tamber-shared/clock'
@@ -27,7 +29,14 @@ export interface Computers {
   /** Starts those that ran when the sandbox ended. */
   resume(): void
   /** Adds a computer and, unless `running` is false, starts it. A new one has neither projects nor tasks. */
-  add(computer: { accountId: string; name: string; deviceId?: string; running?: boolean; isNew?: boolean }): Computer
+  add(computer: {
+    accountId: string
+    name: string
+    deviceId?: string
+    running?: boolean
+    isNew?: boolean
+    isShowcase?: boolean
+  }): Computer
   start(deviceId: string): void
   stop(deviceId: string): Promise<void>
   stopAll(): Promise<void>
@@ -51,6 +60,7 @@ export interface Computers {
   /** As from another phone: so many agents join the team of the task with this title. */
   addWorkers(deviceId: string, title: string, count: number, task?: string): void
   changeTeammate(deviceId: string, id: string, change: TeammateChange): void
+  setCompanionLevel(deviceId: string, level: number): void
   /** The id of the task with this title, or of any when nothing is said. */
   findTask(deviceId: string, title?: string): string | null
   closeChannels(deviceId: string, names: readonly string[]): void
@@ -73,6 +83,9 @@ export interface ComputerOptions {
   createHost: (options: HostOptions) => Host
 }
 
+/** Noted on a computer that holds one thing of everything that phones can show. */
+const SHOWCASE = 'is showcase'
+
 const MIGRATIONS = [
   `CREATE TABLE computers (
      device_id TEXT PRIMARY KEY, account_id TEXT NOT NULL, name TEXT NOT NULL, folder TEXT NOT NULL UNIQUE,
@@ -84,6 +97,7 @@ export function createComputers(options: ComputerOptions): Computers {
   const { state, clock, relay } = options
   state.migrate('computers', MIGRATIONS)
   const hosts = new Map<string, Host>()
+  const storeOf = (deviceId: string) => new SqlStore(state, deviceId, clock.now)
 
   const toComputer = (row: { device_id: string; account_id: string; name: string; folder: string }): Computer => ({
     deviceId: row.device_id,
@@ -108,6 +122,7 @@ export function createComputers(options: ComputerOptions): Computers {
         isRunning: computer.running,
         providers: () => hosts.get(computer.deviceId)?.providers?.() ?? [],
         workers: hosts.get(computer.deviceId)?.workers,
+        companionLevel: hosts.get(computer.deviceId)?.companionLevel?.(),
       }))
 
   function start(deviceId: string): void {
@@ -115,7 +130,8 @@ export function createComputers(options: ComputerOptions): Computers {
     const { accountId, name, workFolder } = find(deviceId)
     const member = () => ({ accountId, deviceId, signedInAt: clock.now(), sessionId: `computer ${deviceId}` })
     const host = options.createHost({
-      state,
+      store: storeOf(deviceId),
+      machine: nodeMachine,
       clock,
       name,
       deviceId,
@@ -124,6 +140,7 @@ export function createComputers(options: ComputerOptions): Computers {
       isFirst: computersOf(accountId)[0]?.deviceId === deviceId,
       neighbours: () => computersOf(accountId).filter((other) => other.deviceId !== deviceId),
       ...options.services(accountId, deviceId),
+      ...(storeOf(deviceId).value<boolean>(SHOWCASE, false) && showcase()),
       relay: createHostRelayLink(member, (...link) => (options.relayIsThere() ? relay.connect(...link) : null)),
     })
     hosts.set(deviceId, host)
@@ -144,7 +161,7 @@ export function createComputers(options: ComputerOptions): Computers {
 
   const computers: Computers = {
     list,
-    add({ accountId, name, deviceId = randomUUID(), running = true, isNew = false }) {
+    add({ accountId, name, deviceId = randomUUID(), running = true, isNew = false, isShowcase = false }) {
       const folder = `${name
         .toLowerCase()
         .replace(/['’]/g, '')
@@ -154,10 +171,11 @@ export function createComputers(options: ComputerOptions): Computers {
       const hello = { platform: 'linux', appVersion: '1.0.0', remoteControlEnabled: true, busy: false }
       options.devices.save({ accountId, deviceId, selfName: name, ...hello })
       if (isNew) {
-        const store = new HostStore(state, deviceId, clock.now)
+        const store = storeOf(deviceId)
         store.setValue('seeded', accountId)
         store.setValue(NEVER_SIGNED_IN, true)
       }
+      if (isShowcase) storeOf(deviceId).setValue(SHOWCASE, true)
       if (running) start(deviceId)
       return find(deviceId)
     },
@@ -198,10 +216,11 @@ export function createComputers(options: ComputerOptions): Computers {
     },
     runAutomation: (deviceId, id) => hosts.get(deviceId)?.runAutomation?.(id),
     changeTeammate: (deviceId, id, change) => hosts.get(deviceId)?.changeTeammate?.(id, change),
+    setCompanionLevel: (deviceId, level) => hosts.get(deviceId)?.setCompanionLevel?.(level),
     changeFavorite: (deviceId, change) => hosts.get(deviceId)?.changeFavorite?.(change),
     nameProject: (deviceId, path, alias) => hosts.get(deviceId)?.nameProject?.(path, alias),
     findTask(deviceId, title) {
-      const tasks = new HostStore(state, deviceId, clock.now).sessions()
+      const tasks = storeOf(deviceId).sessions()
       return tasks.find((task) => title === undefined || task.title === title)?.id ?? null
     },
     setRemoteControl: (deviceId, isEnabled) => hosts.get(deviceId)?.setRemoteControl?.(isEnabled),

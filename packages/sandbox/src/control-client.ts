@@ -12,7 +12,7 @@ import type { Computer } from './computers.ts'
 import type { FrameFault } from './faults/frame-faults.ts'
 import type { HttpFault } from './faults/http-faults.ts'
 import type { ServedModel } from './model-server.ts'
-import type { PairingRequest } from './self-hosted/pairing.ts'
+import type { JoinLinkKind, PairingRequest } from './self-hosted/pairing.ts'
 import type { UpdateOffer, UpdateServerAddress } from './updates/update-server.ts'
 import type { VoiceTrouble } from './voice/recognition.ts'
 import type { VoiceReport } from './voice/voice-service.ts'
@@ -92,7 +92,8 @@ export interface SandboxControl {
   silenceRelay(ms: number, deviceId?: string): Promise<void>
 
   computers(): Promise<Computer[]>
-  addComputer(computer: { accountId: string; name: string; running?: boolean }): Promise<Computer>
+  /** A showcase holds one thing of everything that phones can show. */
+  addComputer(computer: { accountId: string; name: string; running?: boolean; isShowcase?: boolean }): Promise<Computer>
   startComputer(deviceId: string): Promise<void>
   stopComputer(deviceId: string): Promise<void>
   restartComputer(deviceId: string, downMs?: number): Promise<void>
@@ -129,6 +130,8 @@ export interface SandboxControl {
   /** As from another phone: so many agents join the team of the task with this title, each with this task. */
   addWorkers(deviceId: string, title: string, count: number, task?: string): Promise<void>
   changeTeammate(deviceId: string, id: string, change: TeammateChange): Promise<void>
+  /** What the computer can do for companions of the cloud: 0 nothing, 1 take them in, from 2 on let them go as well. */
+  setCompanionLevel(deviceId: string, level: number): Promise<void>
   /** The next answer to an agent's request is not taken. */
   refuseNextDecision(deviceId: string): Promise<void>
   /** What agents do on all computers stands still, so that a test need not race them. */
@@ -148,9 +151,15 @@ export interface SandboxControl {
   hangAfterNextCall(deviceId: string, channel: string): Promise<void>
 
   /** Only at a relay started with `--relay-for`: invites a phone, and lets in or refuses who used the link. */
-  createJoinLink(): Promise<string>
+  createJoinLink(kind?: JoinLinkKind): Promise<string>
   pairings(): Promise<PairingRequest[]>
   decidePairing(id: string, allow: boolean): Promise<void>
+  /** The relay's owner puts the device out, whatever it is doing. */
+  removeMember(deviceId: string): Promise<void>
+  /** The relay's peer network loses this share of all datagrams, from 0 to 1. */
+  loseDatagrams(share: number): Promise<void>
+  /** The network shows certificates that the relay's owner never signed. */
+  lieAboutDevices(lies: boolean): Promise<void>
 }
 
 export function createSandboxControl(origin: string): SandboxControl {
@@ -231,6 +240,7 @@ export function createSandboxControl(origin: string): SandboxControl {
     addWorkers: (deviceId, title, count, task) => tell(`computers/${deviceId}/workers`, { title, count, task }),
     runAutomation: (deviceId, id) => tell(`computers/${deviceId}/run-automation`, { id }),
     changeTeammate: (deviceId, id, change) => tell(`computers/${deviceId}/teammate`, { ...change, id }),
+    setCompanionLevel: (deviceId, level) => tell(`computers/${deviceId}/companion-level`, { level }),
     refuseNextDecision: (deviceId) => tell(`computers/${deviceId}/refuse-decision`),
     holdAgents: () => tell('agents', { held: true }),
     letAgentsGoOn: () => tell('agents', { held: false }),
@@ -242,8 +252,11 @@ export function createSandboxControl(origin: string): SandboxControl {
     hangComputer: (deviceId, ms) => tell(`computers/${deviceId}/hang`, { ms }),
     failDirectPaths: (deviceId) => tell(`computers/${deviceId}/fail-direct-paths`),
 
-    createJoinLink: async () => (await ask<{ link: string }>('join-links', {})).link,
+    createJoinLink: async (kind = {}) => (await ask<{ link: string }>('join-links', kind)).link,
     pairings: async () => (await ask<{ pairings: PairingRequest[] }>('pairings')).pairings,
     decidePairing: (id, allow) => tell(`pairings/${id}`, { allow }),
+    removeMember: (deviceId) => tell(`members/${deviceId}/remove`),
+    loseDatagrams: (share) => tell('skein/lose', { share }),
+    lieAboutDevices: (lies) => tell('skein/lie', { lies }),
   }
 }

@@ -1,5 +1,5 @@
 import type { HostGroupWork } from 'computer/groups/group-turn'
-import { runGit } from 'computer/run-git'
+import { runGit } from 'computer/node/run-git'
 import type { HostObjects, HostOptions } from 'computer/types'
 import type { Notifications } from './cloud/notifications.ts'
 import { mayUseObjects, mediaKey, type SharesTask } from './cloud/object-routes.ts'
@@ -23,6 +23,7 @@ export type HostServices = Pick<
   | 'readLocalPage'
   | 'groupWork'
   | 'providerShares'
+  | 'companionCloud'
 >
 
 export const createHostObjects = (

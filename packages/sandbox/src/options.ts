@@ -15,6 +15,11 @@ export interface CommandLine {
   tokenLifetime?: number
   /** Runs a relay of this person's own instead of the cloud. */
   relayFor?: string
+  /** Phones in this machine's network reach it as well. */
+  lan: boolean
+  oldRelay: boolean
+  /** A sandbox's cloud, where the relay is offered to this person's other devices. */
+  cloud?: string
   help: boolean
 }
 
@@ -38,6 +43,9 @@ export function readCommandLine(args: string[]): CommandLine {
         fault: { type: 'string', multiple: true },
         'token-lifetime': { type: 'string' },
         'relay-for': { type: 'string' },
+        lan: { type: 'boolean' },
+        'old-relay': { type: 'boolean' },
+        cloud: { type: 'string' },
         help: { type: 'boolean', short: 'h' },
       },
     }).values
@@ -47,6 +55,9 @@ export function readCommandLine(args: string[]): CommandLine {
   }
   const text = (name: string) => (typeof values[name] === 'string' ? (values[name] as string) : undefined)
   const lifetime = text('token-lifetime')
+  const needsRelay = (['lan', 'old-relay', 'cloud'] as const).find((name) => values[name] !== undefined)
+  if (needsRelay && values['relay-for'] === undefined)
+    throw new UsageError(`--${needsRelay} goes with --relay-for only.`)
   return {
     port: wholeNumber('--port', text('port') ?? '4780', 65_535),
     ...(values.web !== undefined && { web: text('web') }),
@@ -56,6 +67,9 @@ export function readCommandLine(args: string[]): CommandLine {
     faults: ((values.fault as string[] | undefined) ?? []).map(readFault),
     ...(lifetime !== undefined && { tokenLifetime: wholeNumber('--token-lifetime', lifetime, 31_536_000) }),
     ...(values['relay-for'] !== undefined && { relayFor: text('relay-for') }),
+    lan: values.lan === true,
+    oldRelay: values['old-relay'] === true,
+    ...(values.cloud !== undefined && { cloud: text('cloud') }),
     help: values.help === true,
   }
 }
@@ -113,6 +127,9 @@ export const helpText = (password: string) => `A small cloud, a relay and a comp
                               may stand several times, for example --fault drop:0.1@7 --fault delay:1:300
   --relay-for <person>        a relay of this person's own (such as ada) instead of the cloud, with a computer behind it;
                               prints the link by which a phone joins
+  --lan                       phones in the same Wi-Fi reach that relay, too; nobody else can steer it
+  --old-relay                 that relay knows nothing of encrypted connections
+  --cloud <address>           another sandbox, where the person's phones find that relay by themselves
   --help
 
 ${howToSignIn(password)}
@@ -124,6 +141,13 @@ Automations run by the clock (cronExpr "* * * * *" is every minute), and teammat
   npm run -w sandbox steer changeTeammate <computer> moss '{"stage":"profile"}'
       is being set up again; "stage":"failed" waits for another try, "moves":true goes on in another conversation,
       "leaves":true is gone, "isSpoilt":true has a record that nobody can read
+  npm run -w sandbox steer changeTeammate <computer> fern '{"edits":{"memory:fern/1":{"body":"Never at noon."}}}'
+      changes what it remembers while somebody edits it on a phone; {"fern":{"modelChain":"…"}} sets its models
+  npm run -w sandbox steer hangAfterNextCall <computer> tamber:remote-resources:invoke
+      does what the next form asks, and never says so
+
+A computer that has one thing of everything that phones can show:
+  npm run -w sandbox steer addComputer '{"accountId":"ada","name":"Showcase","isShowcase":true}'
 
 A task leads a team of agents, also on Ada's second computer. Others join, answers are lost, changes refused, or the
 computer is too old for teams:

@@ -1,42 +1,12 @@
 import { pathToFileURL } from 'node:url'
-import type { BeginPlugin, PluginComputer, PluginProgram } from 'computer/plugins/program'
-import { type CallMessage, TwoWayCalls } from 'computer/plugins/two-way-calls'
+import type { BeginPlugin } from 'computer/plugins/program'
+import { runPluginProgram } from 'computer/plugins/run-program'
+import type { CallMessage } from 'computer/plugins/two-way-calls'
 
 /** Runs the program of one plugin, named as the only argument. */
 const { default: begin } = (await import(pathToFileURL(process.argv[2] ?? '').href)) as { default: BeginPlugin }
-let program: PluginProgram = {}
-let kept: Record<string, unknown> = {}
+const take = runPluginProgram(begin, (message) => process.send?.(message))
 
-const calls = new TwoWayCalls(
-  (message) => process.send?.(message),
-  (name, args) => {
-    if (name === 'begin') {
-      kept = args[0] as Record<string, unknown>
-      program = begin(computer)
-      return null
-    }
-    const operation = program[name as keyof PluginProgram] as ((...args: unknown[]) => unknown) | undefined
-    if (!operation) throw new Error(`The plugin has no ${name}`)
-    return operation.apply(program, args)
-  },
-)
-const tell = (name: string, ...args: unknown[]) => void calls.call(name, ...args).catch(() => undefined)
-const computer: PluginComputer = {
-  kept: <Value>(name: string, fallback: Value) => (Object.hasOwn(kept, name) ? (kept[name] as Value) : fallback),
-  keep(name, value) {
-    kept[name] = value
-    tell('keep', name, value)
-  },
-  setAtWork: (isAtWork) => tell('setAtWork', isAtWork),
-  cardChanged: (cardId) => tell('cardChanged', cardId),
-  send: (channel, data) => tell('send', channel, data),
-  notify: (text) => tell('notify', text),
-  markUnread: () => tell('markUnread'),
-  ask: (pageId, question) => calls.call('ask', pageId, question),
-  writeFile: async (path, text) => void (await calls.call('writeFile', path, text)),
-  keepPicture: async (base64, extension) => String(await calls.call('keepPicture', base64, extension)),
-}
-
-process.on('message', (message) => void calls.take(message as CallMessage))
+process.on('message', (message) => take(message as CallMessage))
 // The computer it belongs to is gone.
 process.on('disconnect', () => process.exit(0))

@@ -174,6 +174,7 @@ async function assemble(
     relayIsThere,
     services: (accountId, deviceId) => ({
       ...hostServices(accountId, deviceId),
+      companionCloud: chat.homes.forComputer(accountId, deviceId),
       providerShares: {
         ask: (path, { method, body }) => providerShares.ask({ accountId, deviceId }, method, path, body),
         lender(hostId) {

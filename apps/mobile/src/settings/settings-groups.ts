@@ -3,6 +3,8 @@ import { AboutGroup } from './about/about-group'
 import { AppearanceGroup } from './appearance/appearance-group'
 import { HandheldGroup } from './handheld/handheld-group'
 import { NotificationsGroup } from './notifications/notifications-group'
+import { RelayGroup } from './own-relay/relay-group'
+import { SkeinGroup } from './own-relay/skein-settings-group'
 import { PrivacyGroup } from './privacy/privacy-group'
 import { SharedTasksGroup } from './sharing/shared-tasks-group'
 import { SupportGroup } from './support-group'
@@ -18,6 +20,8 @@ export const SETTINGS_GROUPS: readonly ComponentType[] = [
   NotificationsGroup,
   VoiceGroup,
   SharedTasksGroup,
+  RelayGroup,
+  SkeinGroup,
   HandheldGroup,
   PrivacyGroup,
   AboutGroup,

@@ -158,6 +158,7 @@ export function controlRoutes(options: ControlOptions): Routes {
         accountId: textField(body, 'accountId'),
         name: textField(body, 'name'),
         running: body.running !== false,
+        isShowcase: body.isShowcase === true,
       }),
     'POST /__sandbox/computers/:id/start': ({ params }) => computers.start(params.id ?? ''),
     'POST /__sandbox/computers/:id/stop': ({ params }) => computers.stop(params.id ?? ''),
@@ -193,6 +194,8 @@ export function controlRoutes(options: ControlOptions): Routes {
       computers.runAutomation(params.id ?? '', textField(body, 'id')),
     'POST /__sandbox/computers/:id/teammate': ({ params, body }) =>
       computers.changeTeammate(params.id ?? '', textField(body, 'id'), body),
+    'POST /__sandbox/computers/:id/companion-level': (request) =>
+      computers.setCompanionLevel(request.params.id ?? '', number(request, 'level')),
     'POST /__sandbox/computers/:id/refuse-decision': ({ params }) => computers.refuseNextDecision(params.id ?? ''),
     'POST /__sandbox/agents': ({ body }) => computers.holdAgents(body.held === true),
     'POST /__sandbox/computers/:id/delay-answer': (request) =>
@@ -223,11 +226,14 @@ export function controlRoutes(options: ControlOptions): Routes {
 export const forRunnerOnly = (routes: Routes): Routes =>
   Object.fromEntries(Object.entries(routes).map(([key, handler]) => [key, fromHere(handler)]))
 
+const LOOPBACK = ['127.0.0.1', '::1', '::ffff:127.0.0.1']
+
 /** A page of another site may send requests to localhost, but it must name itself when it does. */
 const fromHere =
   (handler: Handler): Handler =>
   (request) => {
     const { origin } = request.headers
-    if (origin && !isLoopbackUrl(origin)) throw new Refusal(403, 'FORBIDDEN', 'Not for other sites')
+    const isNeighbour = !LOOPBACK.includes(request.incoming.socket.remoteAddress ?? '')
+    if (isNeighbour || (origin && !isLoopbackUrl(origin))) throw new Refusal(403, 'FORBIDDEN', 'Not for other sites')
     return handler(request)
   }

@@ -74,7 +74,7 @@ export function createRelaySockets({ authenticate, connect }: RelaySocketOptions
   }
 }
 
-function authorizationIn(text: string): string | undefined {
+export function authorizationIn(text: string): string | undefined {
   try {
     const frame = JSON.parse(text) as Partial<SocketAuthFrame> | null
     return frame?.type === 'auth' && typeof frame.authorization === 'string' ? frame.authorization : undefined

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, isIP } from 'node:net'
 import { type Duplex, Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout } from 'node:timers/promises'
@@ -18,6 +18,8 @@ export interface HttpServerOptions {
   /** Runs before the route: may delay the request, slow its answer down or throw the refusal that a test asked for. */
   beforeRoute?: (method: string, path: string) => Promise<AnswerFault | undefined>
   onUpgrade: (incoming: IncomingMessage, socket: Duplex, head: Buffer) => void
+  /** Answers to other machines of this network as well. */
+  inNetwork?: boolean
 }
 
 export interface HttpServer {
@@ -28,7 +30,9 @@ export interface HttpServer {
 const SLOW_PIECE = 8_192
 
 /** A name that leads here only when someone else's DNS says so could carry a foreign page's requests to us. */
-const isOwnHost = (host: string | undefined) => host !== undefined && isLoopbackUrl(`http://${host}`)
+const isOwnHost = (host: string | undefined, { inNetwork }: HttpServerOptions) =>
+  host !== undefined &&
+  (isLoopbackUrl(`http://${host}`) || (inNetwork === true && isIP(host.replace(/:\d+$/, '')) === 4))
 
 export async function startHttpServer(options: HttpServerOptions): Promise<HttpServer> {
   const servers: Server[] = []
@@ -36,7 +40,7 @@ export async function startHttpServer(options: HttpServerOptions): Promise<HttpS
     const server = createServer((incoming, outgoing) => void serve(options, incoming, outgoing))
     server.on('upgrade', (incoming, socket, head) => {
       socket.on('error', () => socket.destroy())
-      if (isOwnHost(incoming.headers.host)) options.onUpgrade(incoming, socket, head)
+      if (isOwnHost(incoming.headers.host, options)) options.onUpgrade(incoming, socket, head)
       else refuseUpgrade(socket, '421 Misdirected Request')
     })
     await new Promise<void>((resolve, reject) => {
@@ -46,7 +50,7 @@ export async function startHttpServer(options: HttpServerOptions): Promise<HttpS
     servers.push(server)
     return (server.address() as AddressInfo).port
   }
-  const port = await listen('127.0.0.1', options.port)
+  const port = await listen(options.inNetwork ? '0.0.0.0' : '127.0.0.1', options.port)
   // Browsers may try ::1 first for "localhost". A machine without IPv6 does without it; a stranger there would be
   // taken for us, so a port in use counts as in use.
   await listen('::1', port).catch(async (error: NodeJS.ErrnoException) => {
@@ -76,7 +80,7 @@ async function serve(options: HttpServerOptions, incoming: IncomingMessage, outg
   const headers: Record<string, string> = { 'x-request-id': randomUUID(), ...corsHeaders(incoming.headers.origin) }
   let reply: Reply
   try {
-    if (!isOwnHost(incoming.headers.host))
+    if (!isOwnHost(incoming.headers.host, options))
       throw new Refusal(421, 'MISDIRECTED_REQUEST', 'This server answers to localhost only')
     reply = method === 'OPTIONS' ? new Reply(204, null) : await answer(options, incoming, method)
   } catch (error) {

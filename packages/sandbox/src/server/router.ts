@@ -64,7 +64,7 @@ function decodeSegment(text: string): string {
   }
 }
 
-async function readBody(incoming: IncomingMessage, limit = JSON_BODY_LIMIT): Promise<Buffer> {
+export async function readBody(incoming: IncomingMessage, limit = JSON_BODY_LIMIT): Promise<Buffer> {
   const parts: Buffer[] = []
   let size = 0
   for await (const part of incoming) {

@@ -1,3 +1,5 @@
+import { refusePlainHttp } from './plain-http'
+
 export interface HttpRequestOptions {
   method?: string
   headers?: Record<string, string>
@@ -7,6 +9,8 @@ export interface HttpRequestOptions {
   signal?: AbortSignal | null
   cache?: RequestCache
   redirect?: RequestRedirect
+  /** The user has agreed to this address, also without encryption. */
+  mayBePlain?: boolean
 }
 
 class HttpTimeoutError extends Error {
@@ -16,6 +20,7 @@ class HttpTimeoutError extends Error {
 /** A request with a deadline. Any answer counts as success here; its status is the caller's to judge. */
 export async function httpRequest(url: string, options: HttpRequestOptions = {}): Promise<Response> {
   const { method = 'GET', headers, body, timeoutMs, signal, cache, redirect } = options
+  if (!options.mayBePlain) refusePlainHttp(url)
   const controller = new AbortController()
   const follow = () => controller.abort(signal?.reason)
   if (signal?.aborted) follow()

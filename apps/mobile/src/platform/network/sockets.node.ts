@@ -1,5 +1,6 @@
 import WebSocket from 'ws'
 import { WriteGroups } from '../storage/write-groups'
+import { refusePlainHttp } from './plain-http'
 import type { PlatformSocket, SocketOptions } from './sockets-types'
 
 class GroupingSocket extends WebSocket {
@@ -19,5 +20,6 @@ class GroupingSocket extends WebSocket {
 }
 
 export function openSocket(url: string, { headers }: SocketOptions = {}): PlatformSocket {
+  refusePlainHttp(url)
   return new GroupingSocket(url, { headers }) as unknown as PlatformSocket
 }

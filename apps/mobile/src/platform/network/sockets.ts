@@ -1,3 +1,4 @@
+import { refusePlainHttp } from './plain-http'
 import type { PlatformSocket, SocketOptions } from './sockets-types'
 
 interface HeaderSocket {
@@ -6,5 +7,6 @@ interface HeaderSocket {
 
 /** Opens a WebSocket whose opening request carries the headers. */
 export function openSocket(url: string, options: SocketOptions = {}): PlatformSocket {
+  refusePlainHttp(url)
   return new (WebSocket as unknown as HeaderSocket)(url, undefined, options)
 }

@@ -1,4 +1,5 @@
 import type { SocketAuthFrame } from 'tamber-shared/socket-auth'
+import { refusePlainHttp } from './plain-http'
 import type { PlatformSocket, SocketOptions } from './sockets-types'
 
 /**
@@ -6,6 +7,7 @@ import type { PlatformSocket, SocketOptions } from './sockets-types'
  * the socket is open.
  */
 export function openSocket(url: string, { headers = {} }: SocketOptions = {}): PlatformSocket {
+  refusePlainHttp(url)
   const socket = new WebSocket(url)
   const authorization = Object.entries(headers).find(([name]) => name.toLowerCase() === 'authorization')?.[1]
   if (authorization) {

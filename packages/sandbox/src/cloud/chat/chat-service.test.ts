@@ -162,7 +162,7 @@ test('a companion answers for its person who is away, and says so', async () => 
   const room = await garden()
   const mask = `/conversations/${room}/mask`
   const { state } = (await as('ada', 'GET', mask)).body
-  expect(state).toMatchObject({ status: 'off', companions: [{ name: 'Fern' }] })
+  expect(state).toMatchObject({ status: 'off', companions: [{ name: 'Fern' }, { name: 'Moss' }] })
   expect((await as('lin', 'GET', mask)).body.state).toBeNull()
   const settings = { ...state.settings, enabled: true }
   await as('ada', 'POST', mask, { operationId: operationId(), action: { type: 'save', settings } })

@@ -9,6 +9,7 @@ import { createChatCalls } from './chat-calls.ts'
 import { createChatFeed } from './chat-feed.ts'
 import { createChatSocket } from './chat-socket.ts'
 import { createChatStore } from './chat-store.ts'
+import { createCompanionHomes } from './companion-homes.ts'
 import { directoryRoutes } from './directory-routes.ts'
 import { groupRoutes } from './group-routes.ts'
 import { createGroupSteering } from './group-steering.ts'
@@ -42,20 +43,22 @@ export function createChatService(state: State, identity: Identity, objects: Obj
     actorOf: (token) => calls.personOf(identity.authenticate(`Bearer ${token}`).account).id,
     check: (scope, actorId) => checkScope(scope, actorId, rooms),
   })
+  const personOf = (accountId: string) => {
+    const account = identity.accounts.membership(accountId)
+    return account ? calls.personOf(account).id : null
+  }
+  const homes = createCompanionHomes(state, store, identity.clock, personOf)
   const routes: Routes = {
-    ...directoryRoutes({ state, calls, store, rooms, lists }),
+    ...directoryRoutes({ state, calls, store, rooms, lists, homes }),
     ...messageRoutes({ calls, store, rooms, changes, media, bots }),
     ...groupRoutes({ calls, store, rooms, invitations }),
     ...maskRoutes({ calls, rooms, masks }),
     ...workRoutes({ calls, store, rooms, plans, work }),
     ...inviteShareRoutes(state, identity),
   }
-  const personOf = (accountId: string) => {
-    const account = identity.accounts.membership(accountId)
-    return account ? calls.personOf(account).id : null
-  }
   return {
     routes,
+    homes,
     feed,
     socket: createChatSocket(feed),
     workFor: work.forComputer,

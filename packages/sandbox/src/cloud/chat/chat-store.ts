@@ -10,6 +10,8 @@ export interface Actor {
   externalId: string | null
   ownerId: string | null
   homeDeviceId: string | null
+  /** It can move from one computer to another; any other bot belongs to the one that it was made on. */
+  livesInCloud?: true
   avatar: string | null
 }
 export interface Member {

@@ -3,10 +3,11 @@ import { CHAT_PATHS } from 'tamber-shared/chat'
 import { CHAT_CAPABILITY_FIELDS, isChatId } from 'tamber-shared/chat-records'
 import { invalidParams, notFound, Refusal } from '../../server/reply.ts'
 import type { RequestContext, Routes } from '../../server/router.ts'
-import { textField } from '../../server/router.ts'
+import { optionalText, textField } from '../../server/router.ts'
 import type { State } from '../../state.ts'
 import { type ChatCall, type createChatCalls, wholeRevision } from './chat-calls.ts'
 import type { ChatStore, Room } from './chat-store.ts'
+import type { CompanionHomes } from './companion-homes.ts'
 import type { ListStates } from './list-states.ts'
 import type { Rooms } from './rooms.ts'
 
@@ -23,6 +24,7 @@ interface Parts {
   store: ChatStore
   rooms: Rooms
   lists: ListStates
+  homes: Pick<CompanionHomes, 'move'>
 }
 
 /** Pages of a list that is sorted by id. */
@@ -33,7 +35,7 @@ function pageOf<Entry>(entries: readonly Entry[], idOf: (entry: Entry) => string
 const conflict = () => new Refusal(409, 'REVISION_CONFLICT', 'Somebody else changed this')
 
 /** Who somebody is to the chat service, which rooms and bots they have, and how they like things. */
-export function directoryRoutes({ state, calls, store, rooms, lists }: Parts): Routes {
+export function directoryRoutes({ state, calls, store, rooms, lists, homes }: Parts): Routes {
   state.migrate('chat-start', PREFERENCES)
   const { read, write } = calls
   /** People's preferences lie under their account, those of a bot under its own id. */
@@ -44,23 +46,26 @@ export function directoryRoutes({ state, calls, store, rooms, lists }: Parts): R
       actor: { id: self.id, kind: 'human' },
       capabilities: Object.fromEntries(Object.values(CHAT_CAPABILITY_FIELDS).map((name) => [name, 1])),
     })),
-    [`GET /v1${CHAT_PATHS.capabilities}`]: read(() => ({})),
+    [`GET /v1${CHAT_PATHS.capabilities}`]: read(() => ({ companionHome: 1 })),
     'GET /v1/actors': read(({ self }) =>
       store
         .actors()
         .filter(({ id, ownerId }) => id === self.id || ownerId === self.id)
-        .map(({ ownerId: _, ...actor }) => actor),
+        .map(({ ownerId: _, livesInCloud, homeDeviceId, ...actor }) => ({
+          ...actor,
+          homeDeviceId: livesInCloud ? homeDeviceId : null,
+        })),
     ),
     'PATCH /v1/actors/:id': read(({ self, request }) => {
       const actor = store.actor(request.params.id ?? '')
       if (actor?.ownerId !== self.id) throw new Refusal(403, 'ACTOR_NOT_OWNED', 'Not your companion')
-      const { expectedHomeDeviceId } = request.body
-      if ((expectedHomeDeviceId ?? null) !== actor.homeDeviceId)
-        throw new Refusal(409, 'HOME_DEVICE_CONFLICT', 'It lives elsewhere by now', {
-          details: { homeDeviceId: actor.homeDeviceId },
-        })
-      const homeDeviceId = textField(request.body, 'homeDeviceId', 128)
-      store.saveActor({ ...actor, homeDeviceId })
+      if (!actor.livesInCloud) throw new Refusal(409, 'COMPANION_HOME_UNSUPPORTED', 'It belongs to its computer')
+      const expected = optionalText(request.body, 'expectedHomeDeviceId') ?? null
+      const target = textField(request.body, 'homeDeviceId', 128)
+      const isThere = expected === actor.homeDeviceId
+      const homeDeviceId = homes.move(actor, expected, target)
+      if (!isThere)
+        throw new Refusal(409, 'HOME_DEVICE_CONFLICT', 'It lives elsewhere by now', { details: { homeDeviceId } })
       return { homeDeviceId }
     }),
 
@@ -74,6 +79,8 @@ export function directoryRoutes({ state, calls, store, rooms, lists }: Parts): R
       const [companionId = ''] = participants
       if (store.actor(companionId)?.ownerId !== self.id) throw new Refusal(403, 'ACTOR_NOT_OWNED', 'Not your companion')
       const name = textField(request.body, 'name', 160)
+      const known = store.roomsOf(self.id).find(({ id, kind }) => kind === 'direct' && store.member(id, companionId))
+      if (known) return { id: known.id }
       const room: Room = { id: randomUUID(), kind: 'direct', name, revision: 1, created_at: rooms.now() }
       store.saveRoom(room)
       rooms.addMember(room.id, self.id, 'owner')

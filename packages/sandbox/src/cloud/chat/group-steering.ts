@@ -31,6 +31,15 @@ interface Parts {
   personOf: (accountId: string) => string | null
 }
 
+/** A companion that lives in the cloud, and what was said in the room where it talks with its owner. */
+export interface NewCompanion {
+  name: string
+  owner: string
+  deviceId: string
+  avatar?: string
+  talk?: { isOwn: boolean; text: string }[]
+}
+
 /** The same bot of the same person keeps its id. */
 const botId = (ownerId: string, externalId: string) => {
   const hex = createHash('sha256').update(`chat bot ${ownerId} ${externalId}`).digest('hex')
@@ -68,6 +77,29 @@ export function createGroupSteering({ state, store, rooms, bots, changes, person
         })
         store.saveRoom({ ...store.room(id), organizer_id: ids[0] ?? null })
         return { groupId: id, bots: ids }
+      })
+    },
+    addCompanion({ name, owner, deviceId, avatar, talk = [] }: NewCompanion): void {
+      state.transaction(() => {
+        const ownerId = person(owner)
+        const externalId = name.toLowerCase()
+        const id = botId(ownerId, externalId)
+        store.saveActor({
+          id,
+          kind: 'bot',
+          name,
+          externalId,
+          ownerId,
+          homeDeviceId: deviceId,
+          livesInCloud: true,
+          avatar: avatar ?? null,
+        })
+        const room: Room = { id: randomUUID(), kind: 'direct', name, revision: 1, created_at: rooms.now() }
+        store.saveRoom(room)
+        rooms.addMember(room.id, ownerId, 'owner')
+        rooms.addMember(room.id, id)
+        for (const { isOwn, text } of talk)
+          rooms.post(room.id, isOwn ? ownerId : id, { content: [{ type: 'text', text }] })
       })
     },
     say({ groupId, from, text, times = 1 }: GroupMessage): void {

@@ -5,7 +5,7 @@ const firstComputerOf = (id: string) => SEED_PEOPLE.find((person) => person.id =
 
 export const GARDEN_CLUB = '5d2f7c18-3b64-4e0a-9c71-0f8e6a2d4b93'
 
-/** Ada and Grace run a garden together, each with a bot on a computer of her own. */
+/** Ada and Grace run a garden together, each with a bot on a computer of her own. Ada has another one in the cloud. */
 export function seedGroups(groups: ReturnType<typeof createGroupSteering>): void {
   if (!groups.isEmpty()) return
   const { groupId } = groups.add({
@@ -16,6 +16,15 @@ export function seedGroups(groups: ReturnType<typeof createGroupSteering>): void
     bots: [
       { name: 'Fern', owner: 'ada', deviceId: firstComputerOf('ada') },
       { name: 'Basil', owner: 'grace', deviceId: firstComputerOf('grace') },
+    ],
+  })
+  groups.addCompanion({
+    ...{ name: 'Moss', owner: 'ada', deviceId: firstComputerOf('ada'), avatar: '🪴' },
+    talk: [
+      { isOwn: true, text: 'How many bags of beans are left?' },
+      { isOwn: false, text: 'Three, and one of them is **from last spring**. Sow that one first.' },
+      { isOwn: true, text: 'Good. Keep them dry.' },
+      { isOwn: false, text: 'They lie in the tin on the upper shelf.' },
     ],
   })
   const talk: [string, string][] = [

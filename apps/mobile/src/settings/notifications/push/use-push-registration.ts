@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { getSelfHostedRelayRouteGeneration, subscribeSelfHostedRelayRoute } from '@/auth/self-hosted-relay'
-import { getMobileSkeinPreferences, subscribeMobileSkeinPreferences } from '@/device-link/skein/skein-preferences'
+import { mobileSkeinScope } from '@/device-link/skein/skein-preferences'
 import { readText } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
@@ -11,10 +11,6 @@ import { readPushEnabled } from './push-preferences'
 import { retryPendingUnregister, syncPushRegistration } from './push-registration'
 
 const relayRoute = { get: getSelfHostedRelayRouteGeneration, subscribe: subscribeSelfHostedRelayRoute }
-const skeinGeneration = {
-  get: () => getMobileSkeinPreferences().generation,
-  subscribe: subscribeMobileSkeinPreferences,
-}
 
 /** Keeps the cloud's way to this device in step with the account, the relay and the token of the system. */
 export function usePushRegistration(): void {
@@ -22,7 +18,7 @@ export function usePushRegistration(): void {
   const isSignedIn = initialized && isAuthenticated
   const userId = user?.id
   const route = useStore(relayRoute)
-  const skein = useStore(skeinGeneration)
+  const skein = useStore(mobileSkeinScope)
   const request = useRef(apiFetch)
   request.current = apiFetch
 

@@ -1,0 +1,1 @@
+export { CloudCompanionRoute as default } from '@/companions/cloud/screen/cloud-companion-screen'

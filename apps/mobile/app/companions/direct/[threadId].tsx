@@ -1,0 +1,1 @@
+export { CompanionDirectMessages as default } from '@/companions/direct/companion-direct-messages'

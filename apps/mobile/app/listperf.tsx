@@ -1,0 +1,1 @@
+export { ListHarnessRoute as default } from '@/dev/list-harness-route'

@@ -1,0 +1,1 @@
+export { RelayJoinScreen as default } from '@/settings/own-relay/relay-join-screen'

@@ -1,0 +1,1 @@
+export { RelayJoinPage as default } from '@/shell/incoming-links/invitation-page'
