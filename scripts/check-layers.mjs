@@ -47,6 +47,8 @@ function featuresOutOfOrder() {
     const [top] = file.split('/')
     if (GROUND.includes(top) || /\.(test|bench)\.|\/testing\//.test(file)) continue
     const room = roomOf(file)
+    if (top !== 'dev' && /from 'computer\//.test(readFileSync(join(src, file), 'utf8')))
+      findings.push(`${file}: only "dev" may bring a computer along, since normal builds leave it out`)
     if (!room) findings.push(`${file}: give "${top}" its place among FEATURES in scripts/check-layers.mjs`)
     for (const [, path] of readFileSync(join(src, file), 'utf8').matchAll(/(?:from|import)\s*\(?'@\/([^']+)'/g)) {
       const other = roomOf(path)
@@ -100,6 +102,25 @@ function catalogueInTheApp() {
   return findings
 }
 
+/** The app carries a computer too, where there is no Node: only the folder that is named after it may use that. */
+function nodeInTheComputer() {
+  const folder = join(root, 'packages/computer/src')
+  const files = readdirSync(folder, { recursive: true }).filter(
+    (file) => file.endsWith('.ts') && !/^(node|testing)\/|\.(test|bench)\./.test(file),
+  )
+  return files.flatMap((file) => {
+    const text = readFileSync(join(folder, file), 'utf8')
+    // Some files hold the text of others, which import what they like.
+    const [head] = text.split(/\n(?=(?:export|const|let|function|async|class|interface|type)\b)/)
+    const imports = [...head.matchAll(/^import\s(?!type\b)[^']*'([^']+)'/gm)].map(([, path]) => path)
+    const foreign = imports.filter((path) => /^(node:|sharp$|qrcode$|node-datachannel)|\/(node|sandbox)\//.test(path))
+    if (/\bBuffer\b/.test(text)) foreign.push('Buffer')
+    return foreign.map(
+      (name) => `packages/computer/src/${file}: "${name}" is of Node alone; let it come in with the machine`,
+    )
+  })
+}
+
 /** A twin that lacks a function or gives it another form fails in the browser alone, where no type check looks. */
 async function twinsThatDiffer() {
   const pairs = sources.flatMap((file) => {
@@ -135,6 +156,7 @@ await main(async () => {
     ...featuresOutOfOrder(),
     ...pathsOutOfTheirFolder(),
     ...catalogueInTheApp(),
+    ...nodeInTheComputer(),
     ...(await twinsThatDiffer()),
   ]
   for (const finding of findings) console.log(finding)

@@ -5,6 +5,7 @@ import { resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { parseArgs } from 'node:util'
 import { findChromium } from './chromium.mjs'
+import { untilStill } from './still.mjs'
 import { Complaint, main } from './toolchain.mjs'
 
 const USAGE =
@@ -39,18 +40,6 @@ function growText(scale) {
   for (const { element, fontSize, lineHeight } of sizes) {
     element.style.fontSize = `${fontSize * scale}px`
     if (lineHeight) element.style.lineHeight = `${lineHeight * scale}px`
-  }
-}
-
-/** Splash screens, spinners and data on its way: the picture is taken when nothing has moved for a while. */
-async function untilStill(page) {
-  const giveUpAt = performance.now() + 10_000
-  let last = await page.screenshot()
-  for (let still = 0; still < 4 && performance.now() < giveUpAt; still++) {
-    await page.waitForTimeout(300)
-    const next = await page.screenshot()
-    if (!next.equals(last)) still = -1
-    last = next
   }
 }
 

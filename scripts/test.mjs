@@ -6,7 +6,7 @@ import { stripVTControlCharacters } from 'node:util'
 import { findChromium } from './chromium.mjs'
 import { summarizeScenarios } from './scenario-results.mjs'
 import { Complaint, install, main, root, run } from './toolchain.mjs'
-import { buildAndroidScript, exportApp } from './web-app.mjs'
+import { ALONE, buildAndroidScript, exportApp } from './web-app.mjs'
 
 const failed = []
 const counts = []
@@ -36,6 +36,7 @@ await main(async () => {
   const temporary = mkdtempSync(join(tmpdir(), 'zephyn-test-'))
   process.on('exit', () => rmSync(temporary, { recursive: true, force: true }))
   const web = join(temporary, 'web')
+  const alone = join(temporary, 'alone')
   const report = join(temporary, 'scenarios.json')
   const scenarios = () =>
     run(
@@ -45,6 +46,7 @@ await main(async () => {
         extraEnv: {
           CHROMIUM_PATH: chromium,
           ZEPHYN_WEB: web,
+          ZEPHYN_WEB_ALONE: alone,
           ZEPHYN_RESULTS: join(temporary, 'results'),
           PLAYWRIGHT_JSON_OUTPUT_FILE: report,
         },
@@ -53,11 +55,14 @@ await main(async () => {
     )
 
   console.log('Checking the code, running the logic tests, building for browser and Android, walking through the app …')
+  const builds = async () =>
+    (await step('browser build', () => exportApp('web', web))) &&
+    (await step('browser build with a world of its own', () => exportApp('web', alone, ALONE)))
   const [, , , isBuilt] = await Promise.all([
     step('types', () => run('tsc', ['-p', '.'])),
     step('format, lint and imports', () => run('biome', ['ci', '--error-on-warnings', '.'])),
     step('layers and twins', () => run('node', [join(root, 'scripts/check-layers.mjs')])),
-    step('browser build', () => exportApp('web', web)),
+    builds(),
   ])
   // From here one after the other: what is timed would suffer from whatever runs beside it.
   await step('logic tests', () => run('vitest', ['run']), /^\s*(Test Files|Tests)\s/)

@@ -9,5 +9,7 @@ export function exportApp(
  * the app's own makes another app of the same stack.
  */
 export function buildWebApp(routes?: string): Promise<string>
+/** The folder with the browser's app that needs nobody else. */
+export function buildAppAlone(): Promise<string>
 /** The folder with the program for Android as a script that a phone made of Node can run. */
 export function buildAndroidScript(): Promise<string>

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { joinStart } from './join-start.mjs'
 import { Complaint, root, run } from './toolchain.mjs'
 
 const SOURCES = [
@@ -15,6 +16,7 @@ const SOURCES = [
   'packages/model-providers/src',
   'packages/tamber-shared/src',
   'package-lock.json',
+  'scripts/join-start.mjs',
 ]
 const KEPT_BUILDS = 3
 
@@ -29,12 +31,14 @@ function fingerprint(kind, extraSources) {
   return hash.digest('hex').slice(0, 16)
 }
 
-export function exportApp(platform, folder, extraEnv = {}, options = []) {
-  return run('expo', ['export', '--platform', platform, '--output-dir', folder, ...options], {
+export async function exportApp(platform, folder, extraEnv = {}, options = []) {
+  const built = await run('expo', ['export', '--platform', platform, '--output-dir', folder, ...options], {
     cwd: join(root, 'apps/mobile'),
     // The browser's app talks to whoever serves it, whatever this shell was used for before.
     extraEnv: platform === 'web' ? { EXPO_PUBLIC_SERVICE_ORIGIN: '', ...extraEnv } : extraEnv,
   })
+  if (platform === 'web' && built.code === 0) joinStart(folder)
+  return built
 }
 
 /**
@@ -47,6 +51,13 @@ export function buildWebApp(routes = '') {
     ? buildOnce(builds, 'web', [`apps/mobile/${routes}`], { ZEPHYN_ROUTES: routes })
     : buildOnce(builds, 'web', [], {})
 }
+
+/** The settings of a build whose account, services and computer live in the app itself. */
+export const ALONE = { EXPO_PUBLIC_VISUAL_MOCK: '1' }
+
+/** The folder with the browser's app that needs nobody else. */
+export const buildAppAlone = () =>
+  buildOnce(join(root, '.sandbox', 'alone'), 'web alone', ['packages/computer/src'], ALONE)
 
 /** The folder with the program for Android as a script that a phone made of Node can run. */
 export function buildAndroidScript() {
@@ -67,7 +78,7 @@ async function buildOnce(builds, platform, extraSources, extraEnv, options) {
   mkdirSync(builds, { recursive: true })
   const unfinished = `${folder}.${process.pid}`
   try {
-    const { code, output } = await exportApp(platform, unfinished, extraEnv, options)
+    const { code, output } = await exportApp(platform.split(' ')[0], unfinished, extraEnv, options)
     if (code !== 0) throw new Complaint(`The app could not be built.\n${output}`)
     renameSync(unfinished, folder)
   } catch (error) {

@@ -1,5 +1,5 @@
 import type { ExpoConfig } from 'expo/config'
-import { withLoopbackCleartext } from './plugins/loopback-cleartext.ts'
+import { withPlainHttp } from './plugins/plain-http.ts'
 import { DISPLAY_BRAND_NAME } from './src/theme/brand.ts'
 
 const LIGHT = '#F5F1F8'
@@ -97,4 +97,4 @@ const config: ExpoConfig = {
   ],
 }
 
-export default withLoopbackCleartext(config)
+export default withPlainHttp(config)

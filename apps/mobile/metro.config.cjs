@@ -14,11 +14,12 @@ config.transformer.getTransformOptions = async () => ({
 })
 
 const stableLocale = { type: 'sourceFile', filePath: join(__dirname, 'plugins/stable-locale.js') }
+const ENTRANCES = /\/(Bounce|Flip|Lightspeed|Pinwheel|Roll|Rotate|Slide|Stretch|Zoom)(\.js)?$/
 const resolve = config.resolver.resolveRequest
 config.resolver.resolveRequest = (context, name, platform) => {
   const asksFrom = (library) => context.originModulePath.includes(`/node_modules/${library}/`)
-  // The library brings its messages in fifty languages; the app shows none of them.
-  if (name.endsWith('/locales/index.js') && asksFrom('zod')) return { type: 'empty' }
+  // Nothing in the app rolls, bounces or zooms.
+  if (ENTRANCES.test(name) && asksFrom('react-native-reanimated')) return { type: 'empty' }
   if (name.endsWith('/modules/useLocale') && asksFrom('react-native-web')) return stableLocale
   return (resolve ?? context.resolveRequest)(context, name, platform)
 }

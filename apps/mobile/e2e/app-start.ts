@@ -11,6 +11,8 @@ export const TASK = '[data-testid^="home.sessionInfo."]'
 /** Notes when each of the selectors is drawn first. */
 export const watch = (page: Page, selectors: string[]) =>
   page.addInitScript((wanted) => {
+    // The browser would stop counting at 250 files.
+    performance.setResourceTimingBufferSize(10_000)
     const starts: Record<string, Start> = {}
     const look = () => {
       const drawn = wanted.filter((selector) => !starts[selector] && document.querySelector(selector))

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { createRtcPeer } from 'computer/direct/rtc-peer'
+import { createRtcPeer } from 'computer/node/rtc-peer'
 import { createFilePeerRuntime } from 'tamber-shared/file-peer/runtime'
 import { FILE_PEER_PAGE } from '../src/device-link/file-peer/page/file-peer.page.generated'
 import { expect, test } from './world'

@@ -5,6 +5,8 @@ import { expect, test } from './world'
 
 test.use({ permissions: ['notifications'] })
 
+const GARDEN_CLUB = '5d2f7c18-3b64-4e0a-9c71-0f8e6a2d4b93'
+
 /** What stands in the system's list, as this browser keeps it. */
 const shownNotifications = (page: Page) =>
   page.evaluate(async () => {
@@ -81,5 +83,25 @@ test('a task that waits calls the user from another tab, once, and a click leads
   const reached = async () =>
     (await Promise.all([page, second].map((tab) => tab.getByTestId('interaction.panel').count()))).some(Boolean)
   await expect.poll(reached).toBe(true)
+  expect(await shownNotifications(page)).toEqual([])
+})
+
+test('a group calls the user who looks elsewhere, and a click leads to the message', async ({
+  page,
+  context,
+  world,
+}) => {
+  await signInByEmail(page, world)
+  await switchNotificationsOn(page)
+  await lookAway(page, true)
+  await world.control.sayInGroup({ groupId: GARDEN_CLUB, from: 'grace', text: 'Frost tonight!' })
+  await expect.poll(() => shownNotifications(page)).toEqual(['Garden Club: Grace Hopper: Frost tonight!'])
+  await lookAway(page, false)
+  await clickNotification(context)
+  const message = page.getByTestId(/^botGroup\.message\./).filter({ hasText: 'Frost tonight!' })
+  await expect(message).toBeVisible()
+  // Whoever reads along needs no notification.
+  await world.control.sayInGroup({ groupId: GARDEN_CLUB, from: 'grace', text: 'Cover the beans' })
+  await expect(page.getByText('Cover the beans')).toBeVisible()
   expect(await shownNotifications(page)).toEqual([])
 })

@@ -60,6 +60,8 @@ test('a sent message neither blinks, doubles nor moves when the computer has it'
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await send(page, 'Fail first')
   await expect(page.getByTestId('queue.inline.error')).toBeVisible()
+  // The queue knows of the failure a moment before the conversation does.
+  await expect(shownMessages(page).getByRole('button', { name: /^Worked for/ })).toHaveCount(2)
 
   await watchLooks(page, 'Fail second', 'Fail first')
   await send(page, 'Fail second')

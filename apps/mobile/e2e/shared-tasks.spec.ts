@@ -45,6 +45,8 @@ test('two people work in one task, until its owner ends that', async ({ page, wo
   await send(graces, 'Grace answers at once')
   await expect(shownMessages(page).getByText('Grace answers at once')).toBeVisible()
   await expect(shownMessages(page).getByTestId('message.sharedAuthor').last()).toContainText('Grace Hopper')
+  await expect(shownMessages(page).getByRole('heading', { name: 'Grace Hopper said' })).toHaveCount(1)
+  await expect(shownMessages(page).getByRole('heading', { name: 'Ada Lovelace said' })).toHaveCount(0)
 
   // A guest changes only what is their own, and nothing about how the agent works.
   await world.control.holdAgents()

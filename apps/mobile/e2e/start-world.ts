@@ -14,7 +14,10 @@ export interface World {
 }
 
 /** The outside of the app, started for one test or measurement. */
-export async function startWorld(settings: Record<string, string> = {}): Promise<World & { end: () => Promise<void> }> {
+export async function startWorld(
+  settings: Record<string, string> = {},
+  more: string[] = [],
+): Promise<World & { end: () => Promise<void> }> {
   const folder = await mkdtemp(join(tmpdir(), 'zephyn-world-'))
   const files = ['--state', join(folder, 'state.db'), '--work', join(folder, 'work')]
   const options = [
@@ -25,6 +28,7 @@ export async function startWorld(settings: Record<string, string> = {}): Promise
     '--web',
     settings.ZEPHYN_WEB ?? process.env.ZEPHYN_WEB ?? '',
     ...files,
+    ...more,
   ]
   const child = spawn('node', options, { env: { ...process.env, SANDBOX_AGENT_PACE: '0.3', ...settings } })
   const ended = new Promise<void>((resolve) => child.on('close', () => resolve()))

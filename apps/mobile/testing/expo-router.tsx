@@ -19,5 +19,11 @@ export const useRouter = () => testRouter
 export const usePathname = () => testRouter.pathname
 export const useLocalSearchParams = () => testRouter.params
 export const useGlobalSearchParams = () => testRouter.params
+const navigation = {
+  isFocused: () => true,
+  addListener: () => () => undefined,
+  getState: () => ({ index: 0, routes: [] }),
+}
+export const useNavigation = () => navigation
 export const useFocusEffect = () => undefined
 export const Stack = ({ children }: { children?: ReactNode }) => children

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { encodeSessionTagCatalog } from 'tamber-shared/answers/session-tag-catalog'
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
 import { Agents } from './agent/agents.ts'
@@ -7,12 +6,14 @@ import type { Channel } from './channels/channel.ts'
 import { admitGuest } from './channels/guests.ts'
 import { nameProject } from './channels/projects.ts'
 import { changeTeammate } from './collections/teammates.ts'
+import { noticeDelegation, settleDelegations } from './companions/conversation/delegations.ts'
+import { followCompanionHomes } from './companions/home/companion-home.ts'
+import { companionCloudLevel, setCompanionCloudLevel } from './companions/home/home-channels.ts'
 import { Activities } from './data/activities.ts'
 import { changeFavorites } from './data/favorites.ts'
 import { InputQueues } from './data/input-queues.ts'
 import { Interactions } from './data/interactions.ts'
 import { Sessions } from './data/sessions.ts'
-import { HostStore } from './data/store.ts'
 import { Subscriptions } from './data/subscriptions.ts'
 import { turnReport } from './data/turn-reports.ts'
 import type { Desktop, PushToPhones } from './desktop.ts'
@@ -26,6 +27,7 @@ import { Phones } from './link/phones.ts'
 import { MediaFiles } from './media-files.ts'
 import { ComputerModels } from './models/computer-models.ts'
 import { offerModels } from './models/resold-models.ts'
+import { join } from './paths.ts'
 import { Plugins } from './plugins/installed-plugins.ts'
 import { OpenPages } from './plugins/open-pages.ts'
 import { PluginNeeds } from './plugins/plugin-channel.ts'
@@ -45,12 +47,12 @@ const REMOTE_CONTROL = 'remote control'
 
 /** One desktop computer: what it keeps, its agents, and the channels by which phones reach both. */
 export function createHost(options: HostOptions): Host {
-  const { state, clock, relay, name, deviceId, accountId, workFolder } = options
-  const store = new HostStore(state, deviceId, clock.now)
+  const { store, machine, clock, relay, name, deviceId, accountId, workFolder } = options
   const phones = new Phones({
     relay,
     clock,
     name,
+    createPeer: machine.createPeer,
     presence: { remoteControlEnabled: store.value(REMOTE_CONTROL, true), busy: false },
     invoke: (link, channel, args) => invoke(link, channel, args),
   })
@@ -59,11 +61,12 @@ export function createHost(options: HostOptions): Host {
     desktop.groups.turns.notice(channel, payload)
     desktop.teams.notice(channel, payload)
     desktop.scheduler.notice(channel, payload)
+    noticeDelegation(desktop, channel, payload)
   }
   const isWatched = (topic: string) => phones.follows(topic)
   const isRunning = (sessionId: string) => desktop.agents.isRunning(sessionId)
-  const files = new WorkFolder(workFolder)
-  const blobs = new Blobs(join(workFolder, '.zephyn', 'blobs'))
+  const files = new WorkFolder(workFolder, machine)
+  const blobs = new Blobs(join(workFolder, '.zephyn', 'blobs'), machine.disk)
   const media = new MediaFiles(files, blobs)
   const attachments = new ReceivedAttachments(`${workFolder}-received`, blobs)
   const inProgress = {
@@ -73,7 +76,7 @@ export function createHost(options: HostOptions): Host {
     files,
     blobs,
     media,
-    filePeer: new FilePeer({ media, attachments, invoke: (...call) => invoke(...call) }),
+    filePeer: new FilePeer({ machine, media, attachments, invoke: (...call) => invoke(...call) }),
     sentFiles: new SentFiles(blobs, options.objects),
     sessions: new Sessions(store, push),
     activities: new Activities(store, push, isWatched, (counts, news) => {
@@ -100,6 +103,7 @@ export function createHost(options: HostOptions): Host {
   desktop.pluginSettings = new PluginSettingsPages(desktop)
   desktop.scheduler = new Scheduler(desktop)
   let leaveCloudGroups = () => {}
+  let leaveCompanionHomes = () => {}
 
   const channels = new Map<string, Channel>()
   for (const channel of CHANNEL_GROUPS.flatMap((group) => group(desktop))) channels.set(channel.name, channel)
@@ -123,17 +127,21 @@ export function createHost(options: HostOptions): Host {
 
   return {
     start() {
-      seedComputer(desktop)
+      const { seed = seedComputer } = options
+      seed(desktop)
       desktop.models.start()
       desktop.agents.settleInterrupted()
       phones.start()
       desktop.plugins.resume()
       desktop.scheduler.start()
+      leaveCompanionHomes = followCompanionHomes(desktop)
       for (const { id } of store.sessions()) desktop.agents.advance(id)
+      settleDelegations(desktop)
       if (options.groupWork) leaveCloudGroups = followCloudGroups(options.groupWork, desktop.groups.turns)
     },
     async stop() {
       leaveCloudGroups()
+      leaveCompanionHomes()
       const ended = desktop.agents.kill()
       phones.stop()
       desktop.filePeer.stop()
@@ -179,6 +187,8 @@ export function createHost(options: HostOptions): Host {
     noticeNeighbour: (id) => desktop.teams.noticeNeighbour(id),
     runAutomation: (id) => desktop.scheduler.fire(id),
     changeTeammate: (id, change) => changeTeammate(desktop, id, change),
+    companionLevel: () => companionCloudLevel(store),
+    setCompanionLevel: (level) => setCompanionCloudLevel(store, level),
     setRemoteControl(isEnabled) {
       store.setValue(REMOTE_CONTROL, isEnabled)
       phones.setPresence({ remoteControlEnabled: isEnabled })

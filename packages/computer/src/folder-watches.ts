@@ -1,7 +1,6 @@
-import { type FSWatcher, readdirSync, statSync, watch } from 'node:fs'
-import { join } from 'node:path'
 import { FILE_BROWSER_EVENT_CHANNEL, fsWatchTopic } from 'tamber-shared/event-topics'
 import type { PushToPhones } from './desktop.ts'
+import { join } from './paths.ts'
 import type { WorkFolder } from './work-folder.ts'
 
 /** Thousands of files can be written in a second: one word for each folder is enough. */
@@ -11,7 +10,7 @@ const SILENT = /(?:^|\/)(?:\.git|node_modules|\.zephyn)(?:\/|$)/
 interface Followed {
   root: string
   /** One for each folder: Node's own way to watch all of them takes minutes when thousands of files come at once. */
-  watchers: Map<string, FSWatcher>
+  watchers: Map<string, { close(): void }>
   /** The last change in each folder that nobody has been told of. */
   untold: Map<string, string>
 }
@@ -35,26 +34,25 @@ export class FolderWatches {
     const root = await this.files.inside(workdir).catch(() => null)
     if (!root || this.followed.has(workdir)) return
     this.followed.set(workdir, { root, watchers: new Map(), untold: new Map() })
-    this.watchFolder(workdir, '')
+    await this.watchFolder(workdir, '')
   }
 
-  private watchFolder(workdir: string, relPath: string): void {
+  private async watchFolder(workdir: string, relPath: string): Promise<void> {
     const followed = this.followed.get(workdir)
     if (!followed || followed.watchers.has(relPath) || SILENT.test(relPath)) return
     const folder = join(followed.root, relPath)
     const pathOf = (name: string) => (relPath ? `${relPath}/${name}` : name)
     try {
-      const watcher = watch(folder, (event, name) => {
+      const watcher = this.files.disk.watch(folder, (event, name) => {
         if (!this.isWatched(fsWatchTopic(workdir))) return this.end(workdir)
         const changed = name ? pathOf(name) : relPath
         if (SILENT.test(changed)) return
         if (event === 'rename') this.noteFolder(workdir, changed)
         this.gather(workdir, changed)
       })
-      watcher.on('error', () => watcher.close())
       followed.watchers.set(relPath, watcher)
-      for (const entry of readdirSync(folder, { withFileTypes: true }))
-        if (entry.isDirectory()) this.watchFolder(workdir, pathOf(entry.name))
+      for (const { name, kind } of await this.files.disk.list(folder))
+        if (kind === 'dir') await this.watchFolder(workdir, pathOf(name))
     } catch {
       // The folder went away meanwhile: whoever reads it finds out.
     }
@@ -64,8 +62,8 @@ export class FolderWatches {
   private noteFolder(workdir: string, relPath: string): void {
     const followed = this.followed.get(workdir)
     if (!followed) return
-    if (statSync(join(followed.root, relPath), { throwIfNoEntry: false })?.isDirectory()) {
-      this.watchFolder(workdir, relPath)
+    if (this.files.disk.stat(join(followed.root, relPath))?.kind === 'dir') {
+      void this.watchFolder(workdir, relPath)
     } else {
       followed.watchers.get(relPath)?.close()
       followed.watchers.delete(relPath)

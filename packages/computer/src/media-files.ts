@@ -1,7 +1,4 @@
-import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
-import { extname, sep } from 'node:path'
+import { extname, sep } from './paths.ts'
 import { Refusal } from './refusal.ts'
 import type { Blobs } from './sent-files/blobs.ts'
 import type { WorkFolder } from './work-folder.ts'
@@ -60,8 +57,8 @@ export class MediaFiles {
     })
     const baseDir = asked.get('baseDir')
     if (baseDir && !path.startsWith((await this.files.inside(baseDir)) + sep)) throw denied()
-    const entry = await stat(path).catch(() => null)
-    if (!entry?.isFile()) throw missing()
+    const entry = this.files.disk.stat(path)
+    if (entry?.kind !== 'file') throw missing()
     const { size, mtimeMs } = entry
     const maxBytes = Number(asked.get('maxBytes') ?? Number.POSITIVE_INFINITY)
     if (size > maxBytes) throw new Refusal('PAYLOAD_TOO_LARGE', `The file has ${size} bytes`)
@@ -71,9 +68,7 @@ export class MediaFiles {
   private async versionOf(path: string, stamp: string): Promise<string> {
     const known = this.versions.get(path)
     if (known?.stamp === stamp) return known.version
-    const hash = createHash('sha256')
-    for await (const part of createReadStream(path)) hash.update(part)
-    const version = hash.digest('hex')
+    const version = await this.files.disk.digest(path)
     this.versions.set(path, { stamp, version })
     return version
   }

@@ -2,8 +2,11 @@ import type { RegistryProvider } from 'model-providers/provider-registry'
 import type { Clock } from 'tamber-shared/clock'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import type { OpenRecord } from 'tamber-shared/records'
-import type { State } from '../../sandbox/src/state.ts'
+import type { HostCompanionCloud } from './companions/home/companion-cloud.ts'
+import type { HostStore } from './data/store.ts'
+import type { Desktop } from './desktop.ts'
 import type { HostGroupWork } from './groups/group-turn.ts'
+import type { Machine } from './machine.ts'
 import type { HostProviderShares } from './models/received-shares.ts'
 import type { Desk, HostScreen } from './remote-desktop/host-screen.ts'
 import type { RemoteWorkers } from './team/teams.ts'
@@ -31,8 +34,8 @@ export interface HostRelayLink {
 
 /** The account's object storage, as the computer uses it for files that are too large for a frame. */
 export interface HostObjects {
-  /** Resolves to the `ossKey` under which the phone presigns a download. */
-  put(name: string, bytes: Uint8Array, mimeType: string): Promise<string>
+  /** Resolves to the `ossKey` under which the phone presigns a download. Nobody but that phone need be able to read it. */
+  put(name: string, bytes: Uint8Array, mimeType: string, peerId?: string): Promise<string>
   /** Null for what is gone, and for what is not this account's. */
   get(ossKey: string): Promise<Uint8Array | null>
 }
@@ -78,8 +81,10 @@ export interface PluginFolders {
 }
 
 export interface HostOptions {
-  /** Shared by all computers of this process: rows carry the `deviceId`. */
-  state: State
+  store: HostStore
+  machine: Machine
+  /** Fills a new computer. Without it, it is one of a gardener who has used it for a while. */
+  seed?: (desktop: Desktop) => void
   relay: HostRelayLink
   objects: HostObjects
   /** Absent where nothing can be shared. */
@@ -97,6 +102,8 @@ export interface HostOptions {
   readLocalPage?: (url: string) => Promise<{ status: number; mime: string; bytes: Uint8Array }>
   /** Begins a sign-in at a service of somebody else's. Absent where none can be reached. */
   signInAt?: (service: string, onAllowed: () => void) => { url: string; userCode: string }
+  /** Where the owner's companions live. Absent where there is no cloud that they could live in. */
+  companionCloud?: HostCompanionCloud
   /** What groups in the cloud want of this computer's bots. Absent where there is no such cloud. */
   groupWork?: HostGroupWork
   /** Absent on a computer that only knows what it carries. */
@@ -120,6 +127,8 @@ export interface HostOptions {
     providers: () => readonly RegistryProvider[]
     /** Absent while the computer is off. */
     workers?: RemoteWorkers
+    /** What it can do for companions of the cloud. */
+    companionLevel?: number
   }[]
   /** 1 is a person's speed, 0 as fast as it goes. Without it, SANDBOX_AGENT_PACE says. */
   agentPace?: number
@@ -149,6 +158,8 @@ export interface TeammateChange {
   leaves?: boolean
   /** Its record in lists can't be read. */
   isSpoilt?: boolean
+  /** What its owner changes on its pages, by page and field, such as {"memory:fern/1": {"body": "…"}}. */
+  edits?: Record<string, Record<string, string | boolean>>
 }
 
 /** What `createHost(options: HostOptions): Host` in `create-host.ts` returns. */
@@ -203,4 +214,7 @@ export interface Host {
   /** Another computer of the account has come or gone. */
   noticeNeighbour?(deviceId: string): void
   changeTeammate?(id: string, change: TeammateChange): void
+  /** What it can do for companions of the cloud; another level is that of an older program. */
+  companionLevel?(): number
+  setCompanionLevel?(level: number): void
 }

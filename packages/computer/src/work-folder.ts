@@ -1,12 +1,14 @@
-import { spawn } from 'node:child_process'
-import { lstat, mkdir, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises'
-import { dirname, join, relative, resolve, sep } from 'node:path'
+import { textOf } from './digest.ts'
+import { type CommandOutcome, type Disk, type Machine, notThere } from './machine.ts'
+import { dirname, join, relative, resolve, sep } from './paths.ts'
 import { Refusal } from './refusal.ts'
 
-const COMMAND_TIMEOUT_MS = 20_000
-const MAX_OUTPUT_LENGTH = 200_000
 const MAX_SEARCHED_BYTES = 1_048_576
 const NEVER_LISTED = new Set(['.git', 'node_modules', '.zephyn'])
+
+const raise = (error: Error): never => {
+  throw error
+}
 
 export interface FolderEntry {
   name: string
@@ -18,10 +20,6 @@ export interface FoundLine {
   lineNumber: number
   lineText: string
 }
-export interface CommandOutcome {
-  output: string
-  failed: boolean
-}
 
 /**
  * The home folder of this computer, and all that its agents and phones ever see of the disk: files of whoever runs the
@@ -29,51 +27,45 @@ export interface CommandOutcome {
  */
 export class WorkFolder {
   readonly root: string
+  readonly disk: Disk
+  private readonly machine: Machine
 
-  constructor(root: string) {
+  constructor(root: string, machine: Machine) {
     this.root = root
+    this.machine = machine
+    this.disk = machine.disk
   }
 
   /** The real path, "~" and links resolved. Refuses whatever leads out. */
   async inside(path: string, base = this.root): Promise<string> {
-    const root = await realpath(this.root)
+    const { disk } = this
+    const root = (await disk.realPath(this.root)) ?? raise(notThere(this.root))
     const target = resolve(
-      await realpath(base),
+      (await disk.realPath(base)) ?? raise(notThere(base)),
       path === '~' || path.startsWith('~/') ? `${root}${path.slice(1)}` : path,
     )
     for (let existing = target; ; existing = dirname(existing)) {
-      const real = await realpath(existing).catch(() => null)
+      const real = await disk.realPath(existing)
       if (real !== null) {
         if (real !== root && !real.startsWith(root + sep)) break
         return join(real, relative(existing, target))
       }
       // A link to a file that does not exist yet would be made wherever it points.
-      if (await lstat(existing).catch(() => null)) break
+      if (disk.lstat(existing)) break
     }
     throw new Refusal('ACCESS_DENIED', `${path} lies outside the folder of this computer`)
   }
 
   async isFolder(path: string): Promise<boolean> {
-    return stat(await this.inside(path)).then(
-      (entry) => entry.isDirectory(),
-      () => false,
-    )
+    return this.disk.stat(await this.inside(path))?.kind === 'dir'
   }
 
   async list(path: string, base?: string): Promise<FolderEntry[]> {
     const folder = await this.inside(path, base)
-    const entries = await readdir(folder, { withFileTypes: true })
+    const entries = await this.disk.list(folder)
     return entries
       .filter((entry) => !NEVER_LISTED.has(entry.name))
-      .map((entry) => ({
-        name: entry.name,
-        path: join(folder, entry.name),
-        kind: entry.isDirectory()
-          ? ('dir' as const)
-          : entry.isSymbolicLink()
-            ? ('symlink' as const)
-            : ('file' as const),
-      }))
+      .map(({ name, kind }) => ({ name, path: join(folder, name), kind }))
       .sort((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || a.name.localeCompare(b.name))
   }
 
@@ -97,8 +89,10 @@ export class WorkFolder {
     const found: FoundLine[] = []
     for (const relPath of await this.files(base)) {
       const path = await this.inside(relPath, base)
-      if ((await stat(path)).size > MAX_SEARCHED_BYTES) continue
-      for (const [at, lineText] of (await readFile(path, 'utf8')).split('\n').entries()) {
+      if ((this.disk.stat(path)?.size ?? 0) > MAX_SEARCHED_BYTES) continue
+      for (const [at, lineText] of textOf(await this.disk.read(path))
+        .split('\n')
+        .entries()) {
         if (!fold(lineText).includes(fold(query))) continue
         found.push({ relPath, lineNumber: at + 1, lineText })
         if (found.length >= maxMatches) return found
@@ -108,45 +102,18 @@ export class WorkFolder {
   }
 
   async read(path: string, base?: string): Promise<string> {
-    return readFile(await this.inside(path, base), 'utf8')
+    return textOf(await this.disk.read(await this.inside(path, base)))
   }
 
   async write(path: string, text: string, base?: string): Promise<void> {
-    const target = await this.inside(path, base)
-    await mkdir(dirname(target), { recursive: true })
-    await writeFile(target, text)
+    await this.disk.write(await this.inside(path, base), text)
   }
 
-  /** Runs a command there for a limited time. Neither it nor what it starts outlives the signal. */
+  /** Neither the command nor what it starts outlives the signal. */
   async run(command: string, base: string, signal: AbortSignal): Promise<CommandOutcome> {
     const cwd = await this.inside(base)
     signal.throwIfAborted()
-    return new Promise((done) => {
-      // Settings and passwords of the sandbox are no business of the project's scripts.
-      const env = { PATH: process.env.PATH, HOME: this.root, LANG: 'C.UTF-8', NODE_ENV: 'development' } as const
-      const child = spawn('/bin/sh', ['-c', command], { cwd, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
-      let output = ''
-      const collect = (data: Buffer) => {
-        if (output.length < MAX_OUTPUT_LENGTH) output += data.toString()
-      }
-      const kill = () => {
-        try {
-          process.kill(-(child.pid as number), 'SIGKILL')
-        } catch {
-          // It has ended by itself.
-        }
-      }
-      const timer = setTimeout(kill, COMMAND_TIMEOUT_MS)
-      signal.addEventListener('abort', kill, { once: true })
-      const end = (failed: boolean, text = output.trimEnd()) => {
-        clearTimeout(timer)
-        signal.removeEventListener('abort', kill)
-        done({ output: text || '(no output)', failed })
-      }
-      child.stdout.on('data', collect)
-      child.stderr.on('data', collect)
-      child.on('error', (error) => end(true, error.message))
-      child.on('close', (code) => end(code !== 0))
-    })
+    if (!this.machine.run) return { output: `${command.split(' ')[0]}: command not found`, failed: true }
+    return this.machine.run(command, { cwd, home: this.root }, signal)
   }
 }

@@ -46,9 +46,12 @@ export async function runCommand(args: string[], createHost: ComputerOptions['cr
 }
 
 async function runRelay(accountId: string, options: CommandLine, createHost: ComputerOptions['createHost']) {
+  const person = SEED_PEOPLE.find(({ id }) => id === accountId)
   const relay = await startSelfHostedRelay({
     port: options.port,
     accountId,
+    ...(person && { ownerName: person.name }),
+    ...(options.cloud && { cloud: options.cloud }),
     computers: [COMPUTER],
     createHost,
     inNetwork: options.lan,
@@ -60,7 +63,6 @@ async function runRelay(accountId: string, options: CommandLine, createHost: Com
   })
   endWithSignals(relay)
   const { createJoinLink } = createSandboxControl(relay.origin)
-  const person = SEED_PEOPLE.find(({ id }) => id === accountId)
   if (options.cloud && person)
     await offerToAccount({
       ...{ cloud: options.cloud, username: person.email ?? person.phone ?? '', password: options.password },

@@ -34,7 +34,10 @@ export interface SandboxControl {
     name: string
     email?: string
     behaviour?: Behaviour
+    /** Of the personal account. */
     computers?: string[]
+    /** Ids; the account in one is "<person>-<organisation>". */
+    organisations?: string[]
   }): Promise<SandboxPerson>
   /** Completes a deletion that waits for its date. */
   finishDeletion(emailOrId: string): Promise<void>

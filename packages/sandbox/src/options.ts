@@ -129,7 +129,8 @@ export const helpText = (password: string) => `A small cloud, a relay and a comp
                               prints the link by which a phone joins
   --lan                       phones in the same Wi-Fi reach that relay, too; nobody else can steer it
   --old-relay                 that relay knows nothing of encrypted connections
-  --cloud <address>           another sandbox, where the person's phones find that relay by themselves
+  --cloud <address>           another sandbox, where the person's phones find that relay by themselves, and whose people
+                              may be guests in its shared tasks
   --help
 
 ${howToSignIn(password)}
@@ -174,7 +175,8 @@ Updates for phones, over https with a certificate of its own, while the sandbox 
 prints where they are. With "breakOffAt":0.4 the next download ends there, with "damaged":true it has a wrong byte, with
 "hangs":true nothing is answered; an older "version" is an old one. "scripts" offers {"id","program"}.
 
-A task of another person opens by the link that this prints; the title names the task on that computer:
+A task of another person opens by the link that this prints; the title names the task on that computer (of a relay of
+somebody's own: with SANDBOX_ORIGIN=<its address>, and the invitation is the link):
   npm run -w sandbox steer shareTask '{"deviceId":"8a64c2d9-71be-4f0d-8c35-93d5a0b6e421","title":"Sort the labels by name"}'
 
 Ada and Grace share the group "Garden Club" in the cloud, with a bot each; Ada's computer hosts "Potting Shed". A bot that

@@ -24,6 +24,7 @@ import { deviceDirectoryRoutes } from './cloud/device-directory.ts'
 import { deviceIdentityRoutes } from './cloud/device-identities.ts'
 import { createDevices } from './cloud/devices.ts'
 import { createIdentity } from './cloud/identity.ts'
+import { identityCardRoutes } from './cloud/identity-cards.ts'
 import { createLogService } from './cloud/log-service.ts'
 import { createModelService } from './cloud/model-service.ts'
 import { createNotifications } from './cloud/notifications.ts'
@@ -119,7 +120,8 @@ async function assemble(
   const notifications = createNotifications(state, identity)
   const objects = createObjectStore(state, clock, folders.objects)
   const logService = createLogService(options.print ?? (() => {}))
-  const sharedTasks = createSharedTasks(state, identity, devices)
+  const displayName = (accountId: string) => identity.accounts.membership(accountId)?.displayName
+  const sharedTasks = createSharedTasks(state, { clock, caller: identity.caller, displayName }, devices)
   const frameFaults = createFrameFaults(clock)
   const httpFaults = createHttpFaults(clock)
 
@@ -160,6 +162,7 @@ async function assemble(
     ...{ identity, objects, sign: identity.tokens.deriveSecret, sharesTask: sharedTasks.takesPart },
   })
   const chat = createChatService(state, identity, objects, signObject)
+  identity.sessions.onEnded(chat.endSession)
 
   const models = createModelService(identity.accounts, identity.tokens.deriveSecret)
   const providerShares = createProviderShares(state, identity, ({ deviceId }) => computers.lends(deviceId) !== null)
@@ -202,6 +205,7 @@ async function assemble(
   router.add(deletions.routes())
   router.add(deviceDirectoryRoutes(identity, devices, relay))
   router.add(deviceIdentityRoutes(state, identity))
+  router.add(identityCardRoutes(identity))
   router.add(notifications.routes)
   router.add(logService.routes)
   router.add(sharedTasks.routes)

@@ -30,6 +30,8 @@ export const CORS_REQUEST_HEADERS = [
   'range',
   'x-chat-actor',
   'x-oss-object-acl',
+  'x-skein-applicant',
+  'x-skein-authorization',
   'x-skein-content-sha256',
   'x-zephyn-relay-poll-token',
   'x-zephyn-update-channel',

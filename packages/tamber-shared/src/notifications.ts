@@ -5,6 +5,8 @@
 export const NOTIFICATION_EVENTS_PATH = '/api/device-link/notification-events'
 /** The same of the chat service, behind its "/v1". */
 export const CHAT_NOTIFICATION_EVENTS_PATH = '/notification-events'
+/** Of a peer network's service, for devices without a push service: each line is a notification that only they can open. */
+export const SEALED_EVENTS_PATH = '/api/skein/notification-events'
 export const NOTIFICATION_EVENTS_SIGN_OF_LIFE_MS = 20_000
 
 export interface NotificationEvent {

@@ -1,1 +1,1 @@
-export { SessionScreen as default } from '@/sessions/session-screen/session-screen'
+export { SessionScreen as default } from '@/shell/navigation/session-route'

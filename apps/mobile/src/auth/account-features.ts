@@ -21,6 +21,8 @@ export interface AccountFeature {
   clear?: readonly ((accountKey: string) => unknown)[]
   /** What people have written and not sent: it goes only when they sign out on purpose. */
   clearDrafts?(): Promise<void>
+  /** Answers some requests in the name of the account in place of the cloud. */
+  peerNetwork?: AuthSessionPorts['peerNetwork']
 }
 
 const auth: AccountFeature = {
@@ -52,6 +54,9 @@ export function clearCachesWithAccount(): () => void {
 
 /** The session's part in the features. Nothing here fails: one that does must not keep the others. */
 export const accountPorts = {
+  get peerNetwork() {
+    return features.find((feature) => feature.peerNetwork)?.peerNetwork
+  },
   afterSignIn(session: EstablishedSession): void {
     for (const feature of features) feature.begin?.(session).catch(() => undefined)
   },

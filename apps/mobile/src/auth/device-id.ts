@@ -2,7 +2,7 @@ import { SingleFlight } from '@/lib/single-flight'
 import { randomUuid } from '@/platform/device/crypto'
 import { getSecureItem, setSecureItem } from './secure-storage'
 
-const DEVICE_ID_KEY = 'zqt.mobile.deviceId'
+export const DEVICE_ID_KEY = 'zqt.mobile.deviceId'
 const creation = new SingleFlight<'device-id', string>()
 
 /**

@@ -1,6 +1,7 @@
 import { isSharedTaskMediaKey } from '@/labels/tasks/shared-task-media-key'
 import { Listeners } from '@/lib/listeners'
 import { Generation } from '@/lib/owner-guard'
+import { allowPlainHttpTo } from '@/platform/network/plain-http'
 import {
   DEVICE_LINK_API_BASE_URL,
   getOfficialDeviceLinkApiBaseUrl,
@@ -55,6 +56,7 @@ export function setActiveSelfHostedRelay(route: SelfHostedRelay | null): void {
   if (next) knownBases.add(next.baseUrl)
   const previous = active
   active = next
+  allowPlainHttpTo(next?.baseUrl ?? null)
   if (previous?.baseUrl !== next?.baseUrl) setDeviceLinkApiBaseOverride(next?.baseUrl ?? null)
   if (routeText(previous) === routeText(next)) return
   generation.next()

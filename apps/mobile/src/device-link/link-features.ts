@@ -1,4 +1,7 @@
+import type { AuthContext } from '@/auth/auth-context'
 import type { UnknownRecord } from '@/lib/read-record'
+import type { DeviceLinkClientOptions } from './client/client-types'
+import type { RoutedDeviceLinkClient } from './client/routed-client'
 
 export interface Push {
   /** The computer that sent it. */
@@ -14,8 +17,20 @@ export interface PushRoute<Sent extends Push = Push> {
   andSessions?: true
 }
 
+/** The signed-in account, for requests in its name. */
+export interface LinkContext {
+  apiFetch: AuthContext['apiFetch']
+  deviceId: string
+}
+
 /** What a feature wants of the computers and what it keeps of them. The shell lists all of them in `features.ts`. */
 export interface LinkFeature {
+  /** Adds ways of its own to what the account reaches, until the returned function is called. */
+  connect?(
+    client: Pick<RoutedDeviceLinkClient, 'registerScopedConnection'>,
+    options: DeviceLinkClientOptions,
+    context: LinkContext,
+  ): () => void
   /** The pushes that belong to it, by their channel. */
   pushes?: Readonly<Record<string, PushRoute>>
   /** Drops what is read again at the next use, whatever became of the computer. */

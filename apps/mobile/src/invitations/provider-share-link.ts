@@ -1,3 +1,4 @@
+import { buildSkeinSharingInvitation, parseSkeinSharingInvitation } from 'tamber-shared/skein/sharing/invitations'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import {
   type AppHint,
@@ -5,7 +6,6 @@ import {
   PROVIDER_SHARE_LINK_TTL_MS,
   parseProviderShareInvitationIntent,
 } from '@/sharing/invitation-links'
-import { buildSkeinSharingInvitation, parseSkeinSharingInvitation } from '@/skein/sharing-invitations'
 import { withLeadingSlash, withoutScheme } from './link-paths'
 import { PendingIntent, sameOrFirstOwner } from './pending-intent'
 

@@ -28,8 +28,15 @@ export interface RemoteActionField {
   readonly options?: readonly { readonly value: string; readonly label: RemoteText }[]
 }
 
+/** How much an action may bring. Who expects long choices names bounds of their own. */
+export interface RemoteActionBounds {
+  readonly id: number
+  readonly fields: number
+  readonly options: number
+  readonly optionValue: number
+}
+const USUAL_BOUNDS: RemoteActionBounds = { id: 512, fields: 64, options: 1_000, optionValue: 1_024 }
 const MAX_ACTIONS = 256
-const MAX_FIELDS = 64
 const MAX_JSON = 5_000_000
 const MAX_TEXT = 20_000
 const MAX_TRANSLATIONS = 32
@@ -56,17 +63,19 @@ const optionalText = (record: UnknownRecord, key: string): RemoteText | null | u
 
 export function normalizeRemoteActions(value: unknown): RemoteAction[] {
   if (!Array.isArray(value) || value.length > MAX_ACTIONS || JSON.stringify(value).length > MAX_JSON) return []
-  return readFitting(value, readAction)
+  return readFitting(value, (action) => readRemoteAction(action))
 }
 
-function readAction(value: unknown): RemoteAction | null {
+export function readRemoteAction(value: unknown, bounds = USUAL_BOUNDS): RemoteAction | null {
   const record = asRecord(value)
-  const id = readName(record?.id, 512)
+  const id = readName(record?.id, bounds.id)
   const label = readWholeRemoteText(record?.label)
   if (!record || !id || label === null) return null
   const tone = readText(record.tone, 64)
   const confirmation = Object.hasOwn(record, 'confirmation') ? readConfirmation(record.confirmation) : undefined
-  const fields = Object.hasOwn(record, 'fields') ? readList(record.fields, readField, MAX_FIELDS) : undefined
+  const fields = Object.hasOwn(record, 'fields')
+    ? readList(record.fields, (field) => readField(field, bounds), bounds.fields)
+    : undefined
   if (confirmation === null || fields === null) return null
   if (fields && new Set(fields.map((field) => field.id)).size < fields.length) return null
   return {
@@ -88,7 +97,7 @@ function readConfirmation(value: unknown): RemoteAction['confirmation'] | null {
   return { title, ...(body !== undefined && { body }), ...(confirmLabel !== undefined && { confirmLabel }) }
 }
 
-function readField(value: unknown): RemoteActionField | null {
+function readField(value: unknown, bounds: RemoteActionBounds): RemoteActionField | null {
   const record = asRecord(value)
   const id = readName(record?.id, 160)
   const label = readWholeRemoteText(record?.label)
@@ -96,7 +105,9 @@ function readField(value: unknown): RemoteActionField | null {
   if (!record || !id || label === null || !kind) return null
   const required = readFlag(record.required)
   const placeholder = optionalText(record, 'placeholder')
-  const options = Object.hasOwn(record, 'options') ? readList(record.options, readOption, 1_000) : undefined
+  const options = Object.hasOwn(record, 'options')
+    ? readList(record.options, readOption(bounds), bounds.options)
+    : undefined
   if (placeholder === null || options === null) return null
   return {
     ...{ id, label, kind },
@@ -106,9 +117,11 @@ function readField(value: unknown): RemoteActionField | null {
   }
 }
 
-function readOption(value: unknown): { value: string; label: RemoteText } | null {
-  const record = asRecord(value)
-  const text = readText(record?.value, 1_024)
-  const label = readWholeRemoteText(record?.label)
-  return text !== null && label !== null ? { value: text, label } : null
-}
+const readOption =
+  ({ optionValue }: RemoteActionBounds) =>
+  (value: unknown): { value: string; label: RemoteText } | null => {
+    const record = asRecord(value)
+    const text = readText(record?.value, optionValue)
+    const label = readWholeRemoteText(record?.label)
+    return text !== null && label !== null ? { value: text, label } : null
+  }

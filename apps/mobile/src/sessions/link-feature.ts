@@ -1,6 +1,7 @@
 import type { LinkFeature } from '@/device-link/link-features'
 import { connectSessionMirror } from '@/device-link/provider/session-mirror'
 import { evictComposerPaletteCacheForDevice } from './composer/palettes/palette-cache'
+import { clearAllInteractionDrafts } from './conversation/requests/interaction-drafts'
 import { clearHistoryDisk } from './history-view/disk/history-disk-authority'
 import {
   clearRemoteHistoryViews,
@@ -8,11 +9,20 @@ import {
   resetRemoteHistoryViews,
 } from './history-view/reads/remote-history-views'
 import { noteHostDefaultsChanged } from './new-session/runtime/host-defaults'
+import { clearAllPendingInteractionCollapse } from './requests/collapsed-requests'
 import { remoteSessionStore } from './store/remote-session-store'
 import { provideSessionBelongings } from './store/session-belongings'
 
 connectSessionMirror(remoteSessionStore, remoteHistoryViews)
-provideSessionBelongings({ clearHistoryDisk, clearRemoteHistoryViews, resetRemoteHistoryViews })
+provideSessionBelongings({
+  clearHistoryDisk,
+  clearRemoteHistoryViews,
+  resetRemoteHistoryViews,
+  clearAllInteractionDrafts() {
+    clearAllInteractionDrafts()
+    clearAllPendingInteractionCollapse()
+  },
+})
 
 /** What is pushed about a session reaches the store by the mirror. */
 export const sessionsOfComputers: LinkFeature = {

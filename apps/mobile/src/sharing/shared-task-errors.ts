@@ -28,6 +28,8 @@ const KEYS: Record<string, string> = {
   VERSION_MISMATCH: 'upgrade',
   DEVICE_LINK_VERSION_MISMATCH: 'upgrade',
   UNSUPPORTED_CAPABILITY: 'upgrade',
+  SKEIN_SHARING_OFF: 'networkOff',
+  SKEIN_SHARING_SERVICES_UNAVAILABLE: 'connectionFailed',
 }
 /** An invitation that leads nowhere is no task that has ended. */
 const JOIN_KEYS: Record<string, string> = { NOT_FOUND: 'invitationUnavailable', PERMISSION_DENIED: 'invitationRenew' }

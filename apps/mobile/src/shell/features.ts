@@ -1,5 +1,6 @@
 import { connectAccountFeatures } from '@/auth/account-features'
 import { chatOfAccount } from '@/chat/account-feature'
+import { companionsOfAccount } from '@/companions/account-feature'
 import { deviceLinkOfAccount } from '@/device-link/account-feature'
 import { connectLinkFeatures } from '@/device-link/link-features'
 import { filesOfAccount } from '@/files/account-feature'
@@ -14,6 +15,8 @@ import { sessionsOfAccount } from '@/sessions/account-feature'
 import { sessionsOfComputers } from '@/sessions/link-feature'
 import { notificationsOfAccount } from '@/settings/notifications/account-feature'
 import { updatesOfAccount } from '@/settings/updates/account-feature'
+import { skeinOfAccount } from '@/skein/account-feature'
+import { skeinOfComputers } from '@/skein/link-feature'
 import { voiceOfAccount } from '@/voice/account-feature'
 import { voiceOfComputers } from '@/voice/link-feature'
 import { widgetsOfAccount } from '@/widgets/account-feature'
@@ -24,6 +27,7 @@ connectAccountFeatures([
   notificationsOfAccount,
   updatesOfAccount,
   deviceLinkOfAccount,
+  skeinOfAccount,
   filesOfAccount,
   resourcesOfAccount,
   pluginsOfAccount,
@@ -31,9 +35,10 @@ connectAccountFeatures([
   voiceOfAccount,
   sessionsOfAccount,
   chatOfAccount,
+  companionsOfAccount,
   homeOfAccount,
   remoteDesktopOfAccount,
 ])
 
 /** What computers push to a feature, and what it keeps of them. */
-connectLinkFeatures([resourcesOfComputers, modelsOfComputers, sessionsOfComputers, voiceOfComputers])
+connectLinkFeatures([resourcesOfComputers, modelsOfComputers, sessionsOfComputers, voiceOfComputers, skeinOfComputers])

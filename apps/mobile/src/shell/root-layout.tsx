@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { Fragment, lazy, Suspense, useEffect } from 'react'
 import { StyleSheet } from 'react-native'
 import { GestureHandlerRootView } from 'react-native-gesture-handler'
 import { SafeAreaProvider } from 'react-native-safe-area-context'
@@ -29,6 +29,12 @@ import { useStartupOtaGate } from './startup/startup-ota-gate'
 import { StartupSplashOverlay } from './startup/startup-splash'
 import { UnlessUpdateForced } from './startup/unless-update-forced'
 
+/** In a build for pictures, a small world inside the app takes the place of the network. */
+const World =
+  process.env.EXPO_PUBLIC_VISUAL_MOCK === '1'
+    ? lazy(async () => (await import('@/dev/inside/mock-world')).openMockWorld())
+    : Fragment
+
 /** Everything that lives as long as the app. The order matters: each level may use those around it. */
 export function RootLayout() {
   const endpointGate = useStartupEndpointGate()
@@ -46,7 +52,13 @@ export function RootLayout() {
                   <StartupSplashOverlay hidden={endpointGate.status === 'error'}>
                     <ConnectionNoticeProvider>
                       {endpointGate.status === 'error' ? <EndpointsUnavailable gate={endpointGate} /> : null}
-                      {endpointGate.status === 'ready' ? <RootAfterEndpoints /> : null}
+                      {endpointGate.status === 'ready' ? (
+                        <Suspense fallback={null}>
+                          <World>
+                            <RootAfterEndpoints />
+                          </World>
+                        </Suspense>
+                      ) : null}
                     </ConnectionNoticeProvider>
                   </StartupSplashOverlay>
                 </MobileLoginHandoffProvider>

@@ -1,10 +1,13 @@
 import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '@/device-link/skein/skein-preferences'
 import { canUploadMobileSkeinMedia } from '@/device-link/skein/skein-runtime'
+import { isScopedPeer } from '@/labels/computers/scoped-peers'
 import { CodedError } from '@/lib/coded-error'
 import { type EncryptedMedia, type EncryptedMediaUpload, uploadMobileSkeinMedia } from './media/upload-media'
+import { mobileSkeinSharingMediaTarget } from './sharing/sharing-media'
 
 /** Throws for a computer that has left the network: what was meant for it alone must not go plainly instead. */
-export const canUploadEncryptedMobileMedia = (deviceId: string): boolean => canUploadMobileSkeinMedia(deviceId)
+export const canUploadEncryptedMobileMedia = (deviceId: string): boolean =>
+  isScopedPeer(deviceId) ? mobileSkeinSharingMediaTarget(deviceId) !== null : canUploadMobileSkeinMedia(deviceId)
 
 /** A file picked right after the start must not fail because nobody has looked yet what the user wants. */
 const whenChosen = () => waitForMobileSkeinPreferences().catch(() => undefined)

@@ -1,7 +1,7 @@
 import type { AccountFeature } from '@/auth/account-features'
 import { clearAllMobileVoiceDictionaryCaches, forgetMobileVoiceDictionaries } from './dictionary/dictionary-cache'
 import { clearAllMobileVoiceInputHistories } from './history/voice-history'
-import { discardPendingPrewarm } from './prewarm'
+import { discardPendingPrewarm } from './prewarmed'
 import { clearAllMobileVoiceCredentials } from './service/stored-credentials'
 import { clearMobileSpeakerFilterForAccount, retryPendingMobileSpeakerFilterCleanup } from './speaker/speaker-storage'
 

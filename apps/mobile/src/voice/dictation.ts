@@ -11,7 +11,8 @@ import {
   recordMobileVoiceInputHistoryForHost,
   updateMobileVoiceInputHistoryEntryForHost,
 } from './history/voice-history'
-import { prewarmMobileVoiceStart, takePrewarmedMobileVoiceAsr } from './prewarm'
+import { prewarmMobileVoiceStart } from './prewarm'
+import { takePrewarmedMobileVoiceAsr } from './prewarmed'
 import { createMobileVoiceControllerSession, type MobileVoiceControllerSession } from './run/dictation-session'
 import type { TextSelection, VoiceTextTarget } from './run/voice-placing'
 import type { VoiceRunState } from './run/voice-run'

@@ -1,5 +1,6 @@
 import type { Scene } from './scene.ts'
 import { changeFile } from './scenes/change-file.ts'
+import { COMPANION_SCENES, companionScene } from './scenes/companions.ts'
 import { connectMeter, connectPlugin } from './scenes/connections.ts'
 import { delegate, delegateOnwards } from './scenes/delegate.ts'
 import { draftMail, linkMail, rewriteMail } from './scenes/draft-mail.ts'
@@ -55,11 +56,13 @@ const SCENES: readonly Scene[] = [
   explore,
 ]
 
-export function sceneFor({ request, sentFiles }: Pick<Turn, 'request' | 'sentFiles'>): Scene {
+export function sceneFor(turn: Pick<Turn, 'request' | 'sentFiles' | 'companion'>): Scene {
+  const { request, sentFiles, companion } = turn
   const scene = SCENES.find(({ words }) => words.test(request)) ?? explore
-  return scene === explore && sentFiles.length > 0 ? lookAtSentFiles : scene
+  if (scene === explore && sentFiles.length > 0) return lookAtSentFiles
+  return (companion && companionScene(companion.role, request, scene === explore)) ?? scene
 }
 
 export const agentHelp = `What the agent on the computer does depends on a word in the message:
-${[...SCENES, lookAtSentFiles].map(({ about }) => `  ${about}`).join('\n')}
+${[...SCENES, lookAtSentFiles, ...COMPANION_SCENES].map(({ about }) => `  ${about}`).join('\n')}
 SANDBOX_AGENT_PACE sets its speed: 1 is that of a person, 0 as fast as it goes.`

@@ -1,7 +1,6 @@
-import { randomUUID } from 'node:crypto'
-import { basename } from 'node:path'
 import type { Clock } from 'tamber-shared/clock'
 import { expandWispCommand } from 'tamber-shared/composer'
+import { asRecord, readName } from 'tamber-shared/read-record'
 import type { InteractionRequest, MessageRow, OpenRecord, SessionRecord } from 'tamber-shared/records'
 import type { RemoteMoney } from 'tamber-shared/remote-money'
 import type { SessionEvent } from 'tamber-shared/session-events'
@@ -10,8 +9,9 @@ import type { Decision, Question } from '../data/interactions.ts'
 import type { NewMessage, StoredMessage } from '../data/store.ts'
 import { isPaidBySubscription } from '../data/subscriptions.ts'
 import type { Desktop } from '../desktop.ts'
+import type { CommandOutcome } from '../machine.ts'
+import { basename } from '../paths.ts'
 import type { SentFile } from '../sent-files/sent-files.ts'
-import type { CommandOutcome } from '../work-folder.ts'
 import { mayWithoutAsking, type ToolRisk } from './permissions.ts'
 
 export class TurnStopped extends Error {}
@@ -37,6 +37,12 @@ export interface StreamingText {
   persistId: string
   text: string
   createdAt: string
+}
+
+interface SayOptions {
+  isLast?: boolean
+  /** What phones are to know of the words, from the first one on. */
+  meta?: OpenRecord
 }
 
 /**
@@ -70,6 +76,13 @@ export class Turn {
     this.clock = desktop.options.clock
     this.pace = pace
     this.startedAt = this.clock.now()
+  }
+
+  /** Who answers here, where that is more than an agent. */
+  get companion(): { id: string; role: string } | null {
+    const companion = asRecord(this.desktop.store.session(this.sessionId)?.companion)
+    const id = readName(companion?.id)
+    return id ? { id, role: readName(companion?.role) ?? '' } : null
   }
 
   /** What the user wants now. */
@@ -119,7 +132,7 @@ export class Turn {
   async think(text: string): Promise<void> {
     const { history } = this.desktop
     this.phase('thinking')
-    const id = randomUUID()
+    const id = globalThis.crypto.randomUUID()
     const createdAt = this.desktop.store.time()
     const began = this.clock.now()
     const words = text.split(' ')
@@ -148,9 +161,13 @@ export class Turn {
   }
 
   /** Streams the text and leaves it as a row. The last one of a turn closes it. */
-  async say(text: string, { isLast = false } = {}): Promise<StoredMessage> {
+  async say(text: string, { isLast = false, meta }: SayOptions = {}): Promise<StoredMessage> {
     this.phase('replying')
-    const streaming: StreamingText = { persistId: randomUUID(), text: '', createdAt: this.desktop.store.time() }
+    const streaming: StreamingText = {
+      persistId: globalThis.crypto.randomUUID(),
+      text: '',
+      createdAt: this.desktop.store.time(),
+    }
     this.streaming = streaming
     try {
       while (streaming.text.length < text.length) {
@@ -158,19 +175,19 @@ export class Turn {
         streaming.text += piece
         this.outputTokens += Math.ceil(piece.length / 4)
         const data = { text: piece, isFinal: false, createdAt: streaming.createdAt }
-        this.event({ type: 'text', data }, { persistId: streaming.persistId })
+        this.event({ type: 'text', data, ...(meta && { agentMeta: meta }) }, { persistId: streaming.persistId })
         this.reportUsage(true)
         await this.pause(DELTA_MS)
       }
     } catch (interruption) {
       // What was said stays said.
-      if (!this.isKilled) this.keep(streaming, {})
+      if (!this.isKilled) this.keep(streaming, { ...meta })
       throw interruption
     } finally {
       this.streaming = null
     }
     if (isLast) this.reportUsage(false)
-    return this.keep(streaming, isLast ? this.closingMeta() : {})
+    return this.keep(streaming, { ...(isLast && this.closingMeta()), ...meta })
   }
 
   /** A call and its result, joined by their id. */
@@ -180,7 +197,7 @@ export class Turn {
     work: () => Promise<CommandOutcome | string>,
     agentMeta?: OpenRecord,
   ): Promise<CommandOutcome> {
-    const toolUseId = randomUUID()
+    const toolUseId = globalThis.crypto.randomUUID()
     const beside = { toolUseId, ...(agentMeta && { agentMeta }) }
     this.phase(TOOL_PHASES[toolName] ?? 'processing')
     this.write({ role: 'tool_use', content: { toolName, toolUseId, input }, ...beside })

@@ -1,3 +1,6 @@
+import { betweenChannels } from '../companions/between/messages-between.ts'
+import { delegationChannels } from '../companions/conversation/delegations.ts'
+import { companionHomeChannels } from '../companions/home/home-channels.ts'
 import { pluginChannels } from '../plugins/plugin-channel.ts'
 import { smallAppChannels } from '../plugins/small-apps.ts'
 import { botChannels } from './bots.ts'
@@ -64,6 +67,9 @@ export const CHANNEL_GROUPS: readonly ChannelGroup[] = [
   scheduleChannels,
   resourceChannels,
   botChannels,
+  betweenChannels,
+  delegationChannels,
+  companionHomeChannels,
   fileChannels,
   mediaChannels,
   pictureChannels,

@@ -1,9 +1,13 @@
 import type { Teammate } from '../collections/teammates.ts'
+import { textOf } from '../data/sessions.ts'
+import type { StoredMessage } from '../data/store.ts'
 import { unknownId } from '../refusal.ts'
 import { fields, text } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
 const MAX_TITLE = 60
+/** What people read as an answer, not what was said beside the work. */
+const isReply = (row: StoredMessage) => Boolean(textOf(row)?.trim()) && row.agentMeta?.assistantPhase !== 'commentary'
 
 /** The conversations of this computer's helpers: the present one, earlier ones, and threads on single messages. */
 export const botChannels: ChannelGroup = ({ store, sessions }) => {
@@ -38,7 +42,7 @@ export const botChannels: ChannelGroup = ({ store, sessions }) => {
       return (mate.threads ?? [])
         .filter((thread) => thread.rootSessionId === rootSessionId)
         .map(({ sessionId, rootClientId }) => {
-          const replies = store.messages(sessionId).filter(({ role }) => role === 'user' || role === 'assistant')
+          const replies = store.messages(sessionId).filter(isReply)
           const lastReplyAt = Date.parse(replies.at(-1)?.createdAt ?? '')
           return { rootClientId, replyCount: replies.length, ...(lastReplyAt && { lastReplyAt }) }
         })

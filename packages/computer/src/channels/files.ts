@@ -1,13 +1,13 @@
-import { lstatSync } from 'node:fs'
-import { lstat, readFile, stat } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
-import { gzipSync } from 'node:zlib'
+import { gzipSync } from 'fflate'
+import { encodeBase64 } from 'tamber-shared/base64'
 import { HOST } from 'tamber-shared/channels'
 import { FILE_BROWSER_REMOTE_OP_CHANNEL } from 'tamber-shared/event-topics'
 import type { TextFilePreview } from 'tamber-shared/records'
+import { textOf } from '../digest.ts'
+import { notThere } from '../machine.ts'
 import { mimeTypeOf } from '../media-files.ts'
+import { basename, dirname, join, relative } from '../paths.ts'
 import { Refusal } from '../refusal.ts'
-import { thumbnailOf } from '../thumbnails.ts'
 import { type Fields, fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
@@ -16,15 +16,18 @@ const INLINE_TEXT_BYTES = 524_288
 const BYTES_PER_MB = 1_048_576
 
 export const fileChannels: ChannelGroup = ({ files, options }) => {
-  const stampOf = async (path: string) => {
-    const { size, mtimeMs } = await lstat(path)
-    return { size, mtimeMs: Math.round(mtimeMs) }
+  const { disk } = files
+  const { thumbnail } = options.machine
+  const stampOf = (path: string) => {
+    const found = disk.lstat(path)
+    if (!found) throw notThere(path)
+    return { size: found.size, mtimeMs: Math.round(found.mtimeMs) }
   }
   const fileIn = async ({ workdir, relPath }: Fields) =>
     files.inside(text(relPath, 'relPath'), await files.inside(text(workdir, 'workdir')))
 
   /** What the file browser asks for. Failures are answers here, not refusals. */
-  const browse: Record<string, (request: Fields) => Promise<unknown>> = {
+  const browse: Record<string, (request: Fields, peerId: string) => Promise<unknown>> = {
     caps: async () => ({ ok: true, fileRead: true, gzip: true, completeDirectoryListing: true }),
     listDir: async ({ workdir, relPath }) => {
       const base = await files.inside(text(workdir, 'workdir'))
@@ -32,7 +35,7 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
       const folder = relative(base, dirname(entries[0]?.path ?? base))
       return entries.flatMap(({ name, path, kind }) => {
         // One by one takes a third of the time that ten thousand at once do.
-        const found = lstatSync(path, { throwIfNoEntry: false })
+        const found = disk.lstat(path)
         if (!found) return []
         const type = kind === 'dir' ? 'directory' : 'file'
         return { type, name, relPath: join(folder, name), size: found.size, mtimeMs: Math.round(found.mtimeMs) }
@@ -54,37 +57,37 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
     },
     readFile: async (request) => {
       const path = await fileIn(request)
-      const { size, mtimeMs } = await stampOf(path)
+      const { size, mtimeMs } = stampOf(path)
       if (size > MAX_TEXT_BYTES)
         return { ok: false, code: 'OVERSIZE', stat: { size }, message: 'The file is too large' }
-      const bytes = await readFile(path)
+      const bytes = await disk.read(path)
       if (bytes.includes(0)) return { ok: false, code: 'BINARY_FILE', message: 'The file is no text' }
       const content =
         request.acceptGzip === true
-          ? { content: gzipSync(bytes).toString('base64'), contentEncoding: 'gzip' }
-          : { content: bytes.toString() }
+          ? { content: encodeBase64(gzipSync(bytes)), contentEncoding: 'gzip' }
+          : { content: textOf(bytes) }
       return { ok: true, data: { relPath: request.relPath, size, ...content, truncated: false, mtimeMs } }
     },
     fileUrl: async (request) => {
       const path = await fileIn(request)
-      return { ok: true, url: `zqt-file://open?path=${encodeURIComponent(path)}&v=${(await stampOf(path)).mtimeMs}` }
+      return { ok: true, url: `zqt-file://open?path=${encodeURIComponent(path)}&v=${stampOf(path).mtimeMs}` }
     },
-    export: async (request) => {
+    export: async (request, peerId) => {
       const path = await fileIn(request)
-      const bytes = await readFile(path)
+      const bytes = await disk.read(path)
       const mimeType = mimeTypeOf(path)
       return {
         ok: true,
-        ossKey: await options.objects.put(basename(path), bytes, mimeType),
+        ossKey: await options.objects.put(basename(path), bytes, mimeType, peerId),
         mimeType,
         size: bytes.length,
       }
     },
     thumbnail: async (request) => {
       const path = await fileIn(request)
-      if (!mimeTypeOf(path).startsWith('image/'))
+      if (!thumbnail || !mimeTypeOf(path).startsWith('image/'))
         return { ok: false, code: 'THUMB_UNSUPPORTED', message: 'The file is no picture' }
-      return { ok: true, ...(await thumbnailOf(path)), ...(await stampOf(path)) }
+      return { ok: true, ...(await thumbnail(path)), ...stampOf(path) }
     },
   }
 
@@ -96,8 +99,8 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
     }),
     serve('fs:stat-path', async ([request]) => {
       try {
-        const entry = await stat(await files.inside(text(fields(request).path, 'path')))
-        return { kind: entry.isDirectory() ? 'dir' : 'file', size: entry.size }
+        const entry = disk.stat(await files.inside(text(fields(request).path, 'path')))
+        return entry ? { kind: entry.kind, size: entry.size } : { kind: 'missing' }
       } catch {
         return { kind: 'missing' }
       }
@@ -105,23 +108,23 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
     serve(HOST.readTextFilePreview, async ([request]): Promise<TextFilePreview> => {
       try {
         const path = await files.inside(text(fields(request).path, 'path'))
-        const { size } = await stampOf(path)
+        const { size } = stampOf(path)
         const limitMb = MAX_TEXT_BYTES / BYTES_PER_MB
         if (size > MAX_TEXT_BYTES) return { success: false, reason: 'oversize', size, limitMb }
         if (size > INLINE_TEXT_BYTES) return { success: true, transferRequired: true, size, limitMb }
-        return { success: true, data: await readFile(path, 'utf8'), size, limitMb }
+        return { success: true, data: textOf(await disk.read(path)), size, limitMb }
       } catch (error) {
         const reason = error instanceof Refusal ? 'forbidden' : 'not_found'
         return { success: false, reason, error: (error as Error).message, size: 0 }
       }
     }),
-    serve(FILE_BROWSER_REMOTE_OP_CHANNEL, async ([argument]) => {
+    serve(FILE_BROWSER_REMOTE_OP_CHANNEL, async ([argument], link) => {
       const request = fields(argument)
       const op = String(request.op)
       const run = Object.hasOwn(browse, op) ? browse[op] : undefined
       if (!run) return { ok: false, code: 'INVALID_REQUEST', message: `${op} is no operation on files` }
       try {
-        return await run(request)
+        return await run(request, link.peerId)
       } catch (error) {
         const { code = 'READ_FAILED', message } = error as { code?: string; message: string }
         return { ok: false, code, message }

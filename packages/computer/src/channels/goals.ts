@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { HOST } from 'tamber-shared/channels'
 import { readGoal, writeGoal } from '../data/goals.ts'
 import { fields, knownSession, text } from './arguments.ts'
@@ -23,7 +22,7 @@ export const goalChannels: ChannelGroup = (desktop) => {
       const spent = { turnsUsed: 0, tokensUsed: 0, lastReason: null }
       const status = { status: 'active', objective: words, maxTurns, budgetTokens, ...spent }
       writeGoal(store, sessionId, status)
-      inputs.add(sessionId, { clientId: randomUUID(), text: words })
+      inputs.add(sessionId, { clientId: globalThis.crypto.randomUUID(), text: words })
       agents.advance(sessionId)
       return status
     }),

@@ -1,4 +1,3 @@
-import { sep } from 'node:path'
 import { isAttachmentOssRef } from 'tamber-shared/attachments'
 import { DL_SUBSCRIBE_CHANNEL, DL_UNSUBSCRIBE_CHANNEL, HOST } from 'tamber-shared/channels'
 import { FILE_BROWSER_REMOTE_OP_CHANNEL, parseSessionTopic } from 'tamber-shared/event-topics'
@@ -13,6 +12,7 @@ import {
 import { parseSharedTaskSnapshot, type SharedTaskSnapshot } from 'tamber-shared/sharing/shared-task-snapshot'
 import type { Desktop } from '../desktop.ts'
 import type { Guest, PhoneLink } from '../link/phone-link.ts'
+import { sep } from '../paths.ts'
 import { Refusal } from '../refusal.ts'
 
 const { input } = HOST

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { HOST } from 'tamber-shared/channels'
 import type { InputProjection } from 'tamber-shared/records'
 import type { QueuedInput } from '../data/input-queues.ts'
@@ -54,7 +53,10 @@ export const inputChannels: ChannelGroup = (desktop) => {
       const { id: sessionId } = knownSession(desktop, id)
       const content = typeof message === 'string' ? message : fields(message, 'The message').content
       const parts = Array.isArray(content) ? content.map((part) => (part as { text?: string } | null)?.text) : [content]
-      inputs.add(sessionId, { clientId: randomUUID(), text: text(parts.filter(Boolean).join('\n'), 'The message') })
+      inputs.add(sessionId, {
+        clientId: globalThis.crypto.randomUUID(),
+        text: text(parts.filter(Boolean).join('\n'), 'The message'),
+      })
       agents.advance(sessionId)
     }),
     serve(input.steer, async ([id, message], link) => {
@@ -110,7 +112,7 @@ export const inputChannels: ChannelGroup = (desktop) => {
       input.retryError,
       change((sessionId) => {
         const failed = inputs.failedInput(sessionId)
-        if (failed) inputs.add(sessionId, { ...failed, clientId: randomUUID() })
+        if (failed) inputs.add(sessionId, { ...failed, clientId: globalThis.crypto.randomUUID() })
       }),
     ),
     serve(

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { HOST } from 'tamber-shared/channels'
 import { Refusal } from '../refusal.ts'
 import { fields, knownSession, oneOf } from './arguments.ts'
@@ -24,7 +23,7 @@ export const learningChannels: ChannelGroup = (desktop) => {
       const kind = oneOf(sourceKind, 'sourceKind', ['hub', 'freetext', 'session'])
       if (runs().some(({ endsAt }) => endsAt > now())) throw new Refusal('LEARN_BUSY', 'Another skill is being learnt')
       const subject = String(kind === 'hub' ? hubSlug : kind === 'freetext' ? input : title)
-      const run = { runId: randomUUID(), subject, endsAt: now() + LEARNING_MS }
+      const run = { runId: globalThis.crypto.randomUUID(), subject, endsAt: now() + LEARNING_MS }
       store.setValue('learn runs', [...runs(), run])
       return { runId: run.runId }
     }),

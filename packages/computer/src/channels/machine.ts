@@ -1,5 +1,3 @@
-import { statfs } from 'node:fs/promises'
-import { cpus, freemem, loadavg, totalmem } from 'node:os'
 import { isRecord } from 'tamber-shared/is-record'
 import { MACHINE_STATUS_CHANNEL, type MachineStatus } from 'tamber-shared/machine-status'
 import { parseTaskMigrationRequest, TASK_MIGRATION_CHANNEL } from 'tamber-shared/task-migration'
@@ -8,21 +6,14 @@ import { knownSession } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
 export const machineChannels: ChannelGroup = (desktop) => {
-  const { store, files, agents, sessions } = desktop
+  const { store, files, agents, sessions, options } = desktop
   return [
     serve(MACHINE_STATUS_CHANNEL, async (): Promise<MachineStatus> => {
-      const { bsize, bavail, blocks } = await statfs(files.root)
-      const loadAverage1m = loadavg()[0] ?? null
-      const logicalCores = cpus().length
+      const figures = await options.machine.figures?.(files.root)
+      if (!figures) throw new Refusal('UNSUPPORTED_CAPABILITY', 'This computer knows nothing about its machine')
       return {
         capturedAt: store.time(),
-        cpu: {
-          logicalCores,
-          busyPercent: loadAverage1m === null ? null : Math.min(100, Math.round((100 * loadAverage1m) / logicalCores)),
-          loadAverage1m,
-        },
-        memory: { totalBytes: totalmem(), availableBytes: freemem() },
-        disk: { freeBytes: bavail * bsize, totalBytes: blocks * bsize },
+        ...figures,
         idleSeconds: null,
         onBattery: null,
         runningTasks: store.sessions().filter(({ id }) => agents.isRunning(id)).length,

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { encodeBase64 } from 'tamber-shared/base64'
+import { basename } from '../paths.ts'
 import { fields, text } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
@@ -7,16 +7,17 @@ import { type ChannelGroup, serve } from './channel.ts'
 const INLINE_BYTES = 262_144
 
 /** Small files come inline, others through object storage; phones may also fetch them past the relay. */
-export const mediaChannels: ChannelGroup = ({ media, filePeer, options }) => [
-  serve('device-link:media:fetch', async ([request]) => {
+export const mediaChannels: ChannelGroup = ({ media, files, filePeer, options }) => [
+  serve('device-link:media:fetch', async ([request], link) => {
     const { url, prepareOnly, metadataOnly } = fields(request)
     const { path, ...file } = await media.find(text(url, 'url'))
     const known = { ...file, ossKey: '' }
     if (file.size <= INLINE_BYTES && metadataOnly !== true)
-      return { ...known, inlineBase64: (await readFile(path)).toString('base64') }
+      return { ...known, inlineBase64: encodeBase64(await files.disk.read(path)) }
     if (prepareOnly === true) return { ...known, transferRequired: file.size > INLINE_BYTES }
     if (metadataOnly === true) return known
-    return { ...known, ossKey: await options.objects.put(basename(path), await readFile(path), file.mimeType) }
+    const bytes = await files.disk.read(path)
+    return { ...known, ossKey: await options.objects.put(basename(path), bytes, file.mimeType, link.peerId) }
   }),
   serve('device-link:file-peer', ([request], link) => filePeer.handle(link, request)),
 ]

@@ -1,5 +1,5 @@
-import { basename, extname } from 'node:path'
 import { HOST } from 'tamber-shared/channels'
+import { basename, extname } from '../paths.ts'
 import { fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { OpenRecord, SessionRecord } from 'tamber-shared/records'
 import { conflict, Refusal, unknownId } from '../refusal.ts'
 import { type Fields, fields, knownSession, oneOf, text, texts } from './arguments.ts'
@@ -63,7 +62,7 @@ export const tagChannels: ChannelGroup = (desktop) => {
       const tags = catalogue()
       const sortOrder = (tags.at(-1)?.sortOrder ?? -1) + 1
       const own = { name: freeName(name), color: oneOf(color, 'color', TAG_COLORS) }
-      save([...tags, { id: randomUUID(), ...own, revision: 1, sortOrder, favoriteOrder: null }])
+      save([...tags, { id: globalThis.crypto.randomUUID(), ...own, revision: 1, sortOrder, favoriteOrder: null }])
       return {}
     },
     update: (request) => {

@@ -1,7 +1,7 @@
-import { appendFile, mkdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { HOST } from 'tamber-shared/channels'
 import { WORKTREE_DIR } from 'tamber-shared/project-dirs'
+import { textOf } from '../digest.ts'
+import { join } from '../paths.ts'
 import { Refusal } from '../refusal.ts'
 import { type Fields, fields, text } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
@@ -105,10 +105,9 @@ export const worktreeChannels: ChannelGroup = ({ store, files, options }) => {
   async function hideFromGit(repo: string): Promise<void> {
     const folder = await say(repo, 'rev-parse', '--path-format=absolute', '--git-common-dir')
     if (!folder) return
-    await mkdir(join(folder, 'info'), { recursive: true })
     const file = join(folder, 'info', 'exclude')
-    const lines = await readFile(file, 'utf8').catch(() => '')
-    if (!lines.split('\n').includes('.zephyn/')) await appendFile(file, '\n.zephyn/\n')
+    const lines = await files.disk.read(file).then(textOf, () => '')
+    if (!lines.split('\n').includes('.zephyn/')) await files.disk.append(file, '\n.zephyn/\n')
   }
 
   return [

@@ -1,3 +1,4 @@
+import { createCompanionImport } from '../companions/import/companion-import.ts'
 import { createBeds } from './beds.ts'
 import { createBotGroups } from './bot-groups.ts'
 import type { CreateCollection } from './collection.ts'
@@ -18,4 +19,5 @@ export const COLLECTIONS: readonly CreateCollection[] = [
   createWatering,
   createBeds,
   createSessionImport,
+  createCompanionImport,
 ]

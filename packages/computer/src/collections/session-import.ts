@@ -1,11 +1,10 @@
-import { randomUUID } from 'node:crypto'
-import { join } from 'node:path'
 import type { OpenRecord } from 'tamber-shared/records'
 import type { RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
 import { SESSION_IMPORT_REF } from 'tamber-shared/remote-resources'
 import { fields, texts } from '../channels/arguments.ts'
 import { newSession, previewOf } from '../data/sessions.ts'
 import type { NewMessage } from '../data/store.ts'
+import { join } from '../paths.ts'
 import { invalidRequest, unknownId } from '../refusal.ts'
 import type { CreateCollection } from './collection.ts'
 
@@ -92,7 +91,7 @@ export const createSessionImport: CreateCollection = ({ store, sessions, files }
       const items = chosen.map(({ key, source, title }) => ({
         ...{ key, source, title, status: 'queued' as const, harness: HARNESSES[source] ?? 'cc' },
       }))
-      const job: ImportJob = { id: randomUUID(), items }
+      const job: ImportJob = { id: globalThis.crypto.randomUUID(), items }
       store.setValue('import jobs', [...jobs(), job])
       return { effects: [], result: { kind: 'job', jobId: job.id, items } }
     },

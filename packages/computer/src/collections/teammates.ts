@@ -1,4 +1,9 @@
 import type { OpenRecord } from 'tamber-shared/records'
+import { MANAGE_COMPANIONS, manageCompanions } from '../companions/conversation/channel-connections.ts'
+import { createCompanion, creationForm, isCreation, OPEN_CREATION } from '../companions/create/creation.ts'
+import { pageActions, pageBlocks, pageResource, runOnPage } from '../companions/profile/page.ts'
+import { findPage } from '../companions/profile/pages.ts'
+import { forgetProfile, profileOf } from '../companions/profile/stored-profile.ts'
 import type { Desktop } from '../desktop.ts'
 import { unknownId } from '../refusal.ts'
 import type { TeammateChange } from '../types.ts'
@@ -14,6 +19,8 @@ export interface Teammate {
   name: string
   about: string
   emoji: string
+  /** Where its picture lies; missing while it has none but its sign. */
+  picture?: string
   sessionId: string
   /** Conversations that went on elsewhere. */
   earlier?: string[]
@@ -30,6 +37,7 @@ export interface Teammate {
 /** As its owner would, or as things go on a computer. */
 export function changeTeammate(desktop: Desktop, id: string, change: TeammateChange): void {
   const { store, sessions, push } = desktop
+  for (const [pageId, values] of Object.entries(change.edits ?? {})) editPage(desktop, pageId, values)
   const mates = store.value<Teammate[]>(ID, [])
   const mate = mates.find((one) => one.id === id)
   if (!mate) return
@@ -50,26 +58,44 @@ export function changeTeammate(desktop: Desktop, id: string, change: TeammateCha
   push('tamber:remote-resources:changed', { collectionId: ID })
 }
 
-export const createTeammates: CreateCollection = ({ store, push }) => {
+/** Its conversation goes with it. */
+const removeTeammate = (desktop: Desktop) => (mate: Teammate) => {
+  changeTeammate(desktop, mate.id, { leaves: true })
+  forgetProfile(desktop.store, mate.id)
+}
+
+/** At the computer itself nobody fills in whole forms. */
+function editPage(desktop: Desktop, pageId: string, values: Record<string, string | boolean>): void {
+  const page = findPage(desktop, pageId, { remove: removeTeammate(desktop) })
+  const [field = ''] = Object.keys(values)
+  void page?.panels.find(({ form }) => form?.fields?.some(({ id }) => id === field))?.form?.run(values)
+}
+
+export const createTeammates: CreateCollection = (desktop) => {
+  const { store, push } = desktop
   const teammates = () => store.value<Teammate[]>(ID, [])
   const save = (mates: Teammate[]) => {
     store.setValue(ID, mates)
     push('tamber:remote-resources:changed', { collectionId: ID })
   }
-  const toResource = ({ id, name, about, emoji, sessionId, follows = [], stage, isSpoilt }: Teammate): OpenRecord => {
+  const toResource = (mate: Teammate): OpenRecord => {
+    const { id, name, about, emoji, picture, sessionId, follows = [], stage, isSpoilt } = mate
     if (isSpoilt) return { ref: { collectionId: ID, kind: 'bot', id }, display: null }
     const session = store.session(sessionId)
     const lastReplyAt = session ? Date.parse(session.updatedAt) : undefined
     return {
       ref: { collectionId: ID, kind: 'bot', id },
-      revision: session?.updatedAt ?? '0',
+      revision: `${session?.updatedAt ?? 0}/${profileOf(store, id, desktop.options.clock.now()).revision}`,
       display: {
         title: name,
         subtitle: about,
         preview: session?.preview || undefined,
         timestamp: lastReplyAt,
         lastReplyAt,
-        avatar: { kind: 'emoji', value: emoji, fallbackText: name.slice(0, 1) },
+        avatar: {
+          ...(picture ? { kind: 'media', value: picture } : { kind: 'emoji', value: emoji }),
+          fallbackText: name.slice(0, 1),
+        },
       },
       links: [
         ...(session ? [{ rel: 'conversation', target: { kind: 'session', sessionId } }] : []),
@@ -89,16 +115,17 @@ export const createTeammates: CreateCollection = ({ store, push }) => {
     save(teammates().map((mate) => (mate.id === id ? { ...mate, ...changes } : mate)))
   return {
     id: ID,
-    info: () =>
-      teammates().length === 0
-        ? null
-        : {
-            ...{ id: ID, resourceKind: 'bot', placement: 'home-scope' },
-            title: { fallback: 'Teammates', translations: { 'zh-CN': '伙伴' } },
-          },
+    info: () => ({
+      ...{ id: ID, resourceKind: 'bot', placement: 'home-scope', actions: [OPEN_CREATION] },
+      title: { fallback: 'Teammates', translations: { 'zh-CN': '伙伴' } },
+    }),
     list: () => teammates().map(toResource),
-    get({ id }) {
+    get(ref, { client, query }) {
+      const { id } = ref
+      if (isCreation(id)) return creationForm()
       const mate = teammates().find((candidate) => candidate.id === id)
+      const page = findPage(desktop, id, { query, remove: removeTeammate(desktop) })
+      if (!mate && page) return pageResource(ref, page)
       if (!mate) throw unknownId('resource')
       const { stage } = mate
       if (stage && stage !== 'failed' && stage !== 'ready') {
@@ -108,10 +135,18 @@ export const createTeammates: CreateCollection = ({ store, push }) => {
           teammates().map((one) => (one.id === id ? { ...one, stage: next } : one)),
         )
       }
-      return toResource(mate)
+      // Lists and cards ask for nothing that is filled in.
+      const isWhole = page && (!stage || stage === 'ready') && client.primitives.includes('form')
+      return { ...toResource(mate), ...(isWhole && { actions: pageActions(page), blocks: pageBlocks(page) }) }
     },
-    invoke({ resourceRef, actionId }) {
+    invoke(request) {
+      const { resourceRef, actionId, input } = request
+      if (actionId === MANAGE_COMPANIONS) return manageCompanions(store, request)
       const id = resourceRef?.id ?? ''
+      if (isCreation(id)) return createCompanion(desktop, input)
+      const stage = teammates().find((mate) => mate.id === id)?.stage
+      const page = stage && stage !== 'ready' ? null : findPage(desktop, id, { remove: removeTeammate(desktop) })
+      if (page) return runOnPage(page, actionId, input)
       if (actionId === 'retry') change(id, { stage: 'profile' })
       else if (actionId === 'delete') save(teammates().filter((mate) => mate.id !== id))
       else throw unknownId('action')

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import {
   MODEL_FAVORITES_CHANGED,
   type ModelFavoriteMutation,
@@ -19,7 +18,7 @@ export function changeFavorites(desktop: Pick<Desktop, 'store' | 'push'>, value:
   const held = favoritesOf(desktop)
   const at = change.kind === 'add' ? held.length : held.findIndex((known) => sameModelFavorite(known, change.expected))
   if (at < 0) throw conflict('This favorite has changed meanwhile')
-  const uid = held[at]?.uid ?? randomUUID()
+  const uid = held[at]?.uid ?? globalThis.crypto.randomUUID()
   held.splice(at, 1, ...(change.kind === 'remove' ? [] : [{ ...change.item, uid }]))
   desktop.store.setValue(NAME, held)
   desktop.push(MODEL_FAVORITES_CHANGED, {})

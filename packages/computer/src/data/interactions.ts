@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { isRecord } from 'tamber-shared/is-record'
 import type { InteractionRequest, PendingInteraction } from 'tamber-shared/records'
 import type { PushToPhones } from '../desktop.ts'
@@ -28,7 +27,7 @@ export class Interactions {
 
   /** `persistId` names the row that keeps the outcome, where there is one. */
   ask(sessionId: string, question: Question, settle: Waiting['settle'], persistId?: string): InteractionRequest {
-    const request: InteractionRequest = { ...question, requestId: randomUUID(), revision: 0 }
+    const request: InteractionRequest = { ...question, requestId: globalThis.crypto.randomUUID(), revision: 0 }
     const interaction = { request, ...(persistId && { persistId }) }
     this.waiting.set(request.requestId, { sessionId, interaction, settle })
     this.push('tamber:event', { sessionId, event: { type: 'interaction_request', data: interaction } })

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { type AgentKind, agentKindForSession, rowAgentKind } from 'tamber-shared/agent-kind'
 import { isRecord } from 'tamber-shared/is-record'
 import type { AgentSwitchIntent, SessionPatch, SessionRecord } from 'tamber-shared/records'
@@ -90,7 +89,7 @@ export class Sessions {
 
 export function newSession(now: string): SessionRecord {
   return {
-    id: randomUUID(),
+    id: globalThis.crypto.randomUUID(),
     title: UNNAMED_TITLE,
     status: 'active',
     source: null,
@@ -113,13 +112,15 @@ export function newSession(now: string): SessionRecord {
   }
 }
 
-/** The words of a row that a person wrote or reads; null for the agent's work. */
-export function textOf({ role, content }: Pick<StoredMessage, 'role' | 'content'>): string | null {
-  if (role !== 'assistant' && role !== 'user') return null
+type Told = Pick<StoredMessage, 'role' | 'content'> & Pick<NewMessage, 'agentMeta'>
+
+/** The words of a row that a person wrote or reads; null for the agent's work and for what a companion says to itself. */
+export function textOf({ role, content, agentMeta }: Told): string | null {
+  if ((role !== 'assistant' && role !== 'user') || agentMeta?.botPrivateReply === true) return null
   const text = isRecord(content) ? content.text : content
   return typeof text === 'string' ? text : null
 }
 
-export function previewOf(row: Pick<StoredMessage, 'role' | 'content'>): string | null {
+export function previewOf(row: Told): string | null {
   return textOf(row)?.replace(/\s+/g, ' ').trim().slice(0, PREVIEW_LENGTH) || null
 }

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { Clock } from 'tamber-shared/clock'
 import { DirectLinkNegotiator } from 'tamber-shared/direct-link/negotiator'
 import { createDirectRtcRuntime } from 'tamber-shared/direct-link/rtc-runtime'
@@ -7,9 +6,11 @@ import { type DeviceLinkEnvelope, DIRECT_LINK_SIGNAL } from 'tamber-shared/envel
 import { isRecord } from 'tamber-shared/is-record'
 import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import type { PhoneLink } from '../link/phone-link.ts'
-import { createRtcPeer } from './rtc-peer.ts'
+import type { Machine } from '../machine.ts'
 
 export interface DirectPathsOptions {
+  /** Absent on a machine that has none. */
+  createPeer: Machine['createPeer']
   clock: Clock
   deviceId: () => string | null
   linkOf: (phoneId: string) => PhoneLink | undefined
@@ -21,36 +22,42 @@ export interface DirectPathsOptions {
 /** Ways from the computer to its phones past the relay. */
 export class DirectPaths {
   private readonly options: DirectPathsOptions
-  private readonly negotiator: DirectLinkNegotiator
+  private readonly negotiator: DirectLinkNegotiator | null
   private readonly paths = new Map<string, DirectPath>()
   private isFailing = false
 
   constructor(options: DirectPathsOptions) {
-    const { clock, deviceId, linkOf, write } = options
+    const { createPeer, clock, deviceId, linkOf, write } = options
     this.options = options
-    this.negotiator = new DirectLinkNegotiator(
-      {
-        runtime: createDirectRtcRuntime(createRtcPeer),
-        identity: deviceId,
-        streams: (phoneId) => linkOf(phoneId)?.directStreams ?? null,
-        id: randomUUID,
-        signal: (dst, payload) =>
-          write({ v: PROTOCOL_VERSION, kind: 'push', dst, payload: { channel: DIRECT_LINK_SIGNAL, payload } }),
-        attach: (phoneId, path) => this.attach(phoneId, path),
-      },
-      clock,
-    )
+    this.negotiator =
+      createPeer === undefined
+        ? null
+        : new DirectLinkNegotiator(
+            {
+              runtime: createDirectRtcRuntime(createPeer),
+              identity: deviceId,
+              streams: (phoneId) => linkOf(phoneId)?.directStreams ?? null,
+              id: () => globalThis.crypto.randomUUID(),
+              signal: (dst, payload) =>
+                write({ v: PROTOCOL_VERSION, kind: 'push', dst, payload: { channel: DIRECT_LINK_SIGNAL, payload } }),
+              attach: (phoneId, path) => this.attach(phoneId, path),
+            },
+            clock,
+          )
   }
 
+  get isPossible(): boolean {
+    return this.negotiator !== null
+  }
   /** The link to the phone stands, or says something: a path may be due. */
-  ready = (phoneId: string) => this.negotiator.ready(phoneId)
-  forget = (phoneId: string) => this.negotiator.forget(phoneId)
-  clear = () => this.negotiator.clear()
+  ready = (phoneId: string) => this.negotiator?.ready(phoneId)
+  forget = (phoneId: string) => this.negotiator?.forget(phoneId)
+  clear = () => this.negotiator?.clear()
 
   /** Takes what the phone says about its path; anything else is not for here. */
   receive({ src, kind, payload }: DeviceLinkEnvelope): boolean {
     if (!src || kind !== 'push' || !isRecord(payload) || payload.channel !== DIRECT_LINK_SIGNAL) return false
-    this.negotiator.receive(src, payload.payload)
+    this.negotiator?.receive(src, payload.payload)
     return true
   }
 

@@ -1,7 +1,7 @@
 import { createDirectRtcRuntime } from 'tamber-shared/direct-link/rtc-runtime'
 import type { DirectRuntimeEvents } from 'tamber-shared/direct-link/types'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { createRtcPeer } from './rtc-peer.ts'
+import { createRtcPeer } from '../node/rtc-peer.ts'
 
 /** Peer connections take their time on a busy machine. */
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })

@@ -1,5 +1,4 @@
-import { randomUUID } from 'node:crypto'
-import { type FileHandle, open } from 'node:fs/promises'
+import { encodeBase64 } from 'tamber-shared/base64'
 import {
   FILE_PEER_IDLE_MS,
   FILE_PEER_VERSION,
@@ -9,20 +8,21 @@ import {
 import { canServePeerInvoke } from 'tamber-shared/file-peer/peer-invokes'
 import { createFilePeerRuntime } from 'tamber-shared/file-peer/runtime'
 import { isRecord } from 'tamber-shared/is-record'
-import { createRtcPeer } from '../direct/rtc-peer.ts'
 import type { PhoneLink } from '../link/phone-link.ts'
+import type { Machine, OpenFile } from '../machine.ts'
 import type { MediaFiles } from '../media-files.ts'
 import { Refusal, refusalOf } from '../refusal.ts'
 import type { ReceivedAttachments } from '../sent-files/received-attachments.ts'
 
-interface OpenFile {
+interface ServedFile {
   connection: string
-  handle: FileHandle
+  handle: OpenFile
   start: number
   /** Behind the last byte. */
   end: number
 }
 export interface FilePeerOptions {
+  machine: Machine
   media: MediaFiles
   attachments: ReceivedAttachments
   /** What the phone may call over its link. */
@@ -33,19 +33,20 @@ export interface FilePeerOptions {
 export class FilePeer {
   private readonly options: FilePeerOptions
   private readonly links = new Map<string, PhoneLink>()
-  private readonly files = new Map<string, OpenFile>()
-  private readonly runtime = createFilePeerRuntime(
-    {
-      closed: (connection) => this.forget(connection),
-      invoke: (connection, text) => this.serveCall(connection, text),
-      read: (_connection, ticket, offset) => this.read(ticket, offset, 16_384),
-      readBatch: (_connection, ticket, offset, maxBytes) => this.read(ticket, offset, maxBytes),
-    },
-    createRtcPeer,
-  )
+  private readonly files = new Map<string, ServedFile>()
+  private readonly runtime: ReturnType<typeof createFilePeerRuntime>
 
   constructor(options: FilePeerOptions) {
     this.options = options
+    this.runtime = createFilePeerRuntime(
+      {
+        closed: (connection) => this.forget(connection),
+        invoke: (connection, text) => this.serveCall(connection, text),
+        read: (_connection, ticket, offset) => this.read(ticket, offset, 16_384),
+        readBatch: (_connection, ticket, offset, maxBytes) => this.read(ticket, offset, maxBytes),
+      },
+      options.machine.createPeer,
+    )
   }
 
   async handle(link: PhoneLink, value: unknown): Promise<unknown> {
@@ -53,7 +54,9 @@ export class FilePeer {
     const support = { version: FILE_PEER_VERSION, attachments: true, largeAttachments: true, idleMs: FILE_PEER_IDLE_MS }
     if (request.action === 'caps') return support
     if (request.action === 'offer') {
-      const connection = randomUUID()
+      if (!this.options.machine.createPeer)
+        throw new Refusal('UNSUPPORTED_CAPABILITY', 'Files only take the relay here')
+      const connection = globalThis.crypto.randomUUID()
       this.links.set(connection, link)
       link.onEnd(() => this.runtime.close(connection))
       return { sdp: await this.runtime.accept(connection, [], request.sdp), connection, ...support }
@@ -75,10 +78,10 @@ export class FilePeer {
     const { path, size, mimeType, version } = await this.options.media.find(url)
     if (range && (range.version !== version || range.end >= size))
       throw new Refusal('FILE_PEER_CHANGED', 'The file is no longer the same')
-    const ticket = randomUUID()
+    const ticket = globalThis.crypto.randomUUID()
     const start = range?.start ?? 0
     const end = range ? range.end + 1 : size
-    this.files.set(ticket, { connection, handle: await open(path), start, end })
+    this.files.set(ticket, { connection, handle: await this.options.machine.disk.open(path), start, end })
     return { ticket, size: end - start, mimeType, version }
   }
 
@@ -87,9 +90,9 @@ export class FilePeer {
     if (!file) throw new Refusal('FILE_PEER_CLOSED', 'This file is not open')
     const at = file.start + offset
     const length = Math.max(0, Math.min(maxBytes, file.end - at))
-    const { buffer, bytesRead } = await file.handle.read(Buffer.alloc(length), 0, length, at)
-    if (bytesRead === 0) await this.close(ticket)
-    return buffer.subarray(0, bytesRead).toString('base64')
+    const bytes = await file.handle.read(at, length)
+    if (bytes.length === 0) await this.close(ticket)
+    return encodeBase64(bytes)
   }
 
   private async close(ticket: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { rpcTimeoutMs } from 'tamber-shared/file-peer/rpc-channel'
 import { createFilePeerRuntime, type FilePeerRuntimeHost } from 'tamber-shared/file-peer/runtime'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { createRtcPeer } from '../direct/rtc-peer.ts'
+import { createRtcPeer } from '../node/rtc-peer.ts'
 
 /** Peer connections take their time on a busy machine. */
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { BotGroupPlan, BotGroupPlanStep } from 'tamber-shared/bot-groups/chat-data'
 import { invalidRequest, unknownId } from '../refusal.ts'
 import type { ProposedStep } from './group-turn.ts'
@@ -33,7 +32,14 @@ export class GroupPlans {
   propose(groupId: string, organizer: Helper, steps: readonly ProposedStep[], nameOf: (botId: string) => string) {
     const now = this.options.now()
     const plan: BotGroupPlan = {
-      ...{ id: randomUUID(), revision: 1, status: 'proposed', kind: 'work', canManage: true, currentStep: null },
+      ...{
+        id: globalThis.crypto.randomUUID(),
+        revision: 1,
+        status: 'proposed',
+        kind: 'work',
+        canManage: true,
+        currentStep: null,
+      },
       ...{ supportsPendingSkip: false, canSetAutoContinue: false, workDir: null, branch: null },
       ...{ organizerBotId: organizer.id, organizerName: organizer.name, createdAt: now, updatedAt: now },
       steps: steps.map((step, position) => ({ ...step, position, botName: nameOf(step.botId), status: 'pending' })),

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type {
   BotGroupChatData,
   BotGroupMember,
@@ -27,6 +26,8 @@ export type StoredGroup = Omit<BotGroupChatData, 'round' | 'members' | 'messages
   memberIds: string[]
   messages: BotGroupMessage[]
   readAt: number
+  /** Others than this computer's own helpers. */
+  members?: BotGroupMember[]
 }
 interface Helper {
   id: string
@@ -53,7 +54,12 @@ export class HostGroups {
       now: this.now,
       work: (groupId, { botId, task }, attempt) => this.doStep(groupId, botId, task, attempt),
       ended: (groupId, { id: planId }) =>
-        void this.append(groupId, { id: randomUUID(), kind: 'plan-end', authorKind: 'system', planId }),
+        void this.append(groupId, {
+          id: globalThis.crypto.randomUUID(),
+          kind: 'plan-end',
+          authorKind: 'system',
+          planId,
+        }),
     })
     for (const { id } of this.groups()) this.plans.recover(id)
   }
@@ -122,7 +128,7 @@ export class HostGroups {
   }
 
   private create(input: Record<string, unknown>): OpenRecord {
-    const id = randomUUID()
+    const id = globalThis.crypto.randomUUID()
     const now = this.now()
     const name = text(input.name, 'name', BOT_GROUP_NAME_MAX_CHARS)
     const memberIds = this.readMembers(input.botIds)
@@ -194,11 +200,17 @@ export class HostGroups {
     const bot = others.find(({ id }) => id === botId)
     if (!group || !bot) return null
     const turn = {
-      ...{ executionId: randomUUID(), groupId, groupName: group.name, bot: { id: botId, name: bot.name }, text },
+      ...{
+        executionId: globalThis.crypto.randomUUID(),
+        groupId,
+        groupName: group.name,
+        bot: { id: botId, name: bot.name },
+        text,
+      },
       ...{ ...more, requesterName: '', others, earlier: [] },
     }
     const outcome: GroupTurnOutcome = await this.turns.run(turn, () => {})
-    return { bot, outcome, author: { id: randomUUID(), authorBotId: botId, authorName: bot.name } }
+    return { bot, outcome, author: { id: globalThis.crypto.randomUUID(), authorBotId: botId, authorName: bot.name } }
   }
 
   private async answer(groupId: string, botId: string, { content }: BotGroupMessage): Promise<void> {
@@ -250,13 +262,14 @@ export class HostGroups {
       })),
     }
   }
-  private toData({ memberIds, readAt: _, ...group }: StoredGroup): BotGroupChatData {
-    const members = this.helpers()
+  private toData({ memberIds, readAt: _, members: others, ...group }: StoredGroup): BotGroupChatData {
+    const helpers = this.helpers()
       .filter(({ id }) => memberIds.includes(id))
       .map(({ id, name, emoji }): BotGroupMember => {
         const own = { actorKind: 'bot', isOwned: true, status: 'active' } as const
         return { botId: id, name, avatar: emoji, avatarColor: '', ...own }
       })
+    const members = others ?? helpers
     return { ...group, members, messages: group.messages.slice(-SHOWN_MESSAGES), round: this.roundOf(group.id) }
   }
   private roundOf(groupId: string): BotGroupChatData['round'] {

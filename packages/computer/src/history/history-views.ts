@@ -18,6 +18,7 @@ import type {
   HistoryWorkReference,
   HistoryWorkSummary,
 } from 'tamber-shared/records'
+import { byteLength } from 'tamber-shared/reliable-frames'
 import type { HostStore } from '../data/store.ts'
 import type { PushToPhones } from '../desktop.ts'
 import { unknownId } from '../refusal.ts'
@@ -34,6 +35,8 @@ export class HistoryViews {
   private readonly push: PushToPhones
   private readonly isWatched: (topic: string) => boolean
   private readonly isRunning: (sessionId: string) => boolean
+  /** Called with each reading of a task. */
+  onRead: ((sessionId: string) => void) | null = null
   /** Rows that the agent is still writing. */
   private readonly live = new Map<string, HistoryRow>()
 
@@ -51,6 +54,7 @@ export class HistoryViews {
 
   /** The newest items, or those just before the item that a cursor names. */
   page(sessionId: string, cursor?: string): HistoryViewPage {
+    this.onRead?.(sessionId)
     const rows = this.rows(sessionId)
     const items = projectHistoryView(rows, this.isRunning(sessionId), true)
     const end = cursor === undefined ? items.length : items.findIndex((item) => firstRowOf(item) === cursor)
@@ -59,7 +63,7 @@ export class HistoryViews {
     let bytes = 0
     for (let at = end - 1; at >= 0 && shown.length < HISTORY_VIEW_PAGE_ITEMS; at--) {
       const item = withLines(items[at] as HistoryViewItem, rows)
-      bytes += Buffer.byteLength(JSON.stringify(item))
+      bytes += byteLength(JSON.stringify(item))
       if (bytes > HISTORY_VIEW_PAGE_BYTES && shown.length > 0) break
       shown.unshift(item)
     }
@@ -143,7 +147,7 @@ function summaryWithLines(summary: HistoryWorkSummary, rows: readonly HistoryRow
 function countFitting(rows: readonly HistoryRow[], maxBytes: number): number {
   let bytes = 0
   const tooMany = rows.findIndex((row, at) => {
-    bytes += Buffer.byteLength(JSON.stringify(row))
+    bytes += byteLength(JSON.stringify(row))
     return bytes > maxBytes && at > 0
   })
   return tooMany < 0 ? rows.length : tooMany

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
 import type { Clock, Timer } from 'tamber-shared/clock'
 import type { DirectPath } from 'tamber-shared/direct-link/types'
@@ -29,16 +28,15 @@ import {
   type TransportAck,
   type TransportFrame,
 } from 'tamber-shared/reliable-frames'
+import { sharedTaskGuestPeer } from 'tamber-shared/sharing/scoped-peers'
+import { digestOf } from '../digest.ts'
 import { Refusal, refusalOf } from '../refusal.ts'
 import { EventBatches, type Push } from './event-batches.ts'
 import { ReceiveStream } from './receive-stream.ts'
 import { packResult } from './result-transfer.ts'
 import { SendStream } from './send-stream.ts'
 
-const ALLOWLIST_HASH = createHash('sha256')
-  .update([...REMOTE_INVOKE_ALLOWLIST].sort().join('\n'))
-  .digest('hex')
-  .slice(0, 16)
+const ALLOWLIST_HASH = digestOf([...REMOTE_INVOKE_ALLOWLIST].sort().join('\n')).slice(0, 16)
 export const APP_VERSION = '1.0.0'
 const BACKGROUND_MS = 60_000
 const CONFIRMATION_MS = 30_000
@@ -59,7 +57,7 @@ export interface PhoneLinkOptions {
   write: (envelope: DeviceLinkEnvelope) => void
   invoke: (link: PhoneLink, channel: string, args: unknown[]) => unknown
   /** Ways past the relay, which each link may have and which end with it. */
-  direct: { ready(phoneId: string): void; forget(phoneId: string): void }
+  direct: { readonly isPossible: boolean; ready(phoneId: string): void; forget(phoneId: string): void }
 }
 
 /** One phone, from its first link on: what it can read, what it follows, and the two streams between us. */
@@ -93,6 +91,12 @@ export class PhoneLink {
     this.send = this.newSendStream()
   }
 
+  /** Tells a phone that takes part in a shared task from the same phone as its owner's. */
+  get peerId(): string {
+    const { guest, phoneId } = this
+    return guest ? sharedTaskGuestPeer(guest.sharedTaskId, guest.memberId, phoneId) : phoneId
+  }
+
   understands(capability: string): boolean {
     return this.capabilities.has(capability)
   }
@@ -102,7 +106,12 @@ export class PhoneLink {
 
   /** The streams that a direct path would carry; null where there may be none. */
   get directStreams(): { local: string; remote: string } | null {
-    const mayHavePath = this.isOpen && this.isReliable && !this.guest && this.understands(DIRECT_LINK_CAPABILITY)
+    const mayHavePath =
+      this.options.direct.isPossible &&
+      this.isOpen &&
+      this.isReliable &&
+      !this.guest &&
+      this.understands(DIRECT_LINK_CAPABILITY)
     return mayHavePath && this.receive ? { local: this.send.streamId, remote: this.receive.streamId } : null
   }
   /** From now on frames go this way; null leads them back to the relay. What was not acknowledged goes out again. */

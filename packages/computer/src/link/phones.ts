@@ -10,6 +10,7 @@ import type {
 import { SESSIONS_TOPIC, topicForPush } from 'tamber-shared/event-topics'
 import { CONTROLLER_CAPABILITY_SESSION_LIST_MESSAGES_V1, PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import { DirectPaths } from '../direct/direct-paths.ts'
+import type { Machine } from '../machine.ts'
 import type { HostConnection, HostRelayLink } from '../types.ts'
 import { APP_VERSION, type Guest, PhoneLink } from './phone-link.ts'
 
@@ -20,6 +21,7 @@ export interface Presence {
   busy: boolean
 }
 export interface PhonesOptions {
+  createPeer?: Machine['createPeer']
   relay: HostRelayLink
   clock: Clock
   name: string
@@ -41,6 +43,7 @@ export class Phones {
   constructor(options: PhonesOptions) {
     this.options = options
     this.direct = new DirectPaths({
+      createPeer: options.createPeer,
       clock: options.clock,
       deviceId: () => this.connection?.deviceId ?? null,
       linkOf: (phoneId) => this.links.get(keyOf(phoneId)),

@@ -1,7 +1,9 @@
-import { createHash } from 'node:crypto'
-import { gzipSync } from 'node:zlib'
+import { gzipSync } from 'fflate'
+import { encodeBase64 } from 'tamber-shared/base64'
+import { utf8Bytes } from 'tamber-shared/base64url'
 import type { InvokeResultPayload } from 'tamber-shared/envelope'
 import { isRecord } from 'tamber-shared/is-record'
+import { digestOf } from '../digest.ts'
 
 /** Below this, packing costs more than it saves. */
 const MIN_LENGTH = 16_384
@@ -11,7 +13,7 @@ export function packResult(result: unknown, offer: unknown): InvokeResultPayload
   if (!isRecord(offer) || offer.version !== 1 || offer.gzip !== true) return { ok: true, result }
   const text = JSON.stringify(result)
   if (text.length < MIN_LENGTH) return { ok: true, result }
-  const digest = createHash('sha256').update(text).digest('hex')
+  const digest = digestOf(text)
   if (offer.known === digest) return { ok: true, result: null, transfer: { notModified: true } }
-  return { ok: true, result: null, transfer: { gzipBase64: gzipSync(text).toString('base64'), digest } }
+  return { ok: true, result: null, transfer: { gzipBase64: encodeBase64(gzipSync(utf8Bytes(text))), digest } }
 }

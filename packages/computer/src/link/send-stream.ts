@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { Clock, Timer } from 'tamber-shared/clock'
 import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import {
@@ -36,7 +35,7 @@ const RETRY_UNIT_BYTES = 16_384
  * or on a new link. A message gets its number with its first write, so that those still waiting can be given up.
  */
 export class SendStream {
-  readonly streamId = randomUUID()
+  readonly streamId = globalThis.crypto.randomUUID()
   /** Messages had to be given up: what the phone follows has a hole. */
   hasLost = false
   private readonly write: (frame: DeviceLinkEnvelope) => void

@@ -11,7 +11,8 @@ import { startModelServer } from '../../../sandbox/src/model-server.ts'
 import { type HttpServer, startHttpServer } from '../../../sandbox/src/server/http-server.ts'
 import { Router } from '../../../sandbox/src/server/router.ts'
 import { openState } from '../../../sandbox/src/state.ts'
-import { HostStore } from '../data/store.ts'
+import { nodeDisk } from '../node/node-disk.ts'
+import { SqlStore } from '../node/sql-store.ts'
 import { seedOwnProviders } from '../seeds/own-providers.ts'
 import type { HostModelService, HostOptions } from '../types.ts'
 import { ComputerModels } from './computer-models.ts'
@@ -52,13 +53,14 @@ function start(deviceId: string, { accountId = 'ada', isOnline = true } = {}) {
   }
   const options = {
     workFolder: home,
+    machine: { disk: nodeDisk },
     clock: {
       setTimeout: (callback: () => void, ms: number) => ({ id: setTimeout(callback, ms / SPEED) }),
       clearTimeout: ({ id }: { id: NodeJS.Timeout }) => clearTimeout(id),
     },
     modelService,
   } as unknown as HostOptions
-  const models = new ComputerModels(options, new HostStore(state, deviceId, Date.now), push)
+  const models = new ComputerModels(options, new SqlStore(state, deviceId, Date.now), push)
   started.push(models)
   models.start()
   const namesFor = (agent: string) =>
@@ -105,7 +107,7 @@ test('an address in the file is enough; when its server stops, only its own mode
   await expect.poll(names, SOON).toContain('Zephyr 2')
   const others = names()
   const desk = await startModelServer([{ id: 'moss-3', contextWindow: 65_536 }])
-  writeOwnProviders(home, [
+  writeOwnProviders(nodeDisk, home, [
     { address: desk.address, key: 'sk-moss', headers: { 'x-key': 'sk-header' } },
     { address: 'https://models.example.com/v1?key=sk-address', models: [{ id: 'fern', name: 'Fern' }] },
   ])
@@ -130,7 +132,7 @@ test('an organisation’s models are there as long as its key is good, and the k
 })
 
 test('two ids of one model are one row, and a star under either finds it', () => {
-  seedOwnProviders({ workFolder: home })
+  seedOwnProviders({ machine: { disk: nodeDisk } as never, workFolder: home })
   const { models } = start('stars', { isOnline: false })
   const entries = unifiedModelEntries({ providers: models.directory().providers, aliasPreferences: () => undefined })
   const rowOf = (providerId: string, modelId: string) => resolveStoredModelEntry(entries, providerId, modelId)

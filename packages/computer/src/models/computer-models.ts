@@ -43,7 +43,7 @@ export class ComputerModels {
   private refreshTimer: ReturnType<HostOptions['clock']['setTimeout']> | null = null
 
   constructor(options: HostOptions, store: HostStore, push: PushToPhones) {
-    const { modelService, workFolder, clock } = options
+    const { modelService, machine, workFolder, clock } = options
     this.options = options
     this.push = push
     const used = options.isFirst === false ? OTHER_COMPUTERS : FIRST_COMPUTER
@@ -52,6 +52,7 @@ export class ComputerModels {
     this.received = new ReceivedShares(options.providerShares)
     this.lists = new AccountLists(store, modelService, this.ending.signal)
     this.own = new OwnProviders(
+      machine.disk,
       workFolder,
       clock,
       () => this.catalog.current.presets ?? [],

@@ -1,6 +1,7 @@
-import { type FSWatcher, mkdirSync, readFileSync, watch, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
 import { asRecord, parseJson, readFitting, readTrimmed } from 'tamber-shared/read-record'
+import { textOf } from '../digest.ts'
+import type { Disk } from '../machine.ts'
+import { dirname, join } from '../paths.ts'
 
 /** A provider as the computer's owner writes it down. A preset or an address is enough. */
 export interface OwnProvider {
@@ -62,33 +63,33 @@ function readProvider(value: unknown): OwnProvider | null {
 
 export const ownProviderFile = (home: string) => join(home, '.zephyn', 'providers.json')
 
-export function writeOwnProviders(home: string, providers: readonly Partial<OwnProvider>[]): void {
-  const file = ownProviderFile(home)
-  mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, `${JSON.stringify({ providers }, null, 2)}\n`, { mode: 0o600 })
+export function writeOwnProviders(disk: Disk, home: string, providers: readonly Partial<OwnProvider>[]): void {
+  disk.writeNow(ownProviderFile(home), `${JSON.stringify({ providers }, null, 2)}\n`, true)
 }
 
 /** Null for a file that is half written or broken. */
-export function readOwnProviders(home: string): OwnProvider[] | null {
+export function readOwnProviders(disk: Disk, home: string): OwnProvider[] | null {
   try {
-    const file = asRecord(parseJson(readFileSync(ownProviderFile(home), 'utf8')))
+    const file = asRecord(parseJson(textOf(disk.readNow(ownProviderFile(home)))))
     if (!Array.isArray(file?.providers)) return null
     const all = readFitting(file.providers, readProvider)
     // One id, one provider: the first holds.
     return all.filter(({ id }, at) => all.findIndex((other) => other.id === id) === at)
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? [] : null
+    return (error as { code?: string }).code === 'ENOENT' ? [] : null
   }
 }
 
 /** The file in the owner's home in which their own providers stand. */
 export class OwnProviderFile {
   providers: OwnProvider[] = []
+  private readonly disk: Disk
   private readonly home: string
   private readonly onSaved: () => void
-  private watcher: FSWatcher | null = null
+  private watcher: { close(): void } | null = null
 
-  constructor(home: string, onSaved: () => void) {
+  constructor(disk: Disk, home: string, onSaved: () => void) {
+    this.disk = disk
     this.home = home
     this.onSaved = onSaved
   }
@@ -97,13 +98,12 @@ export class OwnProviderFile {
   open(): boolean {
     if (this.watcher) return false
     const folder = dirname(ownProviderFile(this.home))
-    mkdirSync(folder, { recursive: true })
+    this.disk.makeFolder(folder)
     this.read()
     // The folder: many editors put a new file into the place of the old one.
-    this.watcher = watch(folder, (_event, name) => {
+    this.watcher = this.disk.watch(folder, (_event, name) => {
       if (name === 'providers.json' && this.read()) this.onSaved()
     })
-    this.watcher.on('error', () => this.close())
     return true
   }
   close(): void {
@@ -114,7 +114,7 @@ export class OwnProviderFile {
   /** False when nothing new stands there. */
   private read(): boolean {
     const before = JSON.stringify(this.providers)
-    this.providers = readOwnProviders(this.home) ?? this.providers
+    this.providers = readOwnProviders(this.disk, this.home) ?? this.providers
     return JSON.stringify(this.providers) !== before
   }
 }

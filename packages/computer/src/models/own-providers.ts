@@ -13,6 +13,7 @@ import {
 } from 'model-providers/own-providers/user-providers'
 import { isLoopbackProviderUrl } from 'model-providers/provider-rules'
 import type { Clock, Timer } from 'tamber-shared/clock'
+import type { Disk } from '../machine.ts'
 import { type OwnProvider, OwnProviderFile } from './own-provider-file.ts'
 
 const ASK_AGAIN_MS = 30_000
@@ -37,11 +38,11 @@ export class OwnProviders {
   /** Only the answers to the latest round of questions count. */
   private round = 0
 
-  constructor(home: string, clock: Clock, presets: () => readonly ProviderPreset[], onChange: () => void) {
+  constructor(disk: Disk, home: string, clock: Clock, presets: () => readonly ProviderPreset[], onChange: () => void) {
     this.clock = clock
     this.presets = presets
     this.onChange = onChange
-    this.file = new OwnProviderFile(home, () => {
+    this.file = new OwnProviderFile(disk, home, () => {
       onChange()
       void this.askAll()
     })

@@ -10,10 +10,10 @@ export function offerModels({ options }: Pick<Desktop, 'options'>, count: number
     ...{ reasoning: true, reasoningEfforts: ['low', 'medium', 'high'] },
     discoveredCost: { input: 1, output: (at % 40) + 1 },
   }))
-  const others = (readOwnProviders(options.workFolder) ?? []).filter(({ id }) => id !== ID)
+  const others = (readOwnProviders(options.machine.disk, options.workFolder) ?? []).filter(({ id }) => id !== ID)
   const resold = {
     ...{ id: ID, name: 'Bazaar', key: 'sk-bazaar', address: 'https://bazaar.example/v1', models },
     protocols: { 'claude-code': 'anthropic-messages', codex: 'openai-responses', pi: 'openai-responses' },
   }
-  writeOwnProviders(options.workFolder, count > 0 ? [...others, resold] : others)
+  writeOwnProviders(options.machine.disk, options.workFolder, count > 0 ? [...others, resold] : others)
 }

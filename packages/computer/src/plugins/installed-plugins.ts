@@ -1,7 +1,8 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { decodeBase64 } from 'tamber-shared/base64'
 import { asRecord } from 'tamber-shared/read-record'
 import type { ComposerPlugin, OpenRecord } from 'tamber-shared/records'
 import type { Desktop } from '../desktop.ts'
+import { digestOf, textOf } from '../digest.ts'
 import { Refusal, unknownId } from '../refusal.ts'
 import type { PluginProcess } from '../types.ts'
 import type { OpenPages } from './open-pages.ts'
@@ -69,7 +70,7 @@ export class Plugins {
     const states: typeof FIRST_STATES = options.isFirst === false ? OTHER_COMPUTERS : FIRST_STATES
     const own = names.filter((folder) => !ONLY_IN_SHOP.includes(folder))
     const first = own.map((folder): InstalledPlugin => {
-      const approval = { state: 'approved', revision: randomUUID() } as const
+      const approval = { state: 'approved', revision: globalThis.crypto.randomUUID() } as const
       return { instanceKey: folder, folder, enabled: true, approval, ...states[folder] }
     })
     store.setValue(INSTALLED, first)
@@ -91,7 +92,7 @@ export class Plugins {
   }
 
   manifestOf(instanceKey: string): OpenRecord & { id: string } {
-    const text = Buffer.from(this.file(instanceKey, 'manifest.json')).toString('utf8')
+    const text = textOf(this.file(instanceKey, 'manifest.json'))
     return { ...JSON.parse(text), ...this.find(instanceKey).changes }
   }
   file(instanceKey: string, path: string): Uint8Array {
@@ -123,7 +124,7 @@ export class Plugins {
   /** As the agent calls it in a task. Resolves to the name of the card that may stand there from now on. */
   async useTool(sessionId: string, instanceKey: string, name: string, input: OpenRecord): Promise<string> {
     const { store } = this.desktop
-    const callId = randomUUID()
+    const callId = globalThis.crypto.randomUUID()
     const cardId = JSON.stringify([sessionId, callId])
     await this.call(instanceKey, 'tool', name, input, cardId)
     store.setValue(CARDS, { ...store.value<Record<string, string>>(CARDS, {}), [cardId]: instanceKey })
@@ -216,8 +217,8 @@ export class Plugins {
 
   private async keepPicture(base64: string, extension: string): Promise<string> {
     const { blobs } = this.desktop
-    const bytes = Buffer.from(base64, 'base64')
-    const sha256 = createHash('sha256').update(bytes).digest('hex')
+    const bytes = decodeBase64(base64) ?? new Uint8Array()
+    const sha256 = digestOf(bytes)
     const name = blobs.nameOf({ sha256, originalName: `picture.${extension}` })
     await blobs.write(name, bytes)
     return blobs.addressOf(name)

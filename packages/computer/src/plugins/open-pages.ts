@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { Clock, Timer } from 'tamber-shared/clock'
 import type { OpenRecord } from 'tamber-shared/records'
 import { unknownId } from '../refusal.ts'
@@ -33,7 +32,7 @@ export class OpenPages {
   }
 
   open(instanceKey: string, surface: string | null): OpenPage {
-    const page = { pageId: randomUUID(), instanceKey, surface, sequence: 0, events: [], notices: [] }
+    const page = { pageId: globalThis.crypto.randomUUID(), instanceKey, surface, sequence: 0, events: [], notices: [] }
     const opened: OpenPage = { ...page, questions: new Map() }
     this.pages.set(opened.pageId, opened)
     return opened
@@ -88,7 +87,7 @@ export class OpenPages {
     const page = this.pages.get(pageId)
     if (!page) return Promise.resolve(null)
     return new Promise((settle) => {
-      const id = randomUUID()
+      const id = globalThis.crypto.randomUUID()
       const timer = this.clock.setTimeout(() => this.answer(page, id, null), PATIENCE_MS)
       page.questions.set(id, { question, expiresAt: this.clock.now() + PATIENCE_MS, timer, settle })
     })

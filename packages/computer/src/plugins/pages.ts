@@ -1,3 +1,4 @@
+import { encodeBase64 } from 'tamber-shared/base64'
 import type { OpenRecord } from 'tamber-shared/records'
 import type { RemoteActionInvokeRequest } from 'tamber-shared/remote-resource-requests'
 import { text, wholeNumber } from '../channels/arguments.ts'
@@ -22,9 +23,7 @@ export const typeOf = (path: string): string =>
 export function pieceOf(bytes: Uint8Array, path: string, offset: number): OpenRecord {
   return {
     mime: typeOf(path),
-    base64: Buffer.from(bytes)
-      .subarray(offset, offset + PIECE_BYTES)
-      .toString('base64'),
+    base64: encodeBase64(bytes.subarray(offset, offset + PIECE_BYTES)),
   }
 }
 

@@ -1,4 +1,5 @@
-import { createPrivateKey, createPublicKey, generateKeyPairSync, randomBytes, randomUUID, sign } from 'node:crypto'
+import { randomBytes } from '@noble/hashes/utils.js'
+import { encodeBase64Url } from 'tamber-shared/base64url'
 import type { PlainRecord } from 'tamber-shared/is-record'
 import {
   type PluginOauthHelloReply,
@@ -22,7 +23,7 @@ import { fields } from '../channels/arguments.ts'
 import { serve } from '../channels/channel.ts'
 import type { Desktop } from '../desktop.ts'
 import { invalidRequest, unknownId } from '../refusal.ts'
-import { keyText, SealedBoxes } from './sealed-boxes.ts'
+import { newSigningKey, readSigningKey, SealedBoxes } from './sealed-boxes.ts'
 
 const IDENTITY = 'plugin identity'
 const IDENTITY_MS = 60_000
@@ -76,21 +77,19 @@ export class PluginNeeds {
 export function pluginChannels(desktop: Desktop) {
   const { store, options, interactions, pluginNeeds, pluginSettings } = desktop
   const { clock, deviceId, accountId } = options
-  const bootId = randomUUID()
+  const bootId = globalThis.crypto.randomUUID()
   const conversations = new Map<string, Conversation>()
   const flows = new Map<string, Flow>()
 
   function identityKey() {
-    const kept = store.value<string | null>(IDENTITY, null)
-    if (kept) return createPrivateKey(kept)
-    const { privateKey } = generateKeyPairSync('ed25519')
-    store.setValue(IDENTITY, privateKey.export({ type: 'pkcs8', format: 'pem' }))
-    return privateKey
+    const kept = store.value<string | null>(IDENTITY, null) ?? newSigningKey()
+    store.setValue(IDENTITY, kept)
+    return readSigningKey(kept)
   }
   function identity(): PluginOauthPeerIdentity {
     const observedAtMs = clock.now()
     return {
-      ...{ version: 1, publicKey: keyText(createPublicKey(identityKey())), bootId, realm: 'cn', deviceId },
+      ...{ version: 1, publicKey: identityKey().publicKey, bootId, realm: 'cn', deviceId },
       ...{ membershipId: accountId, observedAtMs, expiresAtMs: observedAtMs + IDENTITY_MS },
     }
   }
@@ -105,13 +104,13 @@ export function pluginChannels(desktop: Desktop) {
   function greet(value: unknown, phoneId: string): PluginOauthHelloReply {
     const hello = parsePluginOauthHello(value)
     const wispId = pluginSettings.pluginOf(hello.action) ?? needOf(hello.action).wispId
-    const id = randomUUID()
+    const id = globalThis.crypto.randomUUID()
     const boxes = new SealedBoxes(hello.publicKey, `${PLUGIN_OAUTH_SESSION_LABEL_PREFIX}${id}`)
     const expiresAtMs = clock.now() + PLUGIN_OAUTH_TTL_MS
     conversations.set(id, { boxes, phoneId, action: hello.action, expiresAtMs })
     const reply = { version: 3 as const, id, publicKey: boxes.publicKey, bootId, wispId, expiresAtMs }
     const transcript = pluginOauthTranscript(hello, reply, identity(), phoneId)
-    return { ...reply, signature: sign(null, Buffer.from(transcript), identityKey()).toString('base64url') }
+    return { ...reply, signature: identityKey().sign(transcript) }
   }
 
   async function exchange(request: PlainRecord, phoneId: string): Promise<{ box: string }> {
@@ -165,9 +164,9 @@ export function pluginChannels(desktop: Desktop) {
       request.requestId === requestId && request.actionId === actionId && request.expectedRevision === expectedRevision
     const need = needOf(request)
     if (!isSame || request[need.flag] !== true) throw invalidRequest('This conversation is about something else')
-    const id = randomUUID()
+    const id = globalThis.crypto.randomUUID()
     const boxes = new SealedBoxes(request.publicKey, id)
-    const state = randomBytes(32).toString('base64url')
+    const state = encodeBase64Url(randomBytes(32))
     const expiresAtMs = clock.now() + PLUGIN_OAUTH_TTL_MS
     const box = boxes.seal(await need.offer(state))
     flows.set(id, { boxes, need, state, phase: 'authorizing', expiresAtMs, answered: null })

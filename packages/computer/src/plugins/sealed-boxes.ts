@@ -1,59 +1,72 @@
-import {
-  createCipheriv,
-  createDecipheriv,
-  createPublicKey,
-  diffieHellman,
-  generateKeyPairSync,
-  hkdfSync,
-  randomBytes,
-} from 'node:crypto'
+import { gcm } from '@noble/ciphers/aes.js'
+import { ed25519, x25519 } from '@noble/curves/ed25519.js'
+import { hkdf } from '@noble/hashes/hkdf.js'
+import { sha256 } from '@noble/hashes/sha2.js'
+import { concatBytes, hexToBytes, randomBytes } from '@noble/hashes/utils.js'
+import { decodeBase64, encodeBase64 } from 'tamber-shared/base64'
+import { decodeBase64Url, encodeBase64Url, utf8Bytes } from 'tamber-shared/base64url'
 import { PLUGIN_OAUTH_PROTOCOL_LABEL } from 'tamber-shared/plugins'
+import { textOf } from '../digest.ts'
 
-const CIPHER = 'aes-256-gcm'
 const NONCE_BYTES = 12
-const TAG_BYTES = 16
+const KEY_BYTES = 32
+/** What stands before the bare key in the forms that others read. */
+const AGREEMENT_KEY_HEAD = hexToBytes('302a300506032b656e032100')
+const SIGNATURE_KEY_HEAD = hexToBytes('302a300506032b6570032100')
+const PRIVATE_KEY_HEAD = hexToBytes('302e020100300506032b657004220420')
+const PEM = /-----BEGIN PRIVATE KEY-----([\s\S]+)-----END PRIVATE KEY-----/
 
-export const keyText = (key: ReturnType<typeof createPublicKey>): string =>
-  key.export({ type: 'spki', format: 'der' }).toString('base64url')
+/** The key with which a computer signs who it is, as it is stored. */
+export const newSigningKey = (): string =>
+  `-----BEGIN PRIVATE KEY-----\n${encodeBase64(concatBytes(PRIVATE_KEY_HEAD, randomBytes(KEY_BYTES)))}\n-----END PRIVATE KEY-----\n`
+
+export function readSigningKey(stored: string) {
+  const secret = decodeBase64(PEM.exec(stored)?.[1]?.replace(/\s/g, ''))?.slice(PRIVATE_KEY_HEAD.length)
+  if (secret?.length !== KEY_BYTES) throw new Error('The stored key is none')
+  return {
+    publicKey: encodeBase64Url(concatBytes(SIGNATURE_KEY_HEAD, ed25519.getPublicKey(secret))),
+    sign: (text: string) => encodeBase64Url(ed25519.sign(utf8Bytes(text), secret)),
+  }
+}
 
 /** The computer's half of what only it and one phone can read. "callback" comes from the phone, "offer" goes there. */
 export class SealedBoxes {
-  private readonly pair = generateKeyPairSync('x25519')
-  private readonly peer: ReturnType<typeof createPublicKey>
+  private readonly secret = randomBytes(KEY_BYTES)
+  private readonly shared: Uint8Array
   private readonly label: string
-  private readonly keys = new Map<string, Buffer>()
-  readonly publicKey = keyText(this.pair.publicKey)
+  readonly publicKey = encodeBase64Url(concatBytes(AGREEMENT_KEY_HEAD, x25519.getPublicKey(this.secret)))
 
   constructor(peerKey: string, label: string) {
-    this.peer = createPublicKey({ key: Buffer.from(peerKey, 'base64url'), type: 'spki', format: 'der' })
+    const key = decodeBase64Url(peerKey)
+    if (
+      key?.length !== AGREEMENT_KEY_HEAD.length + KEY_BYTES ||
+      AGREEMENT_KEY_HEAD.some((byte, at) => key[at] !== byte)
+    )
+      throw new Error('The other side has no key')
+    this.shared = x25519.getSharedSecret(this.secret, key.slice(AGREEMENT_KEY_HEAD.length))
     this.label = label
   }
 
   seal(value: unknown): string {
     const nonce = randomBytes(NONCE_BYTES)
-    const cipher = createCipheriv(CIPHER, this.keyFor('offer'), nonce).setAAD(this.contextOf('offer'))
-    const text = Buffer.concat([cipher.update(JSON.stringify(value), 'utf8'), cipher.final()])
-    return Buffer.concat([nonce, text, cipher.getAuthTag()]).toString('base64url')
+    return encodeBase64Url(concatBytes(nonce, this.cipher('offer', nonce).encrypt(utf8Bytes(JSON.stringify(value)))))
   }
 
   /** Throws for whatever was not sealed to this half. */
   open(box: string): unknown {
-    const bytes = Buffer.from(box, 'base64url')
-    const decipher = createDecipheriv(CIPHER, this.keyFor('callback'), bytes.subarray(0, NONCE_BYTES))
-    decipher.setAAD(this.contextOf('callback')).setAuthTag(bytes.subarray(-TAG_BYTES))
-    const text = Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES, -TAG_BYTES)), decipher.final()])
-    return JSON.parse(text.toString('utf8'))
+    const bytes = decodeBase64Url(box) ?? new Uint8Array()
+    const cipher = this.cipher('callback', bytes.slice(0, NONCE_BYTES))
+    return JSON.parse(textOf(cipher.decrypt(bytes.slice(NONCE_BYTES))))
   }
 
-  private keyFor(kind: string): Buffer {
-    const known = this.keys.get(kind)
-    if (known) return known
-    const shared = diffieHellman({ privateKey: this.pair.privateKey, publicKey: this.peer })
-    const key = Buffer.from(hkdfSync('sha256', shared, this.label, `${PLUGIN_OAUTH_PROTOCOL_LABEL}:${kind}`, 32))
-    this.keys.set(kind, key)
-    return key
-  }
-  private contextOf(kind: string): Buffer {
-    return Buffer.from(`${PLUGIN_OAUTH_PROTOCOL_LABEL}:${this.label}:${kind}`)
+  private cipher(kind: string, nonce: Uint8Array) {
+    const key = hkdf(
+      sha256,
+      this.shared,
+      utf8Bytes(this.label),
+      utf8Bytes(`${PLUGIN_OAUTH_PROTOCOL_LABEL}:${kind}`),
+      32,
+    )
+    return gcm(key, nonce, utf8Bytes(`${PLUGIN_OAUTH_PROTOCOL_LABEL}:${this.label}:${kind}`))
   }
 }

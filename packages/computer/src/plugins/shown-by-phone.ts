@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { encodeBase64 } from 'tamber-shared/base64'
 import { asRecord, readText } from 'tamber-shared/read-record'
 import type { OpenRecord } from 'tamber-shared/records'
 import { text, wholeNumber } from '../channels/arguments.ts'
 import type { Desktop } from '../desktop.ts'
+import { digestOf } from '../digest.ts'
 import { invalidRequest, unknownId } from '../refusal.ts'
 
 const PIECE_BYTES = 49_152
@@ -19,7 +19,7 @@ function intentOf({ plugins }: Desktop, instanceKey: string, input: Record<strin
 function pieceOf(bytes: Uint8Array, offset: number, more: object): OpenRecord {
   const piece = bytes.subarray(offset, offset + PIECE_BYTES)
   const next = offset + piece.length
-  return { base64: Buffer.from(piece).toString('base64'), ...more, ...(next < bytes.length && { nextOffset: next }) }
+  return { base64: encodeBase64(piece), ...more, ...(next < bytes.length && { nextOffset: next }) }
 }
 
 /** A file of a server that runs on this computer, at the address that the plugin has named. */
@@ -34,7 +34,7 @@ export async function readPreview(
   if (!readLocalPage || wanted.origin !== shown.origin || !LOCAL.includes(wanted.hostname))
     throw invalidRequest('This address was not asked for')
   const { status, mime, bytes } = await readLocalPage(wanted.href)
-  const revision = createHash('sha256').update(bytes).digest('hex')
+  const revision = digestOf(bytes)
   return pieceOf(bytes, wholeNumber(input.offset, 'offset', 0, bytes.length), { status, mime, revision })
 }
 
@@ -46,7 +46,7 @@ export async function readMedia(
   const intent = asRecord(intentOf(desktop, instanceKey, input))
   const name = readText(intent?.path)?.replace('/media/', '') ?? ''
   if (!/^[0-9a-f]{64}\.[a-z0-9]+$/.test(name) || !desktop.blobs.has(name)) throw unknownId('file')
-  const bytes = await readFile(desktop.blobs.pathOf(name))
+  const bytes = await desktop.files.disk.read(desktop.blobs.pathOf(name))
   const extension = name.split('.').at(-1) ?? ''
   const mime = `${readText(intent?.mediaKind)}/${extension === 'jpg' ? 'jpeg' : extension}`
   return pieceOf(bytes, wholeNumber(input.offset, 'offset', 0, bytes.length), { status: 200, mime })

@@ -1,10 +1,10 @@
-import { randomUUID } from 'node:crypto'
 import type { Timer } from 'tamber-shared/clock'
 import { asRecord, readFitting } from 'tamber-shared/read-record'
 import type { OpenRecord } from 'tamber-shared/records'
 import { fields, text, wholeNumber } from '../channels/arguments.ts'
 import { type ChannelGroup, serve } from '../channels/channel.ts'
 import type { Desktop } from '../desktop.ts'
+import { textOf } from '../digest.ts'
 import { unknownId } from '../refusal.ts'
 import { APP_SDK } from './app-sdk.ts'
 
@@ -32,7 +32,7 @@ export async function addSmallApp({ store, plugins }: Desktop, sessionId: string
   const ui = asRecord(asRecord(manifest.mcpApps)?.ui)
   const [resource] = readFitting(ui?.resources, asRecord)
   if (!resource) throw unknownId('app')
-  const clientId = randomUUID()
+  const clientId = globalThis.crypto.randomUUID()
   store.setValue(nameOf(sessionId, clientId), { instanceKey, file: resource.file })
   const answer = await plugins.call(instanceKey, 'tool', tool, {}, null)
   const mcpApp = {
@@ -76,7 +76,7 @@ export const smallAppChannels: ChannelGroup = ({ store, options, plugins }) => {
         reply({ result: { protocolVersion: '2026-01-26', hostInfo: { name: options.name, version: '1.0.0' } } })
       else if (method === 'tools/call') reply({ result: await call(view, fields(message.params)) })
       else if (method === 'ui/open-link') {
-        tell(view, { openLink: { id: randomUUID(), url: fields(message.params).url } })
+        tell(view, { openLink: { id: globalThis.crypto.randomUUID(), url: fields(message.params).url } })
         reply({ result: {} })
       } else reply({ error: { code: -32601, message: 'Unknown method' } })
     } catch (error) {
@@ -95,9 +95,9 @@ export const smallAppChannels: ChannelGroup = ({ store, options, plugins }) => {
     return view.events
   }
   function open(app: SmallApp): OpenRecord {
-    const viewId = randomUUID()
+    const viewId = globalThis.crypto.randomUUID()
     views.set(viewId, { ...app, generation: 0, isInitialized: false, seq: 0, events: [], wake: () => undefined })
-    const html = Buffer.from(plugins.file(app.instanceKey, app.file)).toString('utf8')
+    const html = textOf(plugins.file(app.instanceKey, app.file))
     return { viewId, transport: 'relay', html, csp: CSP, sdk: { source: APP_SDK } }
   }
 

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import {
   CLIPBOARD_CHUNK_CHARS,
   type ClipboardContentRequest,
@@ -73,7 +72,7 @@ export class ClipboardTransfers {
     return version
   }
   private open(transfer: Transfer): string {
-    const id = randomUUID()
+    const id = globalThis.crypto.randomUUID()
     this.transfers.set(id, transfer)
     return id
   }

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { Clock, Timer } from 'tamber-shared/clock'
 import { type DesktopInput, isLiveScreenOnlyInput } from 'tamber-shared/remote-desktop/input'
 import {
@@ -70,7 +69,7 @@ export class Viewings {
     // A phone that comes back finds the desktop as it left it; any other viewing begins with one in order.
     const goesOn = isOwn && isPartOf(wish.surfaceId) === isPartOf(before.surfaceId) ? before : null
     const viewing: Viewing = {
-      lease: randomUUID(),
+      lease: globalThis.crypto.randomUUID(),
       phoneId,
       surfaceId: wish.surfaceId,
       subject: wish.subject ?? {},

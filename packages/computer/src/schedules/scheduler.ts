@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { Timer } from 'tamber-shared/clock'
 import { isRecord } from 'tamber-shared/is-record'
 import type { OpenRecord } from 'tamber-shared/records'
@@ -56,7 +55,7 @@ export class Scheduler {
 
   /** One with the id of a known one takes its place. */
   add(input: OpenRecord): Schedule {
-    const id = typeof input.id === 'string' ? input.id : randomUUID()
+    const id = typeof input.id === 'string' ? input.id : globalThis.crypto.randomUUID()
     const { cronExpr, timezone, targetSessionId, recurring } = input
     const schedule: Schedule = {
       ...input,
@@ -81,7 +80,7 @@ export class Scheduler {
     const known = schedule.targetSessionId ? store.session(schedule.targetSessionId) : null
     const session = known ?? (missing ? null : sessions.create({ title: TITLE + schedule.name, source: 'scheduler' }))
     const run: StoredRun = {
-      ...{ id: randomUUID(), scheduleId, sessionId: session?.id ?? null, firedAt, readAt: null },
+      ...{ id: globalThis.crypto.randomUUID(), scheduleId, sessionId: session?.id ?? null, firedAt, readAt: null },
       status: 'running',
     }
     store.setValue('schedule runs', [run, ...this.runs()].slice(0, MANY_RUNS))
@@ -101,7 +100,7 @@ export class Scheduler {
     }
     if (!session) return
     this.tell('session-bound', scheduleId, { runId: run.id, sessionId: session.id })
-    inputs.add(session.id, { clientId: randomUUID(), text: String(schedule.prompt ?? schedule.name) })
+    inputs.add(session.id, { clientId: globalThis.crypto.randomUUID(), text: String(schedule.prompt ?? schedule.name) })
     agents.advance(session.id)
   }
 

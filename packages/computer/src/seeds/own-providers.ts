@@ -18,8 +18,8 @@ export const AURORA = {
   models: [{ id: 'polar-3', name: 'Polar 3', reasoning: true, reasoningEfforts: ['low', 'medium', 'high'] }],
 }
 
-type Seeded = Pick<HostOptions, 'workFolder' | 'isFirst'> & Partial<Pick<HostOptions, 'accountId'>>
-export function seedOwnProviders({ workFolder, isFirst = true, accountId }: Seeded): void {
+type Seeded = Pick<HostOptions, 'machine' | 'workFolder' | 'isFirst'> & Partial<Pick<HostOptions, 'accountId'>>
+export function seedOwnProviders({ machine, workFolder, isFirst = true, accountId }: Seeded): void {
   const own = isFirst ? [{ ...DEEPSEEK, grouped: true }] : [ATTIC_LAB, DEEPSEEK]
-  writeOwnProviders(workFolder, accountId === 'grace' ? [...own, AURORA] : own)
+  writeOwnProviders(machine.disk, workFolder, accountId === 'grace' ? [...own, AURORA] : own)
 }

@@ -1,7 +1,5 @@
-import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { photoArchive } from './samples/photo-archive.ts'
+import type { Machine } from '../machine.ts'
+import { join } from '../paths.ts'
 
 type Files = Record<string, string | Uint8Array>
 const packageJson = (name: string, version: string) =>
@@ -103,23 +101,12 @@ export const PROJECTS = {
 export type ProjectName = keyof typeof PROJECTS
 
 /** Small real projects under git. One that is there already stays as its agents left it. */
-export function createProject(home: string, name: ProjectName): void {
+export function createProject({ disk, sampleFiles, beginRepository }: Machine, home: string, name: ProjectName): void {
   const folder = join(home, name)
-  if (existsSync(folder)) return
+  if (disk.stat(folder)) return
   const files: Files = { ...PROJECTS[name] }
   if (name === 'backup-scripts')
-    for (const [path, file] of Object.entries(photoArchive())) files[`to-save/${path}`] = file
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(folder, path)), { recursive: true })
-    writeFileSync(join(folder, path), text)
-  }
-  const identity = ['-c', 'user.name=Ada Lovelace', '-c', 'user.email=ada@example.com']
-  const git = (...args: string[]) => execFileSync('git', [...identity, ...args], { cwd: folder, stdio: 'ignore' })
-  try {
-    git('init', '--initial-branch=main')
-    git('add', '--all')
-    git('commit', '--message', `Start ${name}`)
-  } catch {
-    // Without git the project is just a folder.
-  }
+    for (const [path, file] of Object.entries(sampleFiles?.() ?? {})) files[`to-save/${path}`] = file
+  for (const [path, text] of Object.entries(files)) disk.writeNow(join(folder, path), text)
+  beginRepository?.(folder, `Start ${name}`)
 }

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { OpenRecord } from 'tamber-shared/records'
 import type { NewMessage } from '../data/store.ts'
 
@@ -11,7 +10,7 @@ export const thinking = (text: string, durationMs = 2_400): NewMessage => ({
 })
 
 export function tool(toolName: string, input: OpenRecord, result: string): NewMessage[] {
-  const toolUseId = randomUUID()
+  const toolUseId = globalThis.crypto.randomUUID()
   return [
     { role: 'tool_use', toolUseId, content: { toolName, toolUseId, input } },
     { role: 'tool_result', toolUseId, content: result },

@@ -1,6 +1,3 @@
-import { randomUUID } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
 import type { PullRequest } from '../channels/pull-requests.ts'
 import { BENCH_TASKS } from '../channels/remote-desktop.ts'
 import type { TaskTag } from '../channels/tags.ts'
@@ -8,6 +5,7 @@ import type { PluginCards } from '../collections/plugin-results.ts'
 import type { Teammate } from '../collections/teammates.ts'
 import { newSession, previewOf } from '../data/sessions.ts'
 import type { Desktop } from '../desktop.ts'
+import { join } from '../paths.ts'
 import type { Schedule, StoredRun } from '../schedules/scheduler.ts'
 import { seedGroup } from './group.ts'
 import { IMPORTABLE_SESSIONS } from './importable.ts'
@@ -34,17 +32,25 @@ function weekOfRuns(of: Pick<StoredRun, 'scheduleId' | 'sessionId'>, latest: num
     const firedAt = latest - daysAgo * DAY_MS
     const finishedAt = firedAt + STEP_MS
     const readAt = daysAgo === 0 ? null : finishedAt
-    return { ...of, id: randomUUID(), firedAt, finishedAt, readAt, status: 'success', ...mishaps[daysAgo] }
+    return {
+      ...of,
+      id: globalThis.crypto.randomUUID(),
+      firedAt,
+      finishedAt,
+      readAt,
+      status: 'success',
+      ...mishaps[daysAgo],
+    }
   })
 }
 
 /** Gives a new computer the projects and tasks of one that has been in use for a while. */
 export function seedComputer({ store, options, inputs, activities, files }: Desktop): void {
   const { accountId, clock } = options
-  mkdirSync(files.root, { recursive: true })
+  files.disk.makeFolder(files.root)
   if (store.value<unknown>('seeded', null) !== null) return
   const tasks = store.countHolders('seeded', accountId) === 0 ? MAIN_TASKS : SPARE_TASKS
-  for (const { project } of tasks) if (project) createProject(files.root, project)
+  for (const { project } of tasks) if (project) createProject(options.machine, files.root, project)
   seedOwnProviders(options)
   const pathOf = (project: ProjectName) => join(files.root, project)
 
@@ -58,10 +64,16 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
     for (const task of tasks) {
       const { id, end } = addTask(task)
       if (task.unseen) activities.mark(id, task.unseen)
-      if (task.waitingInput) inputs.add(id, { clientId: randomUUID(), text: task.waitingInput })
+      if (task.waitingInput) inputs.add(id, { clientId: globalThis.crypto.randomUUID(), text: task.waitingInput })
       if (task.pullRequest) {
         const place = { owner: 'garden', repo: 'diary', pinned: false, priority: 0 }
-        pullRequests.push({ id: randomUUID(), sessionId: id, lastSeenAt: end, ...place, ...task.pullRequest })
+        pullRequests.push({
+          id: globalThis.crypto.randomUUID(),
+          sessionId: id,
+          lastSeenAt: end,
+          ...place,
+          ...task.pullRequest,
+        })
       }
       for (const [cardId, blocks] of Object.entries(task.cards ?? {}))
         pluginCards[JSON.stringify([id, cardId])] = blocks
@@ -69,7 +81,7 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
       if (task.followedBy) followed.push({ by: task.followedBy, id })
       if (task.teammate) teammates.push({ ...task.teammate, sessionId: id })
       if (!task.schedule) continue
-      const scheduleId = randomUUID()
+      const scheduleId = globalThis.crypto.randomUUID()
       const nextFireAt = end + DAY_MS
       const clockwork = { cronExpr: '0 7 * * *', prompt: 'What is thirsty today?' }
       schedules.push({

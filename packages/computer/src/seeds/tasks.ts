@@ -95,6 +95,17 @@ const moreTeammates = Array.from({ length: Number(process.env.SANDBOX_TEAMMATES)
   }
 })
 
+/** The same long history as a task has, told by a companion; for measurements. */
+const longTalk: SeedTask[] = process.env.SANDBOX_BEDS
+  ? [
+      {
+        ...{ title: 'Ivy', project: 'garden-diary', minutesAgo: 60 * 27, rows: longHistory },
+        session: { source: 'bot', companion: { id: 'ivy', name: 'Ivy', role: 'conversation' } },
+        teammate: { id: 'ivy', name: 'Ivy', about: 'Knows every bed', emoji: '🍃' },
+      },
+    ]
+  : []
+
 /** So many rows of tools, and as many with a card of a plugin's. */
 const countedRows = Number(process.env.SANDBOX_CARDS) || 0
 const manyRows = (title: string, hasCards: boolean): SeedTask => {
@@ -114,6 +125,7 @@ const manyRows = (title: string, hasCards: boolean): SeedTask => {
 export const MAIN_TASKS: readonly SeedTask[] = [
   ...pastTasks,
   ...moreTeammates,
+  ...longTalk,
   ...(countedRows > 0 ? [manyRows('Count without cards', false), manyRows('Count with cards', true)] : []),
   {
     title: 'Check the diary before the holidays',
@@ -142,6 +154,7 @@ export const MAIN_TASKS: readonly SeedTask[] = [
     project: 'seed-catalogue',
     minutesAgo: 41,
     unseen: 'completed',
+    session: { taskTeammate: { id: 'moss', name: 'Moss' } },
     pullRequest: {
       prNumber: 48,
       status: {
@@ -241,9 +254,22 @@ export const MAIN_TASKS: readonly SeedTask[] = [
     title: 'Fern',
     project: null,
     minutesAgo: 60 * 4,
-    rows: [user('Who needs water first?'), answer('The fern. It droops before anything else does.')],
+    rows: [
+      user('Who needs water first?'),
+      thinking('Whoever can wait the shortest time. The diary knows.'),
+      ...tool('Read', { file_path: 'src/thirst.js' }, 'const PATIENCE = { fern: 2, basil: 1, cactus: 21 }'),
+      { role: 'assistant', content: 'I am a little vain about this.', agentMeta: { botPrivateReply: true } },
+      answer('The fern. It droops before anything else does.'),
+    ],
     session: { source: 'bot', companion: { id: 'fern', name: 'Fern', role: 'conversation' } },
     teammate: { id: 'fern', name: 'Fern', about: 'Looks after the plants', emoji: '🌿' },
+  },
+  {
+    title: 'Rosa of the garden club',
+    project: null,
+    minutesAgo: 60 * 30,
+    rows: [user('Is there a spare fern?'), answer('There will be one in April.')],
+    session: { source: 'bot', companion: { id: 'fern', name: 'Fern', role: 'lane', connection: 'garden-club' } },
   },
   {
     title: 'Moss',

@@ -1,6 +1,5 @@
-import { existsSync } from 'node:fs'
-import { mkdir, rename, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import type { Disk } from '../machine.ts'
+import { join } from '../paths.ts'
 
 const ADDRESS = /^zephyn-media:\/\/blobs\/([0-9a-f]{64}\.[a-z0-9]{1,16})$/
 
@@ -12,10 +11,12 @@ export interface NamedContent {
 
 /** Files named by their content: one address gives the same bytes for ever, to every phone. */
 export class Blobs {
+  readonly disk: Disk
   private readonly folder: string
 
-  constructor(folder: string) {
+  constructor(folder: string, disk: Disk) {
     this.folder = folder
+    this.disk = disk
   }
 
   nameOf({ sha256, originalName = '' }: NamedContent): string {
@@ -31,19 +32,17 @@ export class Blobs {
     return join(this.folder, name)
   }
   has(name: string): boolean {
-    return existsSync(this.pathOf(name))
+    return this.disk.stat(this.pathOf(name)) !== null
   }
 
   /** A half-written file never stands under its name. */
   async write(name: string, bytes: Uint8Array): Promise<void> {
-    await mkdir(this.folder, { recursive: true })
     const part = `${this.pathOf(name)}.part`
-    await writeFile(part, bytes)
-    await rename(part, this.pathOf(name))
+    await this.disk.write(part, bytes)
+    await this.disk.rename(part, this.pathOf(name))
   }
   /** Takes a file over that is complete. */
   async take(name: string, path: string): Promise<void> {
-    await mkdir(this.folder, { recursive: true })
-    await rename(path, this.pathOf(name))
+    await this.disk.rename(path, this.pathOf(name))
   }
 }

@@ -1,9 +1,7 @@
-import { createHash, randomUUID } from 'node:crypto'
-import { createReadStream } from 'node:fs'
-import { appendFile, mkdir, rm, stat } from 'node:fs/promises'
-import { join } from 'node:path'
 import { isValidAttachmentIntegrity } from 'tamber-shared/attachments'
+import { decodeBase64 } from 'tamber-shared/base64'
 import type { PlainRecord } from 'tamber-shared/is-record'
+import { join } from '../paths.ts'
 import { Refusal } from '../refusal.ts'
 import type { Blobs, NamedContent } from './blobs.ts'
 
@@ -24,8 +22,7 @@ export class ReceivedAttachments {
   async handle({ op, ticket, size, sha256, originalName, offset, data }: PlainRecord): Promise<unknown> {
     if (op === 'begin') {
       if (!isValidAttachmentIntegrity({ size, sha256 })) throw refused()
-      await mkdir(this.folder, { recursive: true })
-      const begun = randomUUID()
+      const begun = globalThis.crypto.randomUUID()
       const name = typeof originalName === 'string' && { originalName }
       this.expected.set(begun, { size: size as number, sha256: sha256 as string, ...name })
       return { ticket: begun }
@@ -33,21 +30,20 @@ export class ReceivedAttachments {
     const expected = typeof ticket === 'string' ? this.expected.get(ticket) : undefined
     if (typeof ticket !== 'string' || !expected) throw refused()
     const path = join(this.folder, ticket)
+    const { disk } = this.blobs
     if (op === 'write') {
-      const bytes = Buffer.from(typeof data === 'string' ? data : '', 'base64')
-      const written = (await stat(path).catch(() => null))?.size ?? 0
-      if (offset !== written || bytes.length === 0 || bytes.length > MAX_WRITE_BYTES) throw refused()
+      const bytes = decodeBase64(data)
+      const written = disk.stat(path)?.size ?? 0
+      if (offset !== written || !bytes?.length || bytes.length > MAX_WRITE_BYTES) throw refused()
       if (written + bytes.length > expected.size) throw refused()
-      await appendFile(path, bytes)
+      await disk.append(path, bytes)
     } else if (op === 'finish') {
-      const hash = createHash('sha256')
-      for await (const part of createReadStream(path)) hash.update(part)
-      if (hash.digest('hex') !== expected.sha256) throw refused()
+      if ((await disk.digest(path)) !== expected.sha256) throw refused()
       await this.blobs.take(this.blobs.nameOf(expected), path)
       this.expected.delete(ticket)
     } else {
       this.expected.delete(ticket)
-      await rm(path, { force: true })
+      await disk.remove(path)
     }
     return {}
   }

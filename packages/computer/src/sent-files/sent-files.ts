@@ -1,8 +1,7 @@
-import { createHash } from 'node:crypto'
-import { statSync } from 'node:fs'
 import { parseAttachmentOssRef, parsePeerAttachmentRef } from 'tamber-shared/attachments'
 import { isRecord, type PlainRecord } from 'tamber-shared/is-record'
 import { asRecord, readFitting } from 'tamber-shared/read-record'
+import { digestOf } from '../digest.ts'
 import type { HostObjects } from '../types.ts'
 import type { Blobs } from './blobs.ts'
 
@@ -31,8 +30,7 @@ export class SentFiles {
       const name = reference && this.blobs.nameOf(reference)
       if (!name || this.blobs.has(name)) continue
       const bytes = await this.objects.get(reference.ossKey)
-      if (bytes && createHash('sha256').update(bytes).digest('hex') === reference.sha256)
-        await this.blobs.write(name, bytes)
+      if (bytes && digestOf(bytes) === reference.sha256) await this.blobs.write(name, bytes)
     }
   }
 
@@ -42,7 +40,7 @@ export class SentFiles {
       const blob = this.find(reference)
       if (!blob) return []
       const path = this.blobs.pathOf(blob)
-      return [{ name: String(name), path, mimeType: String(mimeType), size: statSync(path).size }]
+      return [{ name: String(name), path, mimeType: String(mimeType), size: this.blobs.disk.stat(path)?.size ?? 0 }]
     })
   }
 

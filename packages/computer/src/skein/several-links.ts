@@ -1,9 +1,10 @@
 import type { Clock, Timer } from 'tamber-shared/clock'
-import type {
-  DeviceLinkEnvelope,
-  HelloPayload,
-  PresenceChangedPayload,
-  RelayErrorPayload,
+import {
+  type DeviceLinkEnvelope,
+  type HelloPayload,
+  type PresenceChangedPayload,
+  type RelayErrorPayload,
+  ROUTED_KINDS,
 } from 'tamber-shared/envelope'
 import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
 import type { HostConnection, HostRelayLink } from '../types.ts'
@@ -52,7 +53,8 @@ export function joinLinks(deviceId: string, links: HostRelayLink[], clock: Clock
       /** What one way says about a phone that speaks on another one is of no interest. */
       function receive(way: Way, envelope: DeviceLinkEnvelope): void {
         const { kind, src, payload } = envelope
-        if (src) wayTo.set(src, way)
+        // Only what phones sign themselves: a relay could lure answers onto a way that it reads along.
+        if (src && ROUTED_KINDS.has(kind)) wayTo.set(src, way)
         const subject =
           kind === 'presence-changed'
             ? (payload as PresenceChangedPayload).deviceId
@@ -76,7 +78,7 @@ export function joinLinks(deviceId: string, links: HostRelayLink[], clock: Clock
           const { kind, dst, payload } = envelope
           if (kind === 'hello' || kind === 'presence-set') hello = { ...hello, ...(payload as Partial<HelloPayload>) }
           const [first] = ways
-          const chosen = dst ? [wayTo.get(dst) ?? first] : kind === 'notify' ? [first] : ways
+          const chosen = dst ? [wayTo.get(dst) ?? first] : ways
           for (const way of chosen) way?.connection?.send(envelope)
         },
         onEnvelope(listener) {

@@ -1,18 +1,24 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { createDatagramPeer } from 'tamber-shared/direct-link/datagram-peer'
-import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
+import type { DeviceLinkEnvelope, NotifyPayload } from 'tamber-shared/envelope'
 import { verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
 import { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
 import { SkeinSocket } from 'tamber-shared/skein/client/socket'
-import { verifyMobileSkeinDelegation } from 'tamber-shared/skein/delegations'
+import {
+  type SkeinDelegation,
+  type SkeinDelegationRequest,
+  verifyMobileSkeinDelegation,
+} from 'tamber-shared/skein/delegations'
 import { toBase64Url } from 'tamber-shared/skein/encodings'
 import type { SkeinEngine, SkeinPlatform } from 'tamber-shared/skein/engine/engine-types'
 import { createSkeinEngine } from 'tamber-shared/skein/engine/skein-engine'
 import { enrollDevice } from 'tamber-shared/skein/enrollment'
+import { sendSkeinNotification } from 'tamber-shared/skein/notifications'
 import { NativeTransport } from 'tamber-shared/skein/native-transport'
 import type { UplinkWebSocket } from 'tamber-shared/skein/uplink'
 import type { Machine } from '../machine.ts'
 import type { HostConnection, HostRelayLink } from '../types.ts'
+import { signDelegation } from './guest-admission.ts'
 
 export interface SkeinMembership {
   /** Where the network's service is. */
@@ -26,6 +32,8 @@ export interface SkeinMembership {
   seed: string
   /** By which the service knows that the computer may take part. */
   authorization: string
+  /** Whether the computer lets a guest in. Without it, none comes. */
+  admitsGuest?(request: SkeinDelegationRequest): boolean
 }
 export interface SkeinMachine {
   createWebSocket(url: string, headers: Record<string, string>): UplinkWebSocket
@@ -35,12 +43,22 @@ export interface SkeinMachine {
   addresses?: string[]
 }
 
+const MAX_NOTIFIED = 256
+
+interface MediaRecipient {
+  id: string
+  transportKey: string
+  /** Of a guest: what its host lets it do. */
+  delegation?: SkeinDelegation
+}
+
 /** The computer as a device of a peer network: phones reach it over channels that nobody else can read. */
 export class SkeinLink implements HostRelayLink {
   private readonly membership: SkeinMembership
   private readonly machine: SkeinMachine
   private identity: Promise<{ client: PortableSkeinClient; signer: SkeinEngine }> | null = null
   private socket: SkeinSocket | null = null
+  private readonly decided = new Set<string>()
 
   constructor(membership: SkeinMembership, machine: SkeinMachine) {
     this.membership = membership
@@ -58,9 +76,13 @@ export class SkeinLink implements HostRelayLink {
     }
   }
 
-  /** The phone's transport key, while it speaks over this link. */
-  keyOfConnected(phoneId: string): string | undefined {
-    return this.socket?.pathTo(phoneId) ? this.socket.certificateFor(phoneId)?.transportKey : undefined
+  /** For whom a file is to be encrypted: a phone that speaks over this link, or somebody's guest. */
+  recipientFor(peerId: string): MediaRecipient | null {
+    const { socket } = this
+    const guest = socket?.scopedPeerTarget(peerId)
+    if (guest) return { id: guest.relayId, transportKey: guest.transportKey, delegation: guest.delegation }
+    const transportKey = socket?.pathTo(peerId) ? socket.certificateFor(peerId)?.transportKey : undefined
+    return transportKey ? { id: peerId, transportKey } : null
   }
 
   connect(): HostConnection {
@@ -96,6 +118,7 @@ export class SkeinLink implements HostRelayLink {
       },
       () => end(),
     )
+    const notify = (news: NotifyPayload) => void this.notifyPhones(news).catch(() => undefined)
     return {
       deviceId,
       get isOpen() {
@@ -104,6 +127,10 @@ export class SkeinLink implements HostRelayLink {
       send(envelope) {
         const text = JSON.stringify(envelope)
         if (!isOpen) return
+        if (envelope.kind === 'notify') {
+          notify(envelope.payload as NotifyPayload)
+          return
+        }
         if (socket && early.length === 0) socket.send(text)
         else early.push(text)
       },
@@ -120,6 +147,33 @@ export class SkeinLink implements HostRelayLink {
         end(code)
       },
     }
+  }
+
+  /** The service repeats what is still open. */
+  private async decide(request: SkeinDelegationRequest): Promise<void> {
+    const { id, requestedAt } = request
+    const asked = `${id} ${requestedAt}`
+    if (this.decided.has(asked) || !this.membership.admitsGuest?.(request)) return
+    this.decided.add(asked)
+    try {
+      const { client, signer } = await this.open()
+      await client.request('POST', '/delegations', await signDelegation(request, client, signer))
+    } catch (error) {
+      this.decided.delete(asked)
+      throw error
+    }
+  }
+
+  /** Those that want to be told; each can open what is sealed for it alone. */
+  private async notifyPhones(news: NotifyPayload): Promise<void> {
+    const { client, signer } = await this.open()
+    const devices = await client.directory()
+    const wanted = devices.filter(
+      ({ notificationKey, certificate }) =>
+        notificationKey && (!news.targetDeviceId || news.targetDeviceId === certificate.deviceId),
+    )
+    for (const device of wanted.slice(0, MAX_NOTIFIED))
+      await sendSkeinNotification(client, signer, device, news).catch(() => undefined)
   }
 
   private createEngine(udp: boolean): Promise<SkeinEngine> {
@@ -164,6 +218,9 @@ export class SkeinLink implements HostRelayLink {
         client,
         userId: this.membership.accountId,
         scoped: true,
+        onDelegationRequests: (requests) => {
+          for (const request of requests) this.decide(request).catch(() => undefined)
+        },
         bindings: {
           verifyCertificate: verifyMobileSkeinCertificate,
           verifyDelegation: verifyMobileSkeinDelegation,

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { type AgentKind, agentKindForSession, rowAgentKind } from 'tamber-shared/agent-kind'
 import { asRecord, readName, type UnknownRecord } from 'tamber-shared/read-record'
 import type { OpenRecord, SessionRecord } from 'tamber-shared/records'
@@ -69,14 +68,14 @@ export class Teams {
     const deviceId = readName(request.executionDeviceId)
     const { agentKind, ...runtime } = runtimeOf(request, lead)
     const open: BrumeRemoteWorkerOpenRequest = parseBrumeRemoteWorkerOpenRequest({
-      ...{ sessionId: randomUUID(), agentKind, ...runtime },
+      ...{ sessionId: globalThis.crypto.randomUUID(), agentKind, ...runtime },
       workingDir: deviceId ? request.workingDir : lead.workingDir,
       title: brumeWorkerSessionTitle(role.value, label.value),
       lead: { leadSessionId: leadId, leadTitle: lead.title, workerLabel: label.value },
     })
     if (deviceId) this.neighbour(deviceId).open(open, this.desktop.options.deviceId)
     else this.openHere(open, null)
-    const worker = { id: randomUUID(), leadSessionId: leadId, sessionId: open.sessionId, deviceId }
+    const worker = { id: globalThis.crypto.randomUUID(), leadSessionId: leadId, sessionId: open.sessionId, deviceId }
     this.save([...this.all(), { ...worker, role: role.value, label: label.value }])
     this.desktop.sessions.patch(leadId, { brumeRole: 'lead' })
     this.tellChange(leadId)
@@ -162,7 +161,7 @@ export class Teams {
   readonly forOthers: RemoteWorkers = {
     open: (request, leadDeviceId) => this.openHere(parseBrumeRemoteWorkerOpenRequest(request), leadDeviceId),
     instruct: (sessionId, text) => {
-      this.desktop.inputs.add(sessionId, { clientId: randomUUID(), text })
+      this.desktop.inputs.add(sessionId, { clientId: globalThis.crypto.randomUUID(), text })
       this.desktop.agents.advance(sessionId)
     },
     status: (sessionId) => {
@@ -181,7 +180,7 @@ export class Teams {
       const { inputs, agents } = this.desktop
       const senderSessionTitle = readName(args.label) ?? ''
       const origin = { kind: 'brume', senderSessionId: sessionId, senderSessionTitle }
-      inputs.add(leadSessionId, { clientId: randomUUID(), text: String(args.message ?? ''), origin })
+      inputs.add(leadSessionId, { clientId: globalThis.crypto.randomUUID(), text: String(args.message ?? ''), origin })
       agents.advance(leadSessionId)
     },
   }

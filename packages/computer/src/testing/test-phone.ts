@@ -22,6 +22,8 @@ import {
 import { pluginFolders } from '../../../sandbox/src/plugin-folders.ts'
 import { openState, type State } from '../../../sandbox/src/state.ts'
 import { createHost } from '../create-host.ts'
+import { nodeMachine } from '../node/node-machine.ts'
+import { SqlStore } from '../node/sql-store.ts'
 import type { Host, HostConnection, HostOptions } from '../types.ts'
 
 /** Waits of seconds pass in milliseconds. */
@@ -47,7 +49,8 @@ export function startComputer(options: Partial<HostOptions> = {}): TestComputer 
   const state: State = openState(':memory:')
   const phone = new TestPhone()
   const hostOptions: HostOptions = {
-    state,
+    store: new SqlStore(state, 'computer', quickClock.now),
+    machine: nodeMachine,
     clock: quickClock,
     relay: { connect: () => phone.connect() },
     objects: { put: async (name) => name, get: async () => null },

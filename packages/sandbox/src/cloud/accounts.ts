@@ -28,7 +28,13 @@ export interface Membership {
 export interface Accounts {
   findPerson(contact: string): Person | null
   person(id: string): Person | null
-  addPerson(fields: { name: string; email?: string; phone?: string; behaviour?: Behaviour }): Person
+  addPerson(fields: {
+    name: string
+    email?: string
+    phone?: string
+    behaviour?: Behaviour
+    organisations?: string[]
+  }): Person
   setContact(personId: string, contact: string): void
   removePerson(id: string): void
   memberships(personId: string): Membership[]
@@ -112,7 +118,7 @@ export function createAccounts(state: State): Accounts {
     findPerson: (contact) =>
       state.get<Person>('SELECT * FROM people WHERE email = ?1 OR phone = ?1', normalizeContact(contact)) ?? null,
     person: (id) => state.get<Person>('SELECT * FROM people WHERE id = ?', id) ?? null,
-    addPerson({ name, email, phone, behaviour }) {
+    addPerson({ name, email, phone, behaviour, organisations = [] }) {
       const person: Person = {
         id: randomUUID(),
         name,
@@ -122,7 +128,7 @@ export function createAccounts(state: State): Accounts {
       }
       for (const contact of [person.email, person.phone])
         if (contact && accounts.findPerson(contact)) throw new Refusal(409, 'ALREADY_EXISTS', 'This contact is taken')
-      insert(person, [])
+      insert(person, organisations)
       return person
     },
     setContact(personId, contact) {

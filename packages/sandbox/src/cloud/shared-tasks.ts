@@ -1,4 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto'
+import type { Clock } from 'tamber-shared/clock'
 import { type DeviceLinkEnvelope, ROUTED_KINDS, type ScopeRole } from 'tamber-shared/envelope'
 import { parseSharedTaskScope } from 'tamber-shared/routing-scopes'
 import { SHARED_TASK_MAX_GUESTS } from 'tamber-shared/sharing/shared-task-snapshot'
@@ -7,7 +8,7 @@ import { invalidParams, notFound, Refusal } from '../server/reply.ts'
 import { type Routes, textField } from '../server/router.ts'
 import type { State } from '../state.ts'
 import type { Devices } from './devices.ts'
-import type { Identity } from './identity.ts'
+import type { CallerSource } from './identity.ts'
 
 const INVITATION_LIFETIME_MS = 7 * 86_400_000
 const MAX_GUEST_DEVICES = 64
@@ -42,6 +43,8 @@ export interface SharedTasks {
   ofSession(host: Address, sessionId: string): object | null
   nameOf(accountId: string): string
   takesPart(accountId: string, sharedTaskId: string): boolean
+  /** As a guest of an open task. */
+  membership(accountId: string, sharedTaskId: string): { memberId: string; hostDeviceId: string } | null
   route(sender: Member, envelope: DeviceLinkEnvelope): { to: Address; envelope: DeviceLinkEnvelope } | string
   /** Told each frame that ends a link because its right has ended. */
   onRevoked(listener: (to: Address, envelope: Omit<DeviceLinkEnvelope, 'v'>) => void): void
@@ -58,7 +61,13 @@ const MIGRATIONS = [
      token TEXT PRIMARY KEY, task_id TEXT NOT NULL, expires_at INTEGER NOT NULL) STRICT`,
 ]
 
-export function createSharedTasks(state: State, identity: Identity, devices: Devices): SharedTasks {
+/** Who the people are between whom tasks are shared. */
+export interface SharingPeople extends CallerSource {
+  clock: Clock
+  displayName(accountId: string): string | undefined
+}
+
+export function createSharedTasks(state: State, identity: SharingPeople, devices: Devices): SharedTasks {
   state.migrate('shared-tasks', MIGRATIONS)
   const { clock } = identity
   const revokedListeners: Parameters<SharedTasks['onRevoked']>[0][] = []
@@ -134,7 +143,12 @@ export function createSharedTasks(state: State, identity: Identity, devices: Dev
 
   const sharedTasks: SharedTasks = {
     takesPart,
-    nameOf: (accountId) => identity.accounts.membership(accountId)?.displayName ?? accountId,
+    membership(accountId, sharedTaskId) {
+      const task = find(sharedTaskId)
+      const guest = guestsOf(sharedTaskId).find((candidate) => candidate.account_id === accountId)
+      return task && !task.closed && guest ? { memberId: guest.id, hostDeviceId: task.host_device_id } : null
+    },
+    nameOf: (accountId) => identity.displayName(accountId) ?? accountId,
     onRevoked: (listener) => void revokedListeners.push(listener),
 
     create({ accountId, deviceId }, sessionId, title) {

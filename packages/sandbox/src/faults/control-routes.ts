@@ -70,6 +70,7 @@ export function controlRoutes(options: ControlOptions): Routes {
         name: textField(body, 'name'),
         ...(email && { email }),
         ...(behaviour && { behaviour }),
+        organisations: Array.isArray(body.organisations) ? body.organisations.map(String) : [],
       })
       const names = Array.isArray(body.computers) ? body.computers.map(String) : []
       return { ...person, computers: names.map((name) => computers.add({ accountId: person.id, name })) }

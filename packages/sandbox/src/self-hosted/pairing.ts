@@ -141,7 +141,7 @@ export function pairingRoutes(options: PairingOptions): Routes {
         body.allow === true
           ? { status: 'approved', deviceId, ...members.admit(deviceId, request, 'member') }
           : { status: 'rejected' }
-      joinRequests?.decideFor(deviceId, body.allow === true)
+      joinRequests?.decideFor(request.publicKey, body.allow === true)
       for (const wake of request.wake) wake()
     },
   })

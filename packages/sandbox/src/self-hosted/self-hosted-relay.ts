@@ -15,9 +15,8 @@ import { createRelay } from '../relay/relay.ts'
 import { createRelaySockets } from '../relay/relay-sockets.ts'
 import { chooseFolders, type Sandbox } from '../sandbox.ts'
 import { refuseUpgrade, startHttpServer } from '../server/http-server.ts'
-import { Refusal } from '../server/reply.ts'
-import type { RequestContext } from '../server/router.ts'
-import { Router } from '../server/router.ts'
+import { notFound, Refusal } from '../server/reply.ts'
+import { optionalText, type RequestContext, Router, textField } from '../server/router.ts'
 import { openState } from '../state.ts'
 import { createMembers } from './members.ts'
 import { membershipRoutes } from './membership-routes.ts'
@@ -26,7 +25,7 @@ import { relayCrypto } from './relay-crypto.ts'
 import { createSignedHostLink } from './signed-host-link.ts'
 import { linkComputer } from './skein/skein-computer.ts'
 import { createSkeinService } from './skein/skein-service.ts'
-import { SKEIN_SOCKET_PATH } from './skein/uplinks.ts'
+import { GUEST_SOCKET_PATH, SKEIN_SOCKET_PATH } from './skein/uplinks.ts'
 
 export interface SelfHostedRelayOptions {
   port: number
@@ -43,6 +42,9 @@ export interface SelfHostedRelayOptions {
   inNetwork?: boolean
   /** Those of the owner's computers that know nothing of the peer network. */
   oldComputers?: string[]
+  ownerName?: string
+  /** A cloud whose people may be guests in the owner's shared tasks. */
+  cloud?: string
   /** An older relay: it has no peer network. */
   isOld?: boolean
 }
@@ -56,6 +58,8 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
     inNetwork = false,
     isOld = false,
     oldComputers = [],
+    ownerName = accountId,
+    cloud,
   } = options
   const clock = systemClock
   const state = openState(options.stateFile ?? ':memory:')
@@ -78,16 +82,20 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
     scopes: { route: () => 'FORBIDDEN' },
     notify: () => 'FORBIDDEN',
   })
-  const skein = createSkeinService({ state, clock, members, devices, accountId, folder: folders.objects, print })
-  const sockets = createRelaySockets({ connect: relay.connect, authenticate: members.authenticate })
   let origin = ''
+  const people = { accountId, ownerName, cloud, origin: () => origin }
+  const skein = createSkeinService({ state, clock, members, devices, folder: folders.objects, print, ...people })
+  const sockets = createRelaySockets({ connect: relay.connect, authenticate: members.authenticate })
   const computers = createComputers({
     state,
     clock,
     relay,
     devices,
     relayIsThere: () => !skein.isAway(),
-    services: (account) => ({ objects: createHostObjects(objects, account) }),
+    services: (account, deviceId) => ({
+      objects: createHostObjects(objects, account),
+      ...(!isOld && { sharedTasks: skein.sharedTasks(deviceId) }),
+    }),
     workFolder: folders.work,
     createHost(host) {
       // A new key for each start, as after a computer was set up anew; phones find it in the certificates.
@@ -133,6 +141,19 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
   if (!isOld) skein.addRoutes(router)
   router.add(
     forRunnerOnly({
+      'POST /__sandbox/shared-tasks': ({ body }) => {
+        const deviceId = textField(body, 'deviceId')
+        const title = textField(body, 'title', 128)
+        const sessionId = optionalText(body, 'sessionId') ?? computers.findTask(deviceId, title)
+        if (!sessionId) throw notFound('This computer has no task with this title')
+        const tasks = skein.sharedTasks(deviceId)
+        const { sharedTaskId } = tasks.create(sessionId, title)
+        const { invitation } = tasks.invite(sharedTaskId)
+        return { sharedTaskId, invitation, path: invitation.slice(origin.length) }
+      },
+      'POST /__sandbox/shared-tasks/:id/close': ({ params, body }) =>
+        skein.sharedTasks(textField(body, 'deviceId')).close(params.id ?? ''),
+      'GET /__sandbox/computers': () => ({ computers: computers.list() }),
       'POST /__sandbox/relay/away': ({ body }) => {
         skein.goAway(Number(body.ms))
         relay.disconnect(() => true, 1001, 'relay is away')
@@ -157,7 +178,7 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
       const path = incoming.url?.split('?')[0]
       if (skein.isAway()) refuseUpgrade(socket, '503 Service Unavailable')
       else if (path === RELAY_SOCKET_PATH) sockets.upgrade(incoming, socket, head)
-      else if (path === SKEIN_SOCKET_PATH) skein.upgrade(incoming, socket, head)
+      else if (path === SKEIN_SOCKET_PATH || path === GUEST_SOCKET_PATH) skein.upgrade(incoming, socket, head)
       else refuseUpgrade(socket, '404 Not Found')
     },
   })

@@ -8,7 +8,8 @@ const remembered = new Set<string>()
 /** False for anything but the key's own signature over the text; never throws. */
 export function isSignedBy(publicKey: unknown, text: string, signature: unknown): boolean {
   if (typeof publicKey !== 'string' || typeof signature !== 'string') return false
-  const check = `${publicKey} ${signature} ${text}`
+  // With its lengths, so that nothing of a text can pass for the end of a signature.
+  const check = `${publicKey.length} ${signature.length} ${publicKey}${signature}${text}`
   if (remembered.has(check)) return true
   const key = decodeBase64Url(publicKey)
   const signed = decodeBase64Url(signature)

@@ -1,5 +1,4 @@
 import type { DeletionAvailability, DeletionChallenge, DeletionConfirmation, LoginMethod } from 'tamber-shared/auth'
-import type { z } from 'zod'
 import { abortAfter } from '@/lib/abort'
 import type { Clock } from '@/lib/clock'
 import type { AuthRealm } from '../account-key'
@@ -9,25 +8,25 @@ import { type AuthHttpResponse, authRequestId, readAuthRefusal, retryAfterDeadli
 import {
   type AccountDeletionStatus,
   type AccountTokenPair,
-  accountDeletionStatusSchema,
-  accountMembershipsSchema,
-  accountTokenPairSchema,
-  authProvidersSchema,
-  authRealmSchema,
-  deletionAvailabilitySchema,
-  deletionChallengeSchema,
-  desktopAuthorizationSchema,
-  discoverySchema,
-  doneSchema,
   type LoginOutcome,
-  loginOutcomeSchema,
   type Membership,
-  membershipSchema,
+  type ReadAnswer,
+  readAccountDeletionStatus,
+  readAccountMemberships,
+  readAccountTokenPair,
+  readAuthProviders,
+  readDeletionAvailability,
+  readDeletionChallenge,
+  readDesktopAuthorization,
+  readDiscoveredMethods,
+  readDone,
+  readLoginOutcome,
+  readMembership,
+  readSent,
+  readSsoDiscovery,
+  readTokenPair,
   type SsoOrgDiscovery,
-  sentSchema,
-  ssoDiscoverySchema,
   type TokenPair,
-  tokenPairSchema,
 } from './auth-schemas'
 
 export interface AuthHttpRequest {
@@ -77,7 +76,7 @@ export class ZephynAuthClient {
   constructor(options: AuthClientOptions) {
     this.options = options
     this.baseUrl = options.baseUrl.replace(/\/+$/, '')
-    this.region = authRealmSchema.parse(options.region)
+    this.region = options.region
   }
 
   private get device() {
@@ -89,17 +88,17 @@ export class ZephynAuthClient {
   }
 
   async getProviders() {
-    const providers = await this.request('/api/auth/providers', authProvidersSchema)
+    const providers = await this.request('/api/auth/providers', readAuthProviders)
     this.checkRegion(providers.region, `Configured ${this.region} build received ${providers.region} auth deployment`)
     return providers
   }
 
   loginPassword(username: string, password: string): Promise<LoginOutcome> {
-    return this.request('/api/auth/password/login', loginOutcomeSchema, { username, password, ...this.identity })
+    return this.request('/api/auth/password/login', readLoginOutcome, { username, password, ...this.identity })
   }
 
   async discover(email: string): Promise<LoginMethod[]> {
-    const { methods } = await this.request('/api/auth/discovery', discoverySchema, { email })
+    const methods = await this.request('/api/auth/discovery', readDiscoveredMethods, { email })
     const recognized = recognizeOrFail(methods)
     if (methods.length > 0 && recognized.length === 0)
       throw new AuthApiError('INVALID_RESPONSE', 200, 'Authentication server returned no recognized login methods')
@@ -107,7 +106,7 @@ export class ZephynAuthClient {
   }
 
   async discoverSsoOrg(org: string): Promise<SsoOrgDiscovery> {
-    const discovery = await this.request('/api/auth/sso/discovery', ssoDiscoverySchema, { org })
+    const discovery = await this.request('/api/auth/sso/discovery', readSsoDiscovery, { org })
     this.checkRegion(discovery.region, `Queried ${this.region} auth deployment returned ${discovery.region}`)
     if (discovery.connections.length === 0)
       throw new AuthApiError('ORG_SSO_NOT_FOUND', 200, 'Enterprise exists but has no SSO connection enabled')
@@ -118,23 +117,23 @@ export class ZephynAuthClient {
     const { locale } = this.options
     const captchaToken = options.captchaToken || undefined
     const body = { ...contact(kind, identifier), locale, captchaToken }
-    await this.request(`/api/auth/${kind}/request-code`, sentSchema, body)
+    await this.request(`/api/auth/${kind}/request-code`, readSent, body)
   }
 
   verifyCode(kind: CodeKind, identifier: string, code: string): Promise<LoginOutcome> {
     const body = { ...contact(kind, identifier), code, ...this.identity }
-    return this.request(`/api/auth/${kind}/verify-code`, loginOutcomeSchema, body)
+    return this.request(`/api/auth/${kind}/verify-code`, readLoginOutcome, body)
   }
 
   exchangeAuthorizationCode(code: string, codeVerifier: string): Promise<LoginOutcome> {
     const body = { grantType: 'authorization_code', code, codeVerifier, ...this.device }
-    return this.request('/api/auth/token', loginOutcomeSchema, body)
+    return this.request('/api/auth/token', readLoginOutcome, body)
   }
 
   pollDesktopAuthorization(pollSecret: string, options: { signal?: AbortSignal } = {}) {
     return this.request(
       '/api/auth/desktop/callback/poll',
-      desktopAuthorizationSchema,
+      readDesktopAuthorization,
       { pollSecret, ...this.device },
       { timeoutMs: DESKTOP_POLL_TIMEOUT_MS, signal: options.signal },
     )
@@ -143,83 +142,80 @@ export class ZephynAuthClient {
   exchangeNativeSocial(provider: string, fields: Record<string, string>): Promise<LoginOutcome> {
     // The name comes from the caller; encoded, it cannot lead to another path.
     const path = `/api/auth/social/${encodeURIComponent(provider)}`
-    return this.request(path, loginOutcomeSchema, { ...fields, ...this.identity })
+    return this.request(path, readLoginOutcome, { ...fields, ...this.identity })
   }
 
   selectAccount(loginTicket: string, accountId: string): Promise<LoginOutcome> {
-    return this.request('/api/auth/select-account', loginOutcomeSchema, { loginTicket, accountId, ...this.device })
+    return this.request('/api/auth/select-account', readLoginOutcome, { loginTicket, accountId, ...this.device })
   }
 
   async requestBindingCode(bindTicket: string, field: string, value: string): Promise<void> {
     const body = { bindTicket, [field]: value, locale: this.options.locale }
-    await this.request('/api/auth/binding/request-code', sentSchema, body)
+    await this.request('/api/auth/binding/request-code', readSent, body)
   }
 
   verifyBinding(bindTicket: string, field: string, value: string, code: string): Promise<LoginOutcome> {
     const body = { bindTicket, [field]: value, code, ...this.device }
-    return this.request('/api/auth/binding/verify', loginOutcomeSchema, body)
+    return this.request('/api/auth/binding/verify', readLoginOutcome, body)
   }
 
   /** Without a time limit: an answer that is given up takes the next refresh token with it. */
   refresh(refreshToken: string): Promise<TokenPair> {
-    return this.request('/api/auth/refresh', tokenPairSchema, { refreshToken, ...this.device }, { timeoutMs: 0 })
+    return this.request('/api/auth/refresh', readTokenPair, { refreshToken, ...this.device }, { timeoutMs: 0 })
   }
 
-  async getAccountMemberships(accountToken: string): Promise<Membership[]> {
-    const account = await this.request('/api/auth/account', accountMembershipsSchema, undefined, {
-      token: accountToken,
-    })
-    return account.memberships
+  getAccountMemberships(accountToken: string): Promise<Membership[]> {
+    return this.request('/api/auth/account', readAccountMemberships, undefined, { token: accountToken })
   }
 
   exchangeAccountMembership(accountToken: string, membershipId: string): Promise<TokenPair> {
-    return this.request('/api/auth/account/exchange', tokenPairSchema, { membershipId }, { token: accountToken })
+    return this.request('/api/auth/account/exchange', readTokenPair, { membershipId }, { token: accountToken })
   }
 
   refreshAccount(accountRefreshToken: string): Promise<AccountTokenPair> {
     const body = { accountRefreshToken, ...this.device }
-    return this.request('/api/auth/account/refresh', accountTokenPairSchema, body, { timeoutMs: 0 })
+    return this.request('/api/auth/account/refresh', readAccountTokenPair, body, { timeoutMs: 0 })
   }
 
   async logoutAccount(accountToken: string): Promise<void> {
-    await this.request('/api/auth/account/logout', doneSchema, {}, { token: accountToken })
+    await this.request('/api/auth/account/logout', readDone, {}, { token: accountToken })
   }
 
   async requestSsoVerificationCode(verificationTicket: string): Promise<void> {
-    await this.request('/api/auth/sso/verification/request-code', sentSchema, { verificationTicket, ...this.device })
+    await this.request('/api/auth/sso/verification/request-code', readSent, { verificationTicket, ...this.device })
   }
 
   verifySsoVerification(verificationTicket: string, code: string): Promise<LoginOutcome> {
     const body = { verificationTicket, code, ...this.device }
-    return this.request('/api/auth/sso/verification/verify', loginOutcomeSchema, body)
+    return this.request('/api/auth/sso/verification/verify', readLoginOutcome, body)
   }
 
   getMe(accessToken: string): Promise<Membership> {
-    return this.request('/api/me', membershipSchema, undefined, { token: accessToken })
+    return this.request('/api/me', readMembership, undefined, { token: accessToken })
   }
 
   getAccountDeletionAvailability(accessToken: string): Promise<DeletionAvailability> {
     const options = { token: accessToken }
-    return this.request('/api/auth/account/deletion', deletionAvailabilitySchema, undefined, options)
+    return this.request('/api/auth/account/deletion', readDeletionAvailability, undefined, options)
   }
 
   requestAccountDeletionChallenge(accessToken: string): Promise<DeletionChallenge> {
     const { locale } = this.options
     const options = { token: accessToken }
-    return this.request('/api/auth/account/deletion/challenge', deletionChallengeSchema, { locale }, options)
+    return this.request('/api/auth/account/deletion/challenge', readDeletionChallenge, { locale }, options)
   }
 
   confirmAccountDeletion(accessToken: string, confirmation: DeletionConfirmation): Promise<AccountDeletionStatus> {
     const options = { token: accessToken }
-    return this.request('/api/auth/account/deletion/confirm', accountDeletionStatusSchema, confirmation, options)
+    return this.request('/api/auth/account/deletion/confirm', readAccountDeletionStatus, confirmation, options)
   }
 
   getAccountDeletionStatus(receiptToken: string): Promise<AccountDeletionStatus> {
-    return this.request('/api/auth/account/deletion/status', accountDeletionStatusSchema, { receiptToken })
+    return this.request('/api/auth/account/deletion/status', readAccountDeletionStatus, { receiptToken })
   }
 
   async logout(accessToken: string): Promise<void> {
-    await this.request('/api/auth/logout', doneSchema, {}, { token: accessToken })
+    await this.request('/api/auth/logout', readDone, {}, { token: accessToken })
   }
 
   buildAuthorizeUrl(input: AuthorizeUrlInput): string {
@@ -241,12 +237,12 @@ export class ZephynAuthClient {
     if (answered !== this.region) throw new AuthApiError('REGION_MISMATCH', 0, message)
   }
 
-  private async request<Schema extends z.ZodType>(
+  private async request<Answer>(
     path: string,
-    schema: Schema,
+    read: ReadAnswer<Answer>,
     body?: object,
     { token, timeoutMs = this.options.timeoutMs ?? DEFAULT_TIMEOUT_MS, signal }: RequestOptions = {},
-  ): Promise<z.output<Schema>> {
+  ): Promise<Answer> {
     const limit = timeoutMs > 0 ? abortAfter(timeoutMs, signal, this.options.clock) : null
     const ending = limit?.signal ?? signal
     const transportFailure = () => {
@@ -284,10 +280,12 @@ export class ZephynAuthClient {
       }
 
       if (status >= 200 && status < 300) {
-        const parsed = schema.safeParse(answer)
-        if (parsed.success) return parsed.data
-        this.report(path, status, parsed.error)
-        throw invalidResponse(status, 'Authentication server response did not match the client contract', requestId)
+        try {
+          return read(answer)
+        } catch (error) {
+          this.report(path, status, error)
+          throw invalidResponse(status, 'Authentication server response did not match the client contract', requestId)
+        }
       }
       const { code, message = 'Authentication request failed' } = readAuthRefusal(answer)
       if (status === 429) throw new AuthApiError('RATE_LIMITED', status, message, retryAt, code, requestId)

@@ -1,4 +1,4 @@
-import { errorEnvelopeSchema } from './auth-schemas'
+import { asRecord, readText } from '@/lib/read-record'
 
 /** What the auth client reads from a refusal beside its body's schema. Codes and ids end up in logs, hence the tests. */
 
@@ -42,8 +42,8 @@ function dateDeadline(value: string, response: Pick<AuthHttpResponse, 'headers'>
 }
 
 export function readAuthRefusal(body: unknown): { code?: string; message?: string } {
-  const envelope = errorEnvelopeSchema.safeParse(body)
-  if (!envelope.success) return {}
-  const { error, code, message } = envelope.data
-  return { code: logSafeCode(error?.code ?? code), message: error?.message ?? message }
+  const envelope = asRecord(body)
+  const error = asRecord(envelope?.error)
+  const text = (name: string) => readText(error?.[name]) ?? readText(envelope?.[name]) ?? undefined
+  return { code: logSafeCode(text('code')), message: text('message') }
 }

@@ -6,7 +6,7 @@ export interface PeerNetworkIdentity {
   deviceName: string
   getAccessToken(): Promise<string | null>
 }
-type PeerNetworkAnswer = { handled: false } | { handled: true; value: unknown }
+export type PeerNetworkAnswer = { handled: false } | { handled: true; value: unknown }
 export type GuardedFetchOptions = ApiFetchOptions & { assertCurrent: () => void }
 
 /** The peer network's part in authenticated requests; its handlers are loaded when the first such request comes. */

@@ -35,7 +35,11 @@ export function BotGroupQuote({ display, align = 'left', onPress }: QuoteProps) 
   }
   if (onPress)
     return (
-      <Touchable {...face} onPress={onPress} style={[styles.quote, align === 'right' && { alignSelf: 'flex-end' }]}>
+      <Touchable
+        {...face}
+        onPress={onPress}
+        style={[styles.quote, { maxWidth: '100%' }, align === 'right' && { alignSelf: 'flex-end' }]}
+      >
         {texts}
       </Touchable>
     )

@@ -1,4 +1,4 @@
-import { SlidersHorizontal } from 'lucide-react-native'
+import { type LucideIcon, SlidersHorizontal } from 'lucide-react-native'
 import type { ReactNode } from 'react'
 import { Keyboard, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
@@ -30,6 +30,7 @@ interface ChatIdentityHeaderProps {
   /** Without it a touch on the name opens the settings. */
   onOpenIdentity?: () => void
   settingsLabel?: string
+  settingsIcon?: LucideIcon
   testIDPrefix: string
   settingsTestID?: string
 }
@@ -42,6 +43,7 @@ const withoutKeyboard = (action: () => void) => () => {
 /** Whom the user talks to. */
 export function ChatIdentityHeader(props: ChatIdentityHeaderProps) {
   const { controlsReady = true, mark, onOpenSettings, showBack = true, subtitle, testIDPrefix: prefix, title } = props
+  const { settingsIcon: SettingsIcon = SlidersHorizontal } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
@@ -81,7 +83,7 @@ export function ChatIdentityHeader(props: ChatIdentityHeaderProps) {
           onPress={withoutKeyboard(onOpenSettings)}
           testID={props.settingsTestID ?? `${prefix}.settings`}
         >
-          <SlidersHorizontal size={iconSize.lg} strokeWidth={CHAT_HEADER_GLYPH_STROKE} color={colors.textPrimary} />
+          <SettingsIcon size={iconSize.lg} strokeWidth={CHAT_HEADER_GLYPH_STROKE} color={colors.textPrimary} />
         </HomeHeaderGlassButton>
       ) : null}
     </View>

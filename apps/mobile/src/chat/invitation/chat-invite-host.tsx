@@ -10,11 +10,12 @@ import {
 import { closeChatInvite, setManualChatInviteLink, useChatInviteIntent } from '@/invitations/chat-invite'
 import { useStore } from '@/lib/use-store'
 import { randomUuid } from '@/platform/device/crypto'
+import { laterPart, MountLaterPart } from '@/ui/panes/later-part'
 import { useChatClient } from '../client/use-chat-client'
 import { botGroupRoute } from '../group-screen/group-route'
-import { ChatInviteSheet } from './chat-invite-sheet'
 import { useClipboardChatInvite } from './clipboard-invitation'
 
+const sheet = laterPart(() => import('./chat-invite-sheet'))
 const ownerStore = { get: getMobileAuthOwner, subscribe: subscribeMobileAuthOwner }
 
 /** Shows the invitation to a group that a link, the clipboard or the user has brought, and leads into the group. */
@@ -33,30 +34,35 @@ export function ChatInviteHost() {
   const { client } = useChatClient()
   if (!shown.current) return null
   const { id, link } = shown.current
+  const isOpen = isLive && intent !== null
   return (
-    <ChatInviteSheet
-      key={id}
-      visible={isLive && intent !== null}
-      link={link}
-      manualLink={intent?.manualLink}
-      retainTargetWhenHidden={intent !== null}
-      hasOtherInvitation={intent?.hasOtherInvitation === true}
-      onTargetChange={(target) => isMobileAuthOwnerCurrent(owner) && setManualChatInviteLink(id, target ?? '')}
-      onClose={() => {
-        closed.current = { id, owner }
-        closeChatInvite(id)
-      }}
-      onJoined={(groupId) => {
-        const by = closed.current
-        closed.current = null
-        if (by?.id !== id) return
-        const open = () => {
-          if (isMobileAuthOwnerCurrent(by.owner)) openGroup(groupId)
-        }
-        // Whoever had taken the group off their list and follows a link to it wants to see it.
-        void client.reveal(groupId, randomUuid()).then(open, open)
-      }}
-    />
+    <MountLaterPart part={sheet} open={isOpen} onUnavailable={() => closeChatInvite(id)}>
+      {({ ChatInviteSheet }) => (
+        <ChatInviteSheet
+          key={id}
+          visible={isOpen}
+          link={link}
+          manualLink={intent?.manualLink}
+          retainTargetWhenHidden={intent !== null}
+          hasOtherInvitation={intent?.hasOtherInvitation === true}
+          onTargetChange={(target) => isMobileAuthOwnerCurrent(owner) && setManualChatInviteLink(id, target ?? '')}
+          onClose={() => {
+            closed.current = { id, owner }
+            closeChatInvite(id)
+          }}
+          onJoined={(groupId) => {
+            const by = closed.current
+            closed.current = null
+            if (by?.id !== id) return
+            const open = () => {
+              if (isMobileAuthOwnerCurrent(by.owner)) openGroup(groupId)
+            }
+            // Whoever had taken the group off their list and follows a link to it wants to see it.
+            void client.reveal(groupId, randomUuid()).then(open, open)
+          }}
+        />
+      )}
+    </MountLaterPart>
   )
 }
 

@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight, ChevronUp, CircleAlert, FileText, Megaphone } from 'lucide-react-native'
 import { type ReactNode, useEffect, useReducer, useState, useSyncExternalStore } from 'react'
 import { StyleSheet, View } from 'react-native'
-import type { BotCollaborationMeta } from 'tamber-shared/bot-groups/collaboration-meta'
+import type { BotCollaborationMeta, BotDelegationResult } from 'tamber-shared/bot-groups/collaboration-meta'
 import { useAuth } from '@/auth/auth-context'
 import { useDeviceLinkOperations, useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
@@ -27,6 +27,8 @@ import { TaskStatusMark } from './task-status-mark'
 interface CardProps {
   message: NormalizedMessage
   deviceId: string
+  /** How the task ended that it tells of. */
+  ended?: BotDelegationResult['status']
   renderMarkdown(text: string): ReactNode
 }
 
@@ -39,7 +41,7 @@ export function CompanionMessageCard(props: CardProps) {
   )
 }
 
-function Content({ message, deviceId, renderMarkdown }: CardProps) {
+function Content({ message, deviceId, ended, renderMarkdown }: CardProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
@@ -49,7 +51,7 @@ function Content({ message, deviceId, renderMarkdown }: CardProps) {
   if (!isTask(companion))
     return <CompanionPrivateTrace deviceId={deviceId} meta={companion.meta as BotDirectMessageMeta} />
   const { meta } = companion
-  if (meta.role === 'delegation-request') return <CompanionTaskCard {...{ deviceId, parentSessionId, meta }} />
+  if (meta.role === 'delegation-request') return <CompanionTaskCard {...{ deviceId, parentSessionId, meta, ended }} />
   if (meta.role === 'delegation-result') return <CompanionTaskResultCard {...{ meta, deviceId, renderMarkdown }} />
   return (
     <View style={styles.line} testID="companion.taskMessageTrace">

@@ -29,7 +29,7 @@ export function CompanionTaskCard({ deviceId, meta, ended }: TaskCardProps) {
   const push = useGuardedPush()
   const sessionId = meta.childSessionId ?? ''
   const { session, running, waiting, originConflict } = useCompanionTaskSession(deviceId, sessionId)
-  const live = waiting ? 'waiting' : running ? 'running' : null
+  const live = ended ? null : waiting ? 'waiting' : running ? 'running' : null
   const rest = ended ?? (session ? 'completed' : 'started')
   const stateText = t(
     live ? `groupChat.task.live.${live}` : sessionId ? `groupChat.task.state.${rest}` : 'groupChat.task.live.queued',
@@ -57,7 +57,7 @@ export function CompanionTaskCard({ deviceId, meta, ended }: TaskCardProps) {
         </Text>
         <View style={styles.line}>
           <TaskStatusMark status={live ?? rest} />
-          <Text numberOfLines={1} style={[styles.state, waiting && { color: colors.statusAwaiting }]}>
+          <Text numberOfLines={1} style={[styles.state, live === 'waiting' && { color: colors.statusAwaiting }]}>
             {stateText}
           </Text>
           {prState ? <Icon size={iconSize.sm} strokeWidth={iconStroke.regular} color={color} /> : null}

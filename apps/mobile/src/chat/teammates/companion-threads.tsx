@@ -1,4 +1,4 @@
-import { useIsFocused } from 'expo-router'
+import { useNavigation } from 'expo-router'
 import { type ReactElement, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
@@ -63,7 +63,7 @@ export function useCompanionThreads(options: ThreadsOptions): CompanionThreads |
   const { connectionEpoch } = useDeviceConnection(deviceId)
   const { invoke } = useDeviceLinkOperations()
   const push = useGuardedPush()
-  const isFocused = useIsFocused()
+  const navigation = useNavigation()
   const bot = useRemoteCompanionQuery(deviceId, 'local-db:bots:get', [botId], { enabled: enabled && !!botId, active })
   const record = asRecord(bot.value)
   const isOffered = enabled && record?.dmThreadsSupported === true && record.canonicalSessionId === sessionId
@@ -75,7 +75,7 @@ export function useCompanionThreads(options: ThreadsOptions): CompanionThreads |
     () => new Map(readFitting(list.value, readThread).map((thread) => [thread.rootClientId, thread])),
     [list.value],
   )
-  const mayOpen = isOffered && controlsReady && active && isFocused && list.online
+  const mayOpen = isOffered && controlsReady && active && list.online
   /** Whatever changes of this, what was begun before no longer leads anywhere. */
   const token = JSON.stringify([accountGeneration, connectionEpoch, deviceId, botId, sessionId, mayOpen])
   const latest = useRef(token)
@@ -83,9 +83,9 @@ export function useCompanionThreads(options: ThreadsOptions): CompanionThreads |
   const [openingAs, setOpeningAs] = useState<string | null>(null)
   const isOpening = openingAs === token
   const open = useSteadyCallback(async (message: NormalizedMessage) => {
-    if (!mayOpen || isOpening) return
+    if (!mayOpen || isOpening || !navigation.isFocused()) return
     setOpeningAs(token)
-    const isValid = () => latest.current === token && appState.get() === 'active'
+    const isValid = () => latest.current === token && navigation.isFocused() && appState.get() === 'active'
     const rootClientId = rootKeyOf(message)
     try {
       const title = message.body.replace(/\s+/g, ' ').trim().slice(0, MAX_TITLE)

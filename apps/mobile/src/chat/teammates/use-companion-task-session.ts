@@ -1,4 +1,8 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { SessionRecord } from 'tamber-shared/records'
+import { useDeviceLinkOperations, useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
+import { useStore } from '@/lib/use-store'
+import { appState } from '@/platform/device/app-state'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import {
   useRemoteHomeStatusVersion,
@@ -7,7 +11,8 @@ import {
   useSessionPendingInteractions,
   useSessionRunning,
 } from '@/sessions/store/use-session-store'
-import { useRemoteCompanionQuery } from './use-remote-companion-query'
+import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
+import { readCompanionTask, subscribeCompanionTaskRefresh } from './task-reads'
 
 const REFRESH_MS = 30_000
 
@@ -20,19 +25,52 @@ export function useCompanionTaskSession(deviceId: string, sessionId: string) {
   const originConflict =
     sessionId !== '' && storedDevice !== null && storedDevice !== deviceId && stored?.canonicalDeviceId !== deviceId
   const enabled = deviceId !== '' && sessionId !== '' && !originConflict
-  const read = useRemoteCompanionQuery<SessionRecord | null>(deviceId, 'local-db:sessions:get', [sessionId], {
-    enabled: enabled && stored === null,
-    refreshIntervalMs: REFRESH_MS,
-  })
+  const read = useTaskRead(deviceId, sessionId, enabled && stored === null)
   const isRunning = useSessionRunning(sessionId)
   const interactions = useSessionPendingInteractions(sessionId)
-  const fromComputer = read.value?.id === sessionId ? read.value : null
   return {
-    session: enabled ? (stored ?? fromComputer) : null,
+    session: enabled ? (stored ?? read.task) : null,
     activity: enabled ? store.getSessionLiveActivity(sessionId, deviceId) : null,
-    running: enabled && isRunning,
+    running: enabled && (isRunning || isTurnOpen(read.task)),
     waiting: enabled && interactions.length > 0,
     originConflict,
     refresh: read.refresh,
   }
+}
+
+const isTurnOpen = (task: SessionRecord | null) =>
+  Number(task?.activeTurnStartedAt ?? 0) > Number(task?.lastTurnEndedAt ?? 0)
+
+/** All cards of a computer ask together, and only while somebody can see them. */
+function useTaskRead(deviceId: string, sessionId: string, isWanted: boolean) {
+  const { invoke, openLink } = useDeviceLinkOperations()
+  const online = useIsDeviceWithinReach(deviceId)
+  const isSeen = useMessageHistoryActive()
+  const isInFront = useStore(appState) === 'active'
+  const [task, setTask] = useState<SessionRecord | null>(null)
+  const ask = useRef<() => void>(undefined)
+  const isAsking = isWanted && online && isSeen && isInFront
+  useEffect(() => {
+    if (!isAsking) return
+    let isOver = false
+    const request: typeof invoke = async (...call) => {
+      await openLink(deviceId)
+      return invoke(...call)
+    }
+    const read = () => {
+      readCompanionTask(deviceId, deviceId, sessionId, request, () => !isOver).then(
+        (answer) => isOver || setTask(answer as SessionRecord | null),
+        () => undefined,
+      )
+    }
+    ask.current = read
+    read()
+    const stop = subscribeCompanionTaskRefresh(deviceId, REFRESH_MS, read)
+    return () => {
+      isOver = true
+      ask.current = undefined
+      stop()
+    }
+  }, [isAsking, deviceId, sessionId, invoke, openLink])
+  return { task: task?.id === sessionId ? task : null, refresh: useCallback(() => ask.current?.(), []) }
 }

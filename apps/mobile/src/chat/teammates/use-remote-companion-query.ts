@@ -5,6 +5,8 @@ import {
   useIsDeviceWithinReach,
 } from '@/device-link/provider/device-link-context'
 import { every } from '@/lib/clock'
+import { useStore } from '@/lib/use-store'
+import { appState } from '@/platform/device/app-state'
 
 interface QueryOptions {
   enabled?: boolean
@@ -36,7 +38,8 @@ export function useRemoteCompanionQuery<Value>(
   const [asked, setAsked] = useState(0)
   const latest = useRef(args)
   latest.current = args
-  const isAsking = enabled && active && online && deviceId !== ''
+  const isInFront = useStore(appState) === 'active'
+  const isAsking = enabled && active && isInFront && online && deviceId !== ''
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these asks again
   useEffect(() => {
     if (!isAsking) return

@@ -60,7 +60,9 @@ export class LegacyPeers {
   }
 
   private screen({ kind, id, payload }: DeviceLinkEnvelope, src: string): boolean {
-    if (kind === 'link-open') this.settle(src, payload)
+    // Also whoever begins without a link: one frame on this road must not draw a device of the encrypted one onto it.
+    const isKnown = this.routes.has(src) || this.preferPrimary.has(src)
+    if (kind === 'link-open' || !isKnown) this.settle(src, payload)
     if (this.preferPrimary.has(src) && (kind === 'invoke' || kind === 'push')) {
       if (kind === 'invoke') this.refuse(src, id, 'CHANNEL_NOT_ALLOWED', 'Encrypted transport required')
       return false
@@ -74,7 +76,6 @@ export class LegacyPeers {
       this.replies.add(replyKey(src, id))
     }
     if (kind === 'link-close') this.forgetReplies(src)
-    if (!this.preferPrimary.has(src)) this.routes.add(src)
     return true
   }
 

@@ -141,6 +141,16 @@ test('a device that moved to the encrypted road is refused on the old one, once 
   expect(log).toEqual(['legacy answer tv 1 ok', 'legacy answer tv 3 CHANNEL_NOT_ALLOWED'])
 })
 
+test('a push on the old road does not draw a device there that the encrypted one knows', () => {
+  legacy.active = () => true
+  legacy.prefersPrimary = (_payload, peerId) => peerId === 'pc'
+  start()
+  const heard = vi.fn()
+  client.onFrame(heard)
+  for (const src of ['pc', 'tv']) fake(client.connectionFor('old')).frames.emit(frame({ src }))
+  expect([carrier('pc'), carrier('tv'), heard.mock.calls.length]).toEqual(['main', 'legacy', 1])
+})
+
 test('a link over the old connection moves on when the device says that it can', async () => {
   legacy.active = () => true
   start()

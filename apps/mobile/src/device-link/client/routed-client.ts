@@ -276,6 +276,11 @@ export class RoutedDeviceLinkClient extends DeviceLinkClient {
     )
   }
 
+  /** Of the connections that serve a single shared task or provider share. */
+  onScopedStatus(handler: (connection: DeviceLinkClient, status: DeviceLinkStatus) => void): () => void {
+    return this.scoped.observe((connection) => connection.onStatusChange((status) => handler(connection, status)))
+  }
+
   private onSeparate(subscribe: (connection: DeviceLinkClient, isHeard: () => boolean) => () => void): () => void {
     const offCrossAccount = this.crossAccount && subscribe(this.crossAccount, () => true)
     const offLegacy = this.legacy && subscribe(this.legacy, this.crossAccountUsesLegacy)

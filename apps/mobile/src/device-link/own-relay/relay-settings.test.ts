@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { getMobileAuthOwner, setMobileAuthOwner } from '@/auth/auth-owner'
 import { getActiveSelfHostedRelay, waitForSelfHostedRelayRoute } from '@/auth/self-hosted-relay'
 import { keyValueStore } from '@/platform/storage/key-value-store'
+import { secureStore } from '@/platform/storage/secure-store'
 import { clearSelfHostedRelay, saveSelfHostedRelay } from './relay-settings'
 
 const KEY = 'A'.repeat(43)
@@ -49,6 +50,22 @@ test('a relay that can’t be read yet keeps the phone away from the service’s
   reading.mockRestore()
   await vi.advanceTimersByTimeAsync(200)
   expect([known.mock.calls.length, getActiveSelfHostedRelay()?.name]).toEqual([1, 'Home'])
+})
+
+test('a relay whose secrets are lost stays in sight, and can be joined again', async () => {
+  hearLeaving()
+  setMobileAuthOwner('ada')
+  await saveSelfHostedRelay(relay())
+  setMobileAuthOwner('grace')
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const reading = vi.spyOn(secureStore, 'getItem').mockRejectedValue(new Error('could not decrypt'))
+  onTestFinished(() => reading.mockRestore())
+  setMobileAuthOwner('ada')
+  await vi.advanceTimersByTimeAsync(2_000)
+  expect(getActiveSelfHostedRelay()).toMatchObject({ name: 'Home', credential: null, signing: null })
+  await saveSelfHostedRelay(relay({ credential: 'newer' }))
+  expect(getActiveSelfHostedRelay()?.credential).toBe('newer')
 })
 
 test.each([

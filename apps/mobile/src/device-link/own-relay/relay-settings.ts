@@ -29,6 +29,7 @@ import {
   relayRouteOf,
 } from './relay-records'
 import {
+  readStoredConfiguration,
   readStoredRelay,
   readStoredSecrets,
   removeStoredRelay,
@@ -65,6 +66,8 @@ interface SkeinApproval {
 }
 
 const MAX_READ_PAUSE_MS = 30_000
+/** Secrets that can't be read for longer may be lost, as after a move to another phone. */
+const PATIENCE_MS = 2_000
 
 const loads = new Generation()
 const write = createSerialQueue()
@@ -114,9 +117,18 @@ async function readUntilKnown(accountKey: string, isCurrent: () => boolean): Pro
       })
     } catch (error) {
       warn('self-hosted relay settings unavailable', error)
+      if (pauseMs >= PATIENCE_MS) await write(() => showWithoutSecrets(accountKey, isCurrent)).catch(() => undefined)
       await sleep(pauseMs)
     }
   }
+}
+
+/** Nothing connects by it, but the user sees which relay it is, and can leave it or join again. */
+async function showWithoutSecrets(accountKey: string, isCurrent: () => boolean): Promise<void> {
+  const stored = await readStoredConfiguration(accountKey)
+  if (!stored || !isCurrent()) return
+  publish(stored, null)
+  setSelfHostedRelayLoading(false)
 }
 
 /** From now on the account's computers are reached through this relay. */

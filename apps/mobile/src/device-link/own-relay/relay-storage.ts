@@ -17,8 +17,11 @@ const secretsKey = (accountKey: string, version = 2) =>
 export const warn = (message: string, error: unknown) =>
   log('warn', 'device-link', message, { error: errorCode(error) ?? (error as Error | null)?.name ?? 'unknown' })
 
+export const readStoredConfiguration = async (accountKey: string): Promise<RelayConfiguration | null> =>
+  readRelayConfiguration(await keyValueStore.getItem(configurationKey(accountKey)))
+
 export async function readStoredRelay(accountKey: string) {
-  const configuration = readRelayConfiguration(await keyValueStore.getItem(configurationKey(accountKey)))
+  const configuration = await readStoredConfiguration(accountKey)
   return configuration && { configuration, secrets: await readStoredSecrets(accountKey) }
 }
 
@@ -34,7 +37,8 @@ export async function storeRelay(
   configuration: RelayConfiguration,
   secrets: RelaySecrets,
 ): Promise<void> {
-  const earlier = await getSecureItem(secretsKey(accountKey))
+  // What nobody can read any more must not keep the phone from joining anew.
+  const earlier = await getSecureItem(secretsKey(accountKey)).catch(() => null)
   await storeSecrets(accountKey, secrets)
   try {
     await keyValueStore.setItem(configurationKey(accountKey), JSON.stringify(configuration))

@@ -5,11 +5,11 @@ import { getSelfHostedRelayRouteGeneration } from '@/auth/self-hosted-relay'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import { deviceInfo } from '@/platform/device/device-info'
+import { frontWindow } from '@/platform/device/front-window'
 import { networkState } from '@/platform/network/network-state'
 import { RoutedDeviceLinkClient } from '../client/routed-client'
 import { DirectLinkTransport } from '../direct/direct-link-transport'
 import { createDirectRuntimeBridge } from '../direct/runtime-bridge'
-import { PeerFileTransport } from '../file-peer/peer-file-transport'
 import { useSelfHostedRelayRouteGeneration } from '../own-relay/relay-settings'
 import { lendDirectRuntime } from '../skein/datagram-peers'
 import { mobileSkeinScope } from '../skein/skein-preferences'
@@ -52,14 +52,17 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
       createClient: (...options) => new RoutedDeviceLinkClient(...options),
       directRuntime: directBridge.runtime,
       isAppActive: () => appState.get() === 'active',
+      isFrontWindow: frontWindow.isFront,
       readNetwork: networkState.read,
     })
     created.start()
     const offAppState = appState.subscribe(() => created.handleAppState(appState.get()))
+    const offFront = frontWindow.subscribe(() => created.handleFrontWindow())
     const offNetwork = networkState.subscribe((notice) => created.handleNetwork(notice))
     setRuntime(created)
     return () => {
       offNetwork()
+      offFront()
       offAppState()
       created.stop()
     }
@@ -75,10 +78,5 @@ export function DeviceLinkProvider({ children }: { children: ReactNode }) {
 
 function RuntimeProvider({ runtime, children }: { runtime: DeviceLinkRuntime; children: ReactNode }) {
   const link = useMemo(() => ({ state: runtime.state.published, operations: runtime.operations }), [runtime])
-  return (
-    <DeviceLinkContext.Provider value={link}>
-      {children}
-      <PeerFileTransport />
-    </DeviceLinkContext.Provider>
-  )
+  return <DeviceLinkContext.Provider value={link}>{children}</DeviceLinkContext.Provider>
 }

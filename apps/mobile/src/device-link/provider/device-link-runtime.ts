@@ -11,6 +11,7 @@ import type { NetworkNotice } from '@/platform/network/network-state-types'
 import type { DeviceLinkClientOptions, DeviceLinkSocket } from '../client/client-types'
 import { DeviceLinkError } from '../client/device-link-error'
 import type { CrossAccountConfig, LegacyConfig } from '../client/routed-client'
+import { linkFeatures } from '../link-features'
 import { completeMobileSkeinMembership } from '../skein/skein-runtime'
 import { invokeOnDevice } from './calls/context-invoke'
 import { noteAppLifecycleState } from './calls/device-send-slots'
@@ -67,6 +68,8 @@ export interface DeviceLinkRuntimeOptions {
   /** Makes the peer connections of direct paths; without it everything takes the relay. */
   directRuntime?: DirectRuntime
   isAppActive: () => boolean
+  /** Two windows of one browser would take the device's place at the relay from each other without end. */
+  isFrontWindow?: () => boolean
   readNetwork: () => Promise<NetworkNotice>
   clock?: Clock
 }
@@ -76,6 +79,7 @@ export class DeviceLinkRuntime {
   readonly state: ProviderState
   private readonly options: DeviceLinkRuntimeOptions
   private readonly client: LinkClient
+  private readonly clientOptions: DeviceLinkClientOptions
   private readonly route: ClientRoute
   private readonly links: DeviceLinks
   private readonly presence: DevicePresence
@@ -104,8 +108,10 @@ export class DeviceLinkRuntime {
       deviceName,
       getAccessToken,
       openRelaySocket: options.openRelaySocket,
+      mayConnect: options.isFrontWindow,
     })
     const clientOptions = buildClientOptions(this.route, { deviceName, appVersion, clock, directRuntime })
+    this.clientOptions = clientOptions
     this.client = options.createClient(
       clientOptions,
       buildServiceConnection(this.route, clientOptions),
@@ -193,7 +199,7 @@ export class DeviceLinkRuntime {
 
   start(): void {
     const { client, state } = this
-    const { owner, clock = systemClock } = this.options
+    const { owner, deviceId, apiFetch, clock = systemClock } = this.options
     state.client = client
     setRemoteProjectAliasesAccount(owner.accountId || null, owner.generation)
     this.diagnostics?.foreground()
@@ -208,6 +214,7 @@ export class DeviceLinkRuntime {
     this.unsubscribe = [
       client.onStatusChange((status) => this.handleStatus(status)),
       client.onSeparateCrossAccountStatus((status) => this.connections.onSeparateStatus(client, status)),
+      client.onScopedStatus((connection, status) => this.connections.onScopedStatus(client, connection, status)),
       client.onConnectionIssue((connectionIssue) => {
         clock.clearTimeout(this.refusal)
         if (connectionIssue?.kind !== 'auth-failed' || getActiveSelfHostedRelay()) {
@@ -236,6 +243,11 @@ export class DeviceLinkRuntime {
     ]
     // Without an account there is nobody whose computers could be reached.
     if (owner.accountKey) client.start()
+    if (owner.accountKey && deviceId) {
+      const context = { apiFetch, deviceId }
+      for (const { connect } of linkFeatures())
+        if (connect) this.unsubscribe.push(connect(client, this.clientOptions, context))
+    }
     this.network.refresh()
     this.completeMembership()
   }
@@ -297,6 +309,11 @@ export class DeviceLinkRuntime {
     for (const deviceId of state.topics.deviceIds()) {
       if (state.topics.hasTopic(deviceId, 'sessions')) this.readAliases(deviceId)
     }
+  }
+
+  /** The user has turned to this window. */
+  handleFrontWindow(): void {
+    if (!this.state.isBackground) this.connect()
   }
 
   handleNetwork(notice: NetworkNotice): void {

@@ -19,7 +19,7 @@ import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { CodedError, WordedError } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
 import { pendingWispCardFormDelivery } from './calls/card-form-deliveries'
-import { composerPluginListSchema, expandPluginText, startsWithPluginCommand } from './calls/composer-plugins'
+import { expandPluginText, readComposerPlugins, startsWithPluginCommand } from './calls/composer-plugins'
 import { bindHostCalls, type HostInvoke } from './calls/host-calls'
 import { createRemoteFileReads, type RemoteFileAnswer } from './files/remote-file-reads'
 
@@ -66,7 +66,7 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
     check('Plugin catalog read superseded')
     const reply = await invoke('wisps:composer-list', workingDir === undefined ? [] : [workingDir])
     check('Plugin catalog read superseded')
-    return composerPluginListSchema.parse(reply) as ComposerPlugin[]
+    return readComposerPlugins(reply)
   }
   const expand = async (text: string, workingDir?: string) =>
     isShared ? text : expandPluginText(text, () => listComposerPlugins(workingDir))

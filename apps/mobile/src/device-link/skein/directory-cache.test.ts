@@ -4,7 +4,7 @@ import { createTestService } from 'tamber-shared/skein/client/testing/test-servi
 import { toBase64Url } from 'tamber-shared/skein/encodings'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { keyValueStore } from '@/platform/storage/key-value-store'
-import { readMobileSkeinDirectory, writeMobileSkeinDirectory } from './directory-cache'
+import { clearMobileSkeinDirectories, readMobileSkeinDirectory, writeMobileSkeinDirectory } from './directory-cache'
 
 test('a stored directory is believed while it is whole, not too old, and written by this phone itself', async () => {
   const { client: api, certificate } = await createTestService().addDevice('phone')
@@ -30,4 +30,6 @@ test('a stored directory is believed while it is whole, not too old, and written
   vi.useFakeTimers({ now: at + CERT_LIFETIME_MS + 60_000 })
   onTestFinished(() => void vi.useRealTimers())
   expect(await readMobileSkeinDirectory(owner)).toBeNull()
+  await clearMobileSkeinDirectories()
+  expect(await keyValueStore.getItem(key)).toBeNull()
 })

@@ -11,6 +11,7 @@ import { createSerialQueue } from '@/lib/serial-queue'
 import { sha256 } from '@/platform/device/crypto'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 
+const PREFIX = 'zephyn.skein.directory.v2.'
 const VERSION = 2
 const MAX_DEVICES = 512
 const MAX_BYTES = 524_288
@@ -34,7 +35,7 @@ const inOrder = createSerialQueue()
 function keyOf({ api }: DirectoryOwner): string {
   const { accountKey } = getMobileAuthOwner()
   const names = [accountKey, api.base, api.rootPublicKey, api.certificate.networkId, api.identity.deviceId]
-  return `zephyn.skein.directory.v2.${bytesToHex(sha256(utf8(JSON.stringify(names))))}`
+  return `${PREFIX}${bytesToHex(sha256(utf8(JSON.stringify(names))))}`
 }
 
 function macOf({ api, seed }: DirectoryOwner, receivedAt: number, devices: unknown[]): string {
@@ -76,6 +77,13 @@ export function writeMobileSkeinDirectory(owner: DirectoryOwner, devices: SkeinD
     owner.api.assertCurrent()
   })
 }
+
+/** The names of somebody's computers go with their session. */
+export const clearMobileSkeinDirectories = (): Promise<void> =>
+  inOrder(async () => {
+    const keys = await keyValueStore.getAllKeys()
+    await keyValueStore.multiRemove(keys.filter((key) => key.startsWith(PREFIX)))
+  })
 
 /** Takes as long wherever the two differ. */
 function isSameText(one: string, other: string): boolean {

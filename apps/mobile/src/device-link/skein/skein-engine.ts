@@ -1,5 +1,4 @@
 import type { SkeinEngine, SkeinEngineConfig } from 'tamber-shared/skein/engine/engine-types'
-import { createSkeinEngine } from 'tamber-shared/skein/engine/skein-engine'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent, subscribeMobileAuthOwner } from '@/auth/auth-owner'
 import { CodedError } from '@/lib/coded-error'
 import { aesGcm } from '@/platform/device/aes-gcm'
@@ -36,6 +35,8 @@ export const MobileSkeinEngine = {
       guard()
     }
     assertCurrent()
+    // Few have a network of their own: nobody else waits for its cryptography.
+    const { createSkeinEngine } = await import('tamber-shared/skein/engine/skein-engine')
     const engine = await createSkeinEngine(config, {
       aesGcm,
       randomBytes,

@@ -4,7 +4,7 @@ import { useCallback, useMemo, useState } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { basenameRemotePath } from 'tamber-shared/remote-path'
-import { useDeviceConnection } from '@/device-link/provider/device-link-context'
+import { useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useTranslation } from '@/i18n/use-translation'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
@@ -232,7 +232,7 @@ function EmptyFolder({ listing, onUp }: { listing: FolderListing; onUp: () => vo
 function ConnectionLine({ deviceId }: { deviceId: string }) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
-  const isOnline = useDeviceConnection(deviceId).status === 'online'
+  const isOnline = useIsDeviceWithinReach(deviceId)
   return <Text style={styles.status}>{t(`files.browser.${isOnline ? 'footerOnline' : 'footerConnecting'}`)}</Text>
 }
 

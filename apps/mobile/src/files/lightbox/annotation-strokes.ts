@@ -22,6 +22,12 @@ export const ANNOTATION_MIN_POINT_SCREEN_PX = 1.5
 export const INTERRUPTED_STROKE_DISCARD_SCREEN_PX = 12
 export const ANNOTATION_MULTI_TOUCH_DISCARD_SCREEN_PX = INTERRUPTED_STROKE_DISCARD_SCREEN_PX
 
+/** What moves, or has no size of its own, would lose that with the first stroke. */
+export function canAnnotateImageMime(mimeType?: string | null): boolean {
+  const type = mimeType?.toLowerCase() ?? ''
+  return type === '' || (type.startsWith('image/') && type !== 'image/gif' && type !== 'image/svg+xml')
+}
+
 /** The image as large as it fits, in the middle of the view. */
 export function annotationBaseRect(
   viewWidth: number,

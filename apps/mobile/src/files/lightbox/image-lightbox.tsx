@@ -6,6 +6,7 @@ import { imageMimeForUriFallback } from '@/labels/remote-file-names'
 import { showAlert } from '@/platform/device/alerts'
 import { Modal } from '@/platform/views/modal'
 import { sharePicture } from '../transfers/share-picture'
+import { canAnnotateImageMime } from './annotation-strokes'
 import { AnnotationToolbar, LightboxHeader } from './lightbox-chrome'
 import { LightboxPage, type ShownPicture } from './lightbox-page'
 import type { LightboxAnnotation, LightboxImage } from './lightbox-types'
@@ -55,6 +56,8 @@ export function ImageLightbox(props: ImageLightboxProps) {
   const strokesOf = (of: LightboxImage | undefined) => (of && annotation?.initialStrokesFor?.(of)) ?? NONE
   const drawn = useAnnotationStrokes(strokesOf(image))
   if (!image) return null
+  const mimeType = image.payload.media.mimeType ?? imageMimeForUriFallback(image.url)
+  const mayDraw = annotation && pictures[image.key] && canAnnotateImageMime(mimeType)
 
   async function submit(): Promise<void> {
     if (!annotation || !image || isBusy) return
@@ -62,7 +65,7 @@ export function ImageLightbox(props: ImageLightboxProps) {
     try {
       const picture = pictures[image.key]
       await annotation.onSubmit(image, picture?.uri ?? image.url, drawn.strokes, {
-        mimeType: image.payload.media.mimeType ?? imageMimeForUriFallback(image.url),
+        mimeType,
         ...(picture && { naturalWidth: picture.width, naturalHeight: picture.height }),
       })
       onClose()
@@ -154,7 +157,7 @@ export function ImageLightbox(props: ImageLightboxProps) {
             onClose={requestClose}
             annotating={isAnnotating}
             onShare={pictures[image.key] && !isSharing ? () => void share() : undefined}
-            onAnnotate={annotation && pictures[image.key] ? () => setAnnotating((on) => !on) : undefined}
+            onAnnotate={mayDraw ? () => setAnnotating((on) => !on) : undefined}
           />
         ) : null}
         {annotation && (isAnnotating || drawn.isChanged) ? (

@@ -1,3 +1,4 @@
+import { isLocalSkeinMediaReceipt, objectAddress } from '@/device-link/media/local-media-receipts'
 import type { MediaObjects } from '@/device-link/media/media-objects'
 import { newStagedPath, stageFile } from '@/device-link/media/peer-file-cache'
 import { holdPeerMedia, peerMediaPlayback, peerMediaUri, releasePeerMedia } from '@/device-link/media/peer-media'
@@ -45,10 +46,15 @@ async function openObject(
 ): Promise<OpenedFile> {
   try {
     const answer = asRecord(await objects.presignGet(ossKey))
-    const url = readName(answer?.getUrl)
-    if (!url?.startsWith('http')) throw new CodedError('FILE_READ_FAILED', 'The download has no address')
+    const url = objectAddress(answer)
+    if (!url) throw new CodedError('FILE_READ_FAILED', 'The download has no address')
     const expiresAt = readName(answer?.expiresAt) ?? undefined
-    return { ...file, url, expiresAt, release: () => objects.remove(ossKey) }
+    const letGo = isLocalSkeinMediaReceipt(answer) ? answer.protectLocalFile?.() : undefined
+    const release = () => {
+      letGo?.()
+      objects.remove(ossKey)
+    }
+    return { ...file, url, expiresAt, release }
   } catch (error) {
     objects.remove(ossKey)
     throw error

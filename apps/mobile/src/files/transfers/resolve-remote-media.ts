@@ -1,4 +1,5 @@
 import { decodeBase64 } from 'tamber-shared/base64'
+import { objectAddress } from '@/device-link/media/local-media-receipts'
 import { peerMediaExpiry, peerMediaUri, releasePeerMedia } from '@/device-link/media/peer-media'
 import type { RemoteMediaResult } from '@/device-link/media/remote-media'
 import {
@@ -94,9 +95,9 @@ export async function resolveMobileRemoteMedia(
   if (!ossKey || !mimeType || !(size >= 0)) throw refused('mediaResultInvalid')
 
   const answer = asRecord(await deps.presignGet(ossKey))
-  const getUrl = readName(answer?.getUrl)
+  const getUrl = objectAddress(answer)
   const expiresAt = readName(answer?.expiresAt)
-  if (!getUrl?.startsWith('http') || !expiresAt || Number.isNaN(Date.parse(expiresAt))) throw refused('mediaUrlInvalid')
+  if (!getUrl || !expiresAt || Number.isNaN(Date.parse(expiresAt))) throw refused('mediaUrlInvalid')
   const uploaded = { ...media, ossKey, url: getUrl, expiresAt }
   const download = await result.cacheDownload?.(getUrl)
   const file = download && peerMediaUri(download)

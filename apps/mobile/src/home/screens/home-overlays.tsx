@@ -1,26 +1,32 @@
 import { useRouter } from 'expo-router'
-import { useRef, useState } from 'react'
-import { AccountSwitcherSheet } from '@/auth/accounts/account-switcher-sheet'
+import { type ComponentProps, useRef, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
-import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
+import { laterPart, MountLaterPart, useReadAhead } from '@/ui/panes/later-part'
 import { useHasRunningTasks } from '../data/tasks/running-tasks'
-import { HomeChromeDrawer } from './header/home-chrome-drawer'
 import type { TaskSelection } from './selection/use-task-selection'
-import { RenameSessionModal } from './session-actions/rename-session-modal'
-import { SessionOptionsPresenter } from './session-actions/session-options-sheet'
 import type { SessionListActions } from './session-actions/use-session-list-actions'
+import type { TeammateSheets } from './teammates/teammate-sheets'
+
+const drawer = laterPart(() => import('./header/home-chrome-drawer'))
+const accounts = laterPart(() => import('@/auth/accounts/account-switcher-sheet'))
+const taskOptions = laterPart(() => import('./session-actions/session-options-sheet'))
+const taskName = laterPart(() => import('./session-actions/rename-session-modal'))
+const teammateSheets = laterPart(() => import('./teammates/teammate-sheets'))
+const OFTEN_OPENED = [drawer, taskOptions]
 
 interface ChromeProps {
   open: boolean
   onClose(): void
   onOpenSearch(): void
+  onOpenTeammates(): void
 }
 
 /** The drawer with what concerns the account, and what it leads to. Two layers never change at once. */
-export function HomeChrome({ open, onClose, onOpenSearch }: ChromeProps) {
+export function HomeChrome({ open, onClose, onOpenSearch, onOpenTeammates }: ChromeProps) {
   const router = useRouter()
   const { logout, user, beginAddAccount } = useAuth()
   const hasRunningTasks = useHasRunningTasks()
+  useReadAhead(OFTEN_OPENED)
   const [showsAccounts, setShowsAccounts] = useState(false)
   const [loggingOut, setLoggingOut] = useState(false)
   const afterDrawer = useRef<(() => void) | null>(null)
@@ -36,8 +42,8 @@ export function HomeChrome({ open, onClose, onOpenSearch }: ChromeProps) {
   }
   return (
     <>
-      <MountOnFirstOpen open={open}>
-        {() => (
+      <MountLaterPart part={drawer} open={open} onUnavailable={onClose}>
+        {({ HomeChromeDrawer }) => (
           <HomeChromeDrawer
             open={open}
             user={user}
@@ -46,6 +52,7 @@ export function HomeChrome({ open, onClose, onOpenSearch }: ChromeProps) {
             onClose={onClose}
             onClosed={runOnce(afterDrawer)}
             onOpenSearch={closeThen(onOpenSearch)}
+            onOpenTeammates={closeThen(onOpenTeammates)}
             onOpenAccounts={closeThen(() => setShowsAccounts(true))}
             onOpenDevices={closeThen(() => router.push('/devices/manage'))}
             onOpenPlugins={closeThen(() => router.push('/plugins'))}
@@ -57,9 +64,9 @@ export function HomeChrome({ open, onClose, onOpenSearch }: ChromeProps) {
             }}
           />
         )}
-      </MountOnFirstOpen>
-      <MountOnFirstOpen open={showsAccounts}>
-        {() => (
+      </MountLaterPart>
+      <MountLaterPart part={accounts} open={showsAccounts} onUnavailable={() => setShowsAccounts(false)}>
+        {({ AccountSwitcherSheet }) => (
           <AccountSwitcherSheet
             visible={showsAccounts}
             hasRunningTasks={hasRunningTasks}
@@ -74,8 +81,17 @@ export function HomeChrome({ open, onClose, onOpenSearch }: ChromeProps) {
             onClosed={runOnce(afterAccounts)}
           />
         )}
-      </MountOnFirstOpen>
+      </MountLaterPart>
     </>
+  )
+}
+
+/** The list of all teammates, and the forms for new ones. */
+export function HomeTeammates(props: ComponentProps<typeof TeammateSheets>) {
+  return (
+    <MountLaterPart part={teammateSheets} open={props.asked !== null} onUnavailable={() => props.onAsk(null)}>
+      {({ TeammateSheets: Sheets }) => <Sheets {...props} />}
+    </MountLaterPart>
   )
 }
 
@@ -88,21 +104,22 @@ export function SessionListActionOverlays({
   onSelect?: TaskSelection['start']
 }) {
   const { actionSheetSession, renameSessionTarget } = actions
+  const closeOptions = () => actions.setActionSheetSession(null)
   return (
     <>
-      <MountOnFirstOpen open={actionSheetSession !== null}>
-        {() => (
+      <MountLaterPart part={taskOptions} open={actionSheetSession !== null} onUnavailable={closeOptions}>
+        {({ SessionOptionsPresenter }) => (
           <SessionOptionsPresenter
             session={actionSheetSession}
             onAction={actions.handleSessionSheetAction}
-            onClose={() => actions.setActionSheetSession(null)}
+            onClose={closeOptions}
             onClosed={actions.handleSessionSheetClosed}
             onSelect={onSelect}
           />
         )}
-      </MountOnFirstOpen>
-      <MountOnFirstOpen open={renameSessionTarget !== null}>
-        {() => (
+      </MountLaterPart>
+      <MountLaterPart part={taskName} open={renameSessionTarget !== null} onUnavailable={actions.closeRenameSession}>
+        {({ RenameSessionModal }) => (
           <RenameSessionModal
             visible={renameSessionTarget !== null}
             draft={actions.renameSessionDraft}
@@ -112,7 +129,7 @@ export function SessionListActionOverlays({
             onCancel={actions.closeRenameSession}
           />
         )}
-      </MountOnFirstOpen>
+      </MountLaterPart>
     </>
   )
 }

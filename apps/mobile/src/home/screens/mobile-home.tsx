@@ -32,7 +32,7 @@ import { OpenSearch } from './header/open-search'
 import { computersWithScreen } from './header/remote-desktop-button'
 import { useHomeSearch } from './header/use-home-search'
 import { homeColumn } from './home-column'
-import { HomeChrome, SessionListActionOverlays } from './home-overlays'
+import { HomeChrome, HomeTeammates, SessionListActionOverlays } from './home-overlays'
 import { HomeList } from './list/home-list'
 import type { HomeTaskEntry } from './list/home-list-entries'
 import { homePlaceholder } from './list/home-placeholder'
@@ -45,6 +45,7 @@ import { SelectionBar, SelectionHeader } from './selection/selection-bar'
 import { useTaskSelection } from './selection/use-task-selection'
 import { useSessionListActions } from './session-actions/use-session-list-actions'
 import { HomeTeammatesSection, useHomeTeammates } from './teammates/home-teammates-section'
+import type { AskedTeammates } from './teammates/teammate-sheets'
 import { useStartPicture } from './use-start-picture'
 import { type HomeView, useHomeView } from './view/home-view'
 import { useHomeDisplay } from './view/use-home-display'
@@ -85,6 +86,7 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
   const { sidebar, currentSessionId } = useTaskListPlace()
   const root = useRef<ViewRef>(null)
   const [showsMenu, setShowsMenu] = useState(false)
+  const [askedTeammates, askTeammates] = useState<AskedTeammates | null>(null)
   const { preferences, folds } = view
   const now = useMinuteNow()
   const syncing = useStore(homeSyncState, (state) => state.syncing)
@@ -145,7 +147,12 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
           </Unfolding>
           {/* Comes with the tasks: unfolding after them, it would move them from under the finger. */}
           {entries.length > 0 ? (
-            <HomeTeammatesSection entries={teammates.entries} shown={!search.isOpen} disabled={isSelecting} />
+            <HomeTeammatesSection
+              entries={teammates.entries}
+              shown={!search.isOpen}
+              disabled={isSelecting}
+              onAsk={askTeammates}
+            />
           ) : null}
         </View>
         <HomeList
@@ -165,7 +172,13 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
         {isSelecting ? <SelectionBar selection={selection} /> : null}
         {isSelecting || showsGuide ? null : <HomeNewTaskButton onPress={() => handlers.onNewTask(null)} />}
         <ProjectDragOverlay drag={drag} />
-        <HomeChrome open={showsMenu} onClose={() => setShowsMenu(false)} onOpenSearch={search.open} />
+        <HomeChrome
+          open={showsMenu}
+          onClose={() => setShowsMenu(false)}
+          onOpenSearch={search.open}
+          onOpenTeammates={() => askTeammates({ kind: 'all' })}
+        />
+        <HomeTeammates asked={askedTeammates} entries={teammates.entries} onAsk={askTeammates} />
         <SessionListActionOverlays actions={actions} onSelect={selection.start} />
       </View>
     </HomeRowDisplayContext.Provider>

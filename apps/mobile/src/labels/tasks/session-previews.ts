@@ -3,6 +3,7 @@ import { isSyntheticTriggerText } from 'tamber-shared/conversation/synthetic-tri
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
 import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { asRecord, parseJson, readName, readText, type UnknownRecord } from '@/lib/read-record'
+import { isPrivateReply } from './private-replies'
 
 const SEARCHABLE_ROLES = new Set(['user', 'assistant', 'system', 'ask_user', 'plan_review'])
 const PREVIEW_FIELDS = ['lastMessagePreview', 'lastMessageText', 'messagePreview', 'lastMessageContent']
@@ -34,8 +35,10 @@ export function buildSessionMessagePreviewIndex(
 
 export function latestSearchableMessagePreview(rows: readonly MessageRow[]): string | null {
   for (let at = rows.length - 1; at >= 0; at--) {
-    const { role, agentMeta, content } = rows[at] as MessageRow
+    const row = rows[at] as MessageRow
+    const { role, agentMeta, content } = row
     if (!SEARCHABLE_ROLES.has(role) || (role === 'user' && agentMeta?.autoResume === true)) continue
+    if (isPrivateReply(row)) continue
     const preview = contentToSessionPreview(content)
     if (preview) return preview
   }

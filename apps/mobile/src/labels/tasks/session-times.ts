@@ -1,3 +1,4 @@
+import type { OpenRecord } from 'tamber-shared/records'
 import { readMoment } from '@/lib/read-record'
 import { appTexts, presentationDate, presentationText, type TextSource } from '../presentation-text'
 
@@ -11,6 +12,11 @@ const AGES = [
   { below: DAY, unit: HOUR, key: 'hoursAgo', word: 'hour' },
   { below: 7 * DAY, unit: DAY, key: 'daysAgo', word: 'day' },
 ] as const
+
+/** When something last happened in the session, as its computer tells it. */
+export function getSessionListActivityAt(session: OpenRecord): string | undefined {
+  return (session.lastActivityAt ?? session.userSendAt ?? session.updatedAt ?? undefined) as string | undefined
+}
 
 /** "3 hours ago", and from a week on the date. */
 export function relativeTime(at: string, now: number, localizer: TextSource = appTexts): string {

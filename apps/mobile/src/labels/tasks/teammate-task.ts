@@ -7,3 +7,19 @@ export function isTeammateTask(session: OpenRecord): boolean {
   if (session.source !== 'bot' || !companion || !readName(companion.id)) return false
   return companion.role === 'routine' || companion.role === 'channel'
 }
+
+/** The companion that everybody has. */
+export const DEFAULT_TEAMMATE_ID = 'zephyn-default'
+export const DEFAULT_TEAMMATE_KEY = JSON.stringify(['teammate', 'zephyn'])
+const NONE: ReadonlySet<string> = new Set()
+
+/** A companion is the same on every computer; any other bot lives on one of them. */
+export function taskTeammateKey(
+  botId: string,
+  deviceId: string,
+  companions: ReadonlySet<string>,
+  defaults: ReadonlySet<string> = NONE,
+): string {
+  if (botId === DEFAULT_TEAMMATE_ID || defaults.has(botId)) return DEFAULT_TEAMMATE_KEY
+  return JSON.stringify([companions.has(botId) ? 'companion' : deviceId, botId])
+}

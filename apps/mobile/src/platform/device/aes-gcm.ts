@@ -1,5 +1,5 @@
 import { AESEncryptionKey, AESSealedData, aesDecryptAsync, aesEncryptAsync } from 'expo-crypto'
-import type { AesGcm } from './aes-gcm-types'
+import type { AesGcm } from 'tamber-shared/aes-gcm'
 
 const ownAesGcm: AesGcm<AESEncryptionKey> = {
   importKey: (bytes) => AESEncryptionKey.import(bytes),

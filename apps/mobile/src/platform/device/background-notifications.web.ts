@@ -1,4 +1,5 @@
 import {
+  CHAT_NOTIFICATION_EVENTS_PATH,
   NOTIFICATION_EVENTS_PATH,
   NOTIFICATION_EVENTS_SIGN_OF_LIFE_MS,
   type NotificationEvent,
@@ -28,18 +29,34 @@ function readEvent(line: string): NotificationEvent | null {
   return { id, collapseId, title, body, deepLink, ...(taskActivity && { taskActivity }) }
 }
 
-/** Follows the stream until it ends. Resolves to false when the token is no longer taken. */
-async function follow(settings: BackgroundNotificationSettings, signal: AbortSignal, onLife: () => void) {
-  const { taskBase, token, user, language, preview } = settings
-  const lastSeenKey = `${LAST_SEEN}${user}`
+/** One of the services that tell what is new. */
+interface Source {
+  url: string
+  lastSeenKey: string
+}
+
+function sourcesOf({ taskBase, chatBase, user }: BackgroundNotificationSettings): Source[] {
+  const tasks = { url: `${taskBase}${NOTIFICATION_EVENTS_PATH}`, lastSeenKey: `${LAST_SEEN}${user}` }
+  const groups = { url: `${chatBase}/v1${CHAT_NOTIFICATION_EVENTS_PATH}`, lastSeenKey: `${LAST_SEEN}chat.${user}` }
+  return [...(taskBase ? [tasks] : []), ...(chatBase ? [groups] : [])]
+}
+
+/** Follows the stream until it ends. The service may no longer take the token, or have no such stream at all. */
+async function follow(
+  { url, lastSeenKey }: Source,
+  { token, language, preview }: BackgroundNotificationSettings,
+  signal: AbortSignal,
+  onLife: () => void,
+): Promise<'ended' | 'refused' | 'not-offered'> {
   const after = await keyValueStore.getItem(lastSeenKey)
   const query = new URLSearchParams({ language, preview: preview ? '1' : '0', ...(after && { after }) })
-  const response = await fetch(`${taskBase}${NOTIFICATION_EVENTS_PATH}?${query}`, {
+  const response = await fetch(`${url}?${query}`, {
     headers: { Authorization: `Bearer ${token}` },
     credentials: 'omit',
     signal,
   })
-  if (response.status === 401 || response.status === 403) return false
+  if (response.status === 401 || response.status === 403) return 'refused'
+  if (response.status === 404 || response.status === 405) return 'not-offered'
   if (!response.ok || !response.body) throw new Error(`The notifications were refused (${response.status})`)
   const reader = response.body.pipeThrough(new TextDecoderStream()).getReader()
   let rest = ''
@@ -54,10 +71,10 @@ async function follow(settings: BackgroundNotificationSettings, signal: AbortSig
       await browserNotifications.show(event).catch(() => undefined)
     }
   }
-  return true
+  return 'ended'
 }
 
-async function listen(settings: BackgroundNotificationSettings, signal: AbortSignal): Promise<void> {
+async function listen(source: Source, settings: BackgroundNotificationSettings, signal: AbortSignal): Promise<void> {
   let pause = FIRST_PAUSE_MS
   while (!signal.aborted) {
     // A connection that died without a word ends when its signs of life do.
@@ -69,9 +86,11 @@ async function listen(settings: BackgroundNotificationSettings, signal: AbortSig
       timer = give()
       pause = FIRST_PAUSE_MS
     }
-    const isTokenGood = await follow(settings, AbortSignal.any([signal, silence.signal]), onLife).catch(() => true)
+    const either = AbortSignal.any([signal, silence.signal])
+    const outcome = await follow(source, settings, either, onLife).catch(() => 'ended')
     clearTimeout(timer)
-    if (!isTokenGood) {
+    if (outcome === 'not-offered') return
+    if (outcome === 'refused') {
       // A tab in the background may ask for nothing else that would bring a new one.
       setTimeout(() => {
         if (!signal.aborted) for (const tell of tokenRefused) tell()
@@ -101,9 +120,8 @@ const browserService: BackgroundNotifications = {
     const current = new AbortController()
     listening = current
     const { signal } = current
-    void navigator.locks
-      .request('zephyn.notifications', { signal }, () => listen(settings, signal))
-      .catch(() => undefined)
+    const listenToAll = () => Promise.all(sourcesOf(settings).map((source) => listen(source, settings, signal)))
+    void navigator.locks.request('zephyn.notifications', { signal }, listenToAll).catch(() => undefined)
   },
 }
 

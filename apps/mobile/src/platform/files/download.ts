@@ -1,9 +1,11 @@
 import { DownloadTask, File } from 'expo-file-system'
+import { refusePlainHttp } from '../network/plain-http'
 import type { DownloadToFile } from './download-types'
 import { files } from './files'
 
 /** The system writes the file; nothing of it passes through the app's memory. */
 export const downloadToFile: DownloadToFile = async (url, path, options = {}) => {
+  refusePlainHttp(url)
   const { signal, onProgress, maxBytes = Number.POSITIVE_INFINITY } = options
   const tooLarge = new AbortController()
   const stop = () => tooLarge.abort()

@@ -1,7 +1,9 @@
 import { DownloadTask, File } from 'expo-file-system'
+import { refusePlainHttp } from '../network/plain-http'
 import type { ResumeDownload } from './resumable-download-types'
 
 export const resumeDownload: ResumeDownload = async (url, path, offset, { signal, onProgress }) => {
+  refusePlainHttp(url)
   const options = {
     onProgress: ({ bytesWritten, totalBytes }: { bytesWritten: number; totalBytes: number }) =>
       onProgress(bytesWritten, Math.max(0, totalBytes)),

@@ -1,3 +1,4 @@
+import { refusePlainHttp } from '../network/plain-http'
 import type { DownloadToFile } from './download-types'
 import type { Files } from './files-types'
 
@@ -5,6 +6,7 @@ import type { Files } from './files-types'
 export const createStreamDownload =
   ({ openWriter, remove }: Pick<Files, 'openWriter' | 'remove'>): DownloadToFile =>
   async (url, path, { signal, onProgress, maxBytes = Number.POSITIVE_INFINITY } = {}) => {
+    refusePlainHttp(url)
     const response = await fetch(url, { signal, credentials: 'omit' })
     if (!response.ok || !response.body) throw new Error(`The download was refused (${response.status})`)
     const total = Number(response.headers.get('content-length')) || 0

@@ -1,5 +1,6 @@
 import { ImageManipulator, SaveFormat } from 'expo-image-manipulator'
 import { createVideoPlayer } from 'expo-video'
+import { addressForView } from '../network/plain-http'
 import { files } from './files'
 import { COVER_QUALITY, COVER_SIDE, type VideoCover } from './video-cover-types'
 
@@ -13,7 +14,7 @@ export const videoCover: VideoCover = async (url, signal) => {
     signal.throwIfAborted()
     const player = hold(createVideoPlayer(null))
     player.muted = true
-    await player.replaceAsync(url)
+    await player.replaceAsync(addressForView(url))
     signal.throwIfAborted()
     const [frame] = await player.generateThumbnailsAsync(0, { maxWidth: COVER_SIDE, maxHeight: COVER_SIDE })
     if (!frame) return null

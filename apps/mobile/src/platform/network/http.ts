@@ -34,7 +34,11 @@ export async function httpRequest(url: string, options: HttpRequestOptions = {})
           controller.abort()
         }, timeoutMs)
   try {
-    return await fetch(url, { method, headers, body, cache, redirect, signal: controller.signal, credentials: 'omit' })
+    const request = { method, headers, body, cache, redirect, signal: controller.signal, credentials: 'omit' } as const
+    const response = await fetch(url, request)
+    // Android follows every redirection: what came in the clear in the end anybody may have written.
+    if (!options.mayBePlain) refusePlainHttp(response.url)
+    return response
   } catch (error) {
     throw timedOut ? new HttpTimeoutError(`No answer within ${timeoutMs} ms`) : error
   } finally {

@@ -11,7 +11,13 @@ test('without encryption the app speaks to this machine and to the joined relay,
     }
   }
   const relay = ['http://192.168.1.5:4780/api', 'ws://192.168.1.5:4780/api/device-link/ws']
-  const others = ['http://192.168.1.5/api', 'http://192.168.1.5:4780@evil.example/', 'HTTP://evil.example']
+  const others = [
+    'http://192.168.1.5/api',
+    'http://192.168.1.5:4780@evil.example/',
+    'HTTP://evil.example',
+    ' http://evil.example',
+    'http:/evil.example',
+  ]
   expect([...relay, ...others].filter(passes)).toEqual([])
   allowPlainHttpTo('http://192.168.1.5:4780')
   onTestFinished(() => allowPlainHttpTo(null))

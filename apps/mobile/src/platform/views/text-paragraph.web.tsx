@@ -1,4 +1,4 @@
-import { createElement } from 'react'
+import { type CSSProperties, createElement } from 'react'
 import { Text, type TextStyle } from 'react-native'
 import type { TextParagraphProps } from './text-paragraph-types'
 
@@ -9,8 +9,10 @@ const BELOW_THE_SPEAKER = { 'aria-level': 3 }
 export function TextParagraph(props: TextParagraphProps) {
   const { children, marker, markerWidth = 0, gapBefore, first, style, accessibilityRole } = props
   const point = { display: 'inline-block', minWidth: markerWidth, textIndent: 0 } as unknown as TextStyle
-  const box = {
+  const box: CSSProperties = {
     display: 'block',
+    // Also between the lines of one paragraph; a heading has only one.
+    ...(!accessibilityRole && { unicodeBidi: 'plaintext' }),
     marginTop: first ? 0 : gapBefore,
     ...(marker !== undefined && { paddingInlineStart: markerWidth, textIndent: -markerWidth }),
   }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { encodeBase64 } from 'tamber-shared/base64'
 import type { MailPicture } from 'tamber-shared/mail-card'
 import { files } from '@/platform/files/files'
+import { httpRequest } from '@/platform/network/http'
 
 /** Brings a picture of the computer's to the phone; resolves to where it can be read. */
 export type FetchMailPicture = (url: string, signal: AbortSignal) => Promise<string>
@@ -14,7 +15,7 @@ const NONE: Readonly<Record<string, string>> = {}
 async function embed(uri: string, name: string, signal: AbortSignal): Promise<string | null> {
   if (uri.startsWith('data:image/')) return uri
   const bytes = /^https?:/.test(uri)
-    ? new Uint8Array(await (await fetch(uri, { signal })).arrayBuffer())
+    ? new Uint8Array(await (await httpRequest(uri, { signal })).arrayBuffer())
     : await files.readBytes(uri)
   const type = name.split('.').at(-1)?.replace('jpg', 'jpeg')
   return bytes.length <= MAX_PICTURE_BYTES ? `data:image/${type};base64,${encodeBase64(bytes)}` : null

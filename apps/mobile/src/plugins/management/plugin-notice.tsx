@@ -1,4 +1,4 @@
-import { CircleAlert, Info, SignalZero } from 'lucide-react-native'
+import { CircleAlert, Info, WifiOff } from 'lucide-react-native'
 import { StyleSheet, View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -21,7 +21,7 @@ export interface PluginNoticeProps {
   testID?: string
   actions?: readonly PluginNoticeAction[]
 }
-const ICONS = { info: Info, warning: CircleAlert, offline: SignalZero }
+const ICONS = { info: Info, warning: CircleAlert, offline: WifiOff }
 
 /** What the user should know of a plugin now, and what they can do about it. */
 export function PluginNotice({

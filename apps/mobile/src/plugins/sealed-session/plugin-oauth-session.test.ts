@@ -78,7 +78,7 @@ test('a typed key reaches the plugin, and nobody on the way can read it', async 
 test('nothing is sealed to a computer that suddenly has another identity', async () => {
   const step = keyStep(await (await ask('$meter'))())
   ;(await open(step)).dispose()
-  computer.options.state.run("DELETE FROM host_values WHERE name = 'plugin identity'")
+  computer.options.store.setValue('plugin identity', null)
   sent = []
   await expect(open(step)).rejects.toThrow('PLUGIN_AUTHORIZATION_IDENTITY_CHANGED')
   expect(sent.map(({ channel }) => channel)).toEqual(['identity', 'hello'])

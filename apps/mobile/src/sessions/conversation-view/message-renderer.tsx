@@ -12,6 +12,7 @@ import type { ReadingPosition } from '../store/messages/reading-positions'
 import { mobileHistoryPrependUsesAppOwnedAnchor } from './list/history-anchor'
 import { findLastUserInputClientId, findMobileRenderItemKeyByClientId } from './list/item-client-ids'
 import { MessageScrollToBottomButton } from './list/list-action-button'
+import type { MessageListMetrics } from './list/list-metrics'
 import { MessageList, type MessageListFacts } from './list/message-list'
 import { isSameWindow, type RowWindow } from './list/row-window'
 import { MessageListRevealContext, MessageListVisibilityContext } from './list/use-message-visibility'
@@ -24,6 +25,8 @@ import { readableColumn } from './view-layouts'
 export interface MessageListHandle {
   toEnd(): void
   showRow(key: string): void
+  scrollTo(offsetY: number): void
+  metrics(): MessageListMetrics
 }
 
 interface MessageRendererProps extends Omit<MessageListFacts, 'focusKey' | 'action' | 'mayPosition' | 'isActive'> {
@@ -96,7 +99,7 @@ function Conversation(props: MessageRendererProps) {
   useEffect(() => {
     if (focusKey) list.showRow(focusKey)
   }, [list, focusKey])
-  useImperativeHandle(ref, () => ({ toEnd: () => list.toEnd(), showRow: (key) => list.showRow(key) }))
+  useImperativeHandle(ref, () => ({ toEnd: () => list.toEnd(), showRow: (key) => list.showRow(key), ...list.reading }))
   const { onEndShown } = props
   const isEndShown = revealed && !jump.visible
   useEffect(() => onEndShown?.(isEndShown), [onEndShown, isEndShown])

@@ -1,4 +1,4 @@
-import { type ComponentType, memo } from 'react'
+import { type ComponentType, memo, useContext } from 'react'
 import { View } from 'react-native'
 import { spacing } from '@/theme/tokens'
 import type { MessageRenderItem } from '../conversation/items/render-items'
@@ -20,6 +20,7 @@ import {
   useMessageListItemVisible,
 } from './list/use-message-visibility'
 import { ToolMediaBlock } from './media/tool-media-block'
+import { MessagePartsContext } from './message-parts'
 import { PendingSendBubble } from './pending-send/pending-send-bubble'
 import { TeammateProcessCard } from './process/teammate-process-card'
 import type { RowProps } from './row-actions'
@@ -27,12 +28,7 @@ import type { RowProps } from './row-actions'
 type Rows = { [Type in MessageRenderItem['type']]: ComponentType<RowProps<Type>> }
 
 const ROWS: Rows = {
-  message: ({ item, actions }) =>
-    item.message.brumeCard ? (
-      <BrumeCollabCard card={item.message.brumeCard} actions={actions} blockKey={item.key} />
-    ) : (
-      <MessageBubble item={item} actions={actions} />
-    ),
+  message: MessageItem,
   thinking: ({ item, actions }) => (
     <ThinkingCard item={item} isSessionStreaming={actions.isSessionStreaming} screenWidth={actions.screenWidth} />
   ),
@@ -51,6 +47,14 @@ const ROWS: Rows = {
   drawn: ({ item }) => item.row,
 }
 
+function MessageItem({ item, actions }: RowProps<'message'>) {
+  const parts = useContext(MessagePartsContext)
+  const { message } = item
+  if (message.brumeCard) return <BrumeCollabCard card={message.brumeCard} actions={actions} blockKey={item.key} />
+  if (parts && message.companion) return <parts.Record message={message} actions={actions} />
+  return <MessageBubble item={item} actions={actions} />
+}
+
 /** Draws any item of a conversation, at any depth. */
 export const ItemView = memo(function ItemView({ item, actions, focused }: RowProps) {
   const Row = ROWS[item.type] as ComponentType<RowProps>
@@ -60,13 +64,15 @@ export const ItemView = memo(function ItemView({ item, actions, focused }: RowPr
 /** A row of the list: it knows whether it can be seen, and draws heavy things only then. */
 export function RenderListItemView({ item, actions, focused = false }: RowProps) {
   const visible = useMessageListItemVisible(item.key)
+  const parts = useContext(MessagePartsContext)
   const isSelecting = useShareSelectionActive(actions.shareSelectionScope ?? '')
   const ticked = isSelecting && item.type === 'message' && isShareableMessage(item.message) ? item.message : null
+  const row = <ItemView item={item} actions={actions} focused={focused} />
   return (
     <MessageListItemViewableContext value={visible}>
       <MessageHeavyContentVisibilityContext value={focused || visible}>
         <View style={[{ paddingVertical: spacing.sm }, ticked && { paddingLeft: SHARE_CHECKBOX_ROOM }]}>
-          <ItemView item={item} actions={actions} focused={focused} />
+          {parts ? <parts.Frame item={item}>{row}</parts.Frame> : row}
           {ticked ? <ShareMessageCheckbox clientId={clientIdOf(ticked)} disabled={actions.shareSelectionBusy} /> : null}
         </View>
       </MessageHeavyContentVisibilityContext>

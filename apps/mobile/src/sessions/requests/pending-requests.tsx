@@ -22,19 +22,22 @@ import {
   togglePendingInteractionCollapse,
   useCollapsedPendingRequestIds,
 } from './collapsed-requests'
+import type { CompanionIdentity } from './companion-look'
 import { InteractionPanel } from './interaction-panel'
 import { RequestFiles } from './request-files'
 
 interface PendingRequestsProps {
   deviceId: string
   sessionId: string
+  /** Who asks, where that is not just an agent. */
+  companion?: CompanionIdentity
 }
 
 /** Of what the keyboard leaves of the window; the rest is for the conversation and the composer. */
 const MAX_SHARE_OF_WINDOW = 0.62
 
 /** The requests of a task, floating above its composer; folded to a line when the user wants to read first. */
-export function PendingRequests({ deviceId, sessionId }: PendingRequestsProps) {
+export function PendingRequests({ deviceId, sessionId, companion }: PendingRequestsProps) {
   const styles = useThemedStyles(createStyles)
   const { height } = useWindowDimensions()
   const keyboard = useMobileKeyboardState()
@@ -72,6 +75,8 @@ export function PendingRequests({ deviceId, sessionId }: PendingRequestsProps) {
           onChoose={(id) => setChoice({ id, before })}
           onCollapse={(requestId) => togglePendingInteractionCollapse(key, requestId)}
           onError={setError}
+          companion={companion !== undefined}
+          companionIdentity={companion}
         />
       </RequestFiles>
       {error ? <ErrorNotice message={error} style={styles.error} /> : null}

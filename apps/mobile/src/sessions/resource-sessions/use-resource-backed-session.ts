@@ -1,4 +1,5 @@
 import { type Href, useLocalSearchParams, useNavigation, useRouter } from 'expo-router'
+import { useRef } from 'react'
 import type { RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
 import { useAuth } from '@/auth/auth-context'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
@@ -6,11 +7,15 @@ import type { RemoteSyncRun } from '@/device-link/remote-sync/sync-coordinator'
 import { retryRemoteSyncRead } from '@/device-link/remote-sync/sync-reads'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, readFitting, readText, type UnknownRecord } from '@/lib/read-record'
+import { reuseJsonSnapshot } from '@/lib/reuse-json'
 import { conversationSessionId } from '@/resources/remote-collection-rows'
 import { forgetRemoteResource } from '@/resources/remote-resource-snapshot'
 import { useDeviceReads } from '@/resources/use-device-reads'
 import type { ScreenNavigation } from '@/ui/navigation/front-screen'
 import { inheritTaskListEntry } from '@/ui/navigation/task-list-destinations'
+import { moveComposerDraft } from '../composer/drafts/move-composer-draft'
+import { takeMessagesAlong } from '../outbox/delivery/take-messages-along'
+import { mobileDurableOutbox } from '../outbox/records/mobile-outbox'
 import type { SessionPlace } from '../session-screen/session-place'
 import { adoptConversation, hasLostAccess, readBackingResource, setupStageOf } from './resource-conversation'
 
@@ -23,7 +28,9 @@ export interface BackingResource {
   isHistory: boolean
 }
 
+/** Of the screen that it is called in; the messages, which are drawn above all screens, are told by theirs. */
 export function useBackingResource(): BackingResource | null {
+  const last = useRef<BackingResource>(null)
   const params = useLocalSearchParams()
   const textOf = (name: string) => readText(params[name]) ?? ''
   const ref = { collectionId: textOf('resourceCollectionId'), kind: textOf('resourceKind'), id: textOf('resourceId') }
@@ -33,7 +40,9 @@ export function useBackingResource(): BackingResource | null {
   }
   if (!ref.collectionId || !ref.kind || !ref.id) return null
   const isHistory = textOf('resourceHistorySessionId') !== ''
-  return { ref, isHistory, ...(threadRoot.sessionId && threadRoot.clientId && { threadRoot }) }
+  const backing = { ref, isHistory, ...(threadRoot.sessionId && threadRoot.clientId && { threadRoot }) }
+  last.current = reuseJsonSnapshot(last.current, backing)
+  return last.current
 }
 
 /**
@@ -78,8 +87,11 @@ export function useResourceBackedSession(
     if (setupStageOf(resource) || !target) openResolver()
     else if (target !== sessionId) {
       const isThere = await adoptConversation(run, link, place, kind, target)
-      if (isThere) navigation.replaceParams({ ...params, sessionId: target })
-      else if (!run.isStale()) openResolver()
+      if (isThere) {
+        await takeMessagesAlong(mobileDurableOutbox, place, { deviceId, sessionId: target }).catch(() => undefined)
+        await moveComposerDraft(sessionId, target)
+        if (!run.isStale()) navigation.replaceParams({ ...params, sessionId: target })
+      } else if (!run.isStale()) openResolver()
     }
   }
   useDeviceReads({

@@ -6,6 +6,7 @@ import { projectDraftSessionTitle } from '@/labels/tasks/draft-session-title'
 import { asRecord, readText } from '@/lib/read-record'
 import { readRemoteResourceBlock } from '@/resources/read-remote-resource'
 import { showTaskArchiveUndo } from '@/ui/archive-undo/archive-undo-notice'
+import { composerContents } from '../composer/attachments/composer-contents'
 import { readComposerDocumentDraft, readComposerDraft } from '../composer/drafts/mobile-composer-drafts'
 import type { RemoteSession } from '../store/remote-session'
 import { remoteSessionStore as store } from '../store/remote-session-store'
@@ -76,7 +77,7 @@ async function isFreeOfSchedules({ invoke, deviceId, session }: LeftTask): Promi
 async function hasNoDraft({ session }: LeftTask): Promise<boolean> {
   const text = await readComposerDraft(session.id).catch(() => 'unreadable')
   const document = await readComposerDocumentDraft(session.id).catch(() => null)
-  return !text?.trim() && !document
+  return !text?.trim() && !document && composerContents(session.id).contents.get().attachments.length === 0
 }
 
 async function isWorktreeClean({ invoke, deviceId, session }: LeftTask): Promise<boolean> {

@@ -3,6 +3,7 @@ import { useRef } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
+import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { projectDraftSessionTitle } from '@/labels/tasks/draft-session-title'
 import { readText } from '@/lib/read-record'
 import type { Palette } from '@/theme/palettes'
@@ -39,6 +40,8 @@ export function SessionHeader() {
   const workingDir = readText(session?.workingDir) ?? ''
   const computer = session?.deviceLinkDeviceName || place.deviceName
 
+  // Who was only invited to a task can't name it.
+  const mayRename = session && !isRevoked && !isSharedTaskPeer(place.deviceId)
   const noteTap = () => {
     const isSecond = Date.now() - lastTap.current < DOUBLE_TAP_MS
     lastTap.current = isSecond ? 0 : Date.now()
@@ -52,7 +55,7 @@ export function SessionHeader() {
         titleTestID="session.title"
         backTestID="session.backButton"
         onBack={useGuardedBack()}
-        onTitlePress={session && !isRevoked ? noteTap : undefined}
+        onTitlePress={mayRename ? noteTap : undefined}
         syncing={sync.isSyncing}
         right={
           isSelecting ? (
@@ -133,7 +136,7 @@ interface IconButtonProps {
   testID: string
 }
 
-function SessionHeaderIconButton({ icon: Icon, accessibilityLabel, onPress, testID }: IconButtonProps) {
+export function SessionHeaderIconButton({ icon: Icon, accessibilityLabel, onPress, testID }: IconButtonProps) {
   const { colors } = useTheme()
   return (
     <HomeHeaderGlassButton accessibilityLabel={accessibilityLabel} onPress={onPress} testID={testID}>

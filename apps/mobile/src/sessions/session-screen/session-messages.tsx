@@ -4,6 +4,7 @@ import { Keyboard, useWindowDimensions, View } from 'react-native'
 import { shareRemoteFile } from '@/files/transfers/share-remote-file'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { useStore } from '@/lib/use-store'
+import { pushRoute } from '@/ui/navigation/guarded-push'
 import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
 import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { MessageRenderer } from '../conversation-view/message-renderer'
@@ -44,7 +45,7 @@ interface SessionMessagesProps {
 
 /** What was said and done in a task. */
 export function SessionMessages({ screen, pending, pendingActions, composer }: SessionMessagesProps) {
-  const { place, transport, session, sync, older, errorLine, notice, shownItem } = screen
+  const { place, transport, dress, session, sync, older, errorLine, notice, shownItem } = screen
   const { deviceId, sessionId } = place
   const { items: said, view, hasOlder, isLoadingOlder, isRunning } = useSessionConversation(screen, pending.length > 0)
   const route = useLocalSearchParams<{ focusClientId?: string; focusRequestKey?: string }>()
@@ -124,33 +125,46 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
       transport.retryImageDelivery,
     ],
   )
+  const isActive = useMessageHistoryActive()
+  const mayPosition = useMessageHistoryPositioning()
+  const topOverlayHeight = useConnectionBannerHeight(screen)
+  const draw = (shown: typeof items, rowActions: MessageRowActions) => (
+    <MessageRenderer
+      items={shown}
+      actions={rowActions}
+      scrollResetKey={`${deviceId}:${sessionId}`}
+      position={position}
+      remoteDeviceId={deviceId}
+      topOverlayHeight={topOverlayHeight}
+      bottomOverlayHeight={0}
+      focusClientId={focusClientId}
+      shownItemKey={shownItemKey}
+      hasOlderMessages={hasOlder}
+      loadingOlder={isLoadingOlder}
+      progressKey={said[0]?.key ?? null}
+      onLoadEarlier={older.loadEarlier}
+      isActive={isActive}
+      mayPosition={mayPosition}
+    />
+  )
   return (
     <View style={{ flex: 1 }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
       <ChatFilePathContext value={paths}>
         <MessageTextActions screen={screen} composer={composer}>
-          <MessageRenderer
-            items={items}
-            actions={actions}
-            scrollResetKey={`${deviceId}:${sessionId}`}
-            position={position}
-            remoteDeviceId={deviceId}
-            topOverlayHeight={useConnectionBannerHeight(screen)}
-            bottomOverlayHeight={0}
-            focusClientId={focusClientId}
-            shownItemKey={shownItemKey}
-            hasOlderMessages={hasOlder}
-            loadingOlder={isLoadingOlder}
-            progressKey={said[0]?.key ?? null}
-            onLoadEarlier={older.loadEarlier}
-            isActive={useMessageHistoryActive()}
-            mayPosition={useMessageHistoryPositioning()}
-          />
+          {dress ? (
+            <dress.Messages {...{ screen, said, items, hasOlder, actions }}>{draw}</dress.Messages>
+          ) : (
+            draw(items, actions)
+          )}
         </MessageTextActions>
       </ChatFilePathContext>
       <ChatFileChipMenuSheet
         target={chipTarget}
         onClose={() => setChipTarget(null)}
         onOpen={(target) => paths?.onOpenPath(target)}
+        onShowFolder={(relPath) =>
+          pushRoute({ pathname: '/files/[sessionId]', params: { sessionId, deviceId, relPath } })
+        }
         onShare={(path) => shareRemoteFile(fileOf(path))}
         onAddToMessage={addToMessage}
         notice={notice}

@@ -6,8 +6,10 @@ import type { MobileTamberTransport } from '@/device-link/provider/host-transpor
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { createStore, type Store } from '@/lib/store'
 import type { SessionRenderWindow } from '../history-view/window/session-render-window'
+import { type BackingResource, useBackingResource } from '../resource-sessions/use-resource-backed-session'
 import type { RemoteSession } from '../store/remote-session'
 import { useRemoteSessionDetail } from '../store/use-session-store'
+import { type SessionDress, useSessionDress } from './dress/session-dress'
 import type { SessionPlace } from './session-place'
 import { useGapRepair } from './sync/use-gap-repair'
 import { type OlderHistory, useOlderHistory } from './sync/use-older-history'
@@ -16,6 +18,9 @@ import { type SessionDetailSync, useSessionDetailSync } from './sync/use-session
 /** The sheet that lies over the session; one at a time. */
 export type SessionSheet =
   | { kind: 'menu'; view: 'menu' | 'usage' | 'info' | 'rename' | 'folders' }
+  /** Of a companion: what it is doing, and its settings, perhaps at once at one of their pages. */
+  | { kind: 'glance' }
+  | { kind: 'profile'; page?: string }
   | { kind: 'model' | 'search' | 'tags' | 'move' | 'side-chats' | 'goal' | 'permission' | 'leave' | 'team' }
 
 export interface ShownConversation extends SessionRenderWindow {
@@ -34,6 +39,10 @@ export interface ShownConversation extends SessionRenderWindow {
 export interface SessionScreenState {
   place: SessionPlace
   transport: MobileTamberTransport
+  /** What stands behind the conversation, where its route says so. */
+  backing: BackingResource | null
+  /** Null for a task. */
+  dress: SessionDress | null
   /** Null until the phone knows the session. */
   session: RemoteSession | null
   sync: SessionDetailSync
@@ -67,6 +76,8 @@ export function useSessionScreen(): SessionScreenState {
 
 export function useSessionScreenState(place: SessionPlace): SessionScreenState {
   const transport = useMobileTamberTransport(place.deviceId)
+  const backing = useBackingResource()
+  const dress = useSessionDress(place, backing)
   const session = useRemoteSessionDetail(place.deviceId, place.sessionId)
   const { connectionEpoch } = useDeviceConnection(place.deviceId)
   const sync = useSessionDetailSync(place)
@@ -84,7 +95,7 @@ export function useSessionScreenState(place: SessionPlace): SessionScreenState {
     isHeld: createStore(false),
   }))
   return useMemo(
-    () => ({ place, transport, session, sync, older, ...stores }),
-    [place, transport, session, sync, older, stores],
+    () => ({ place, transport, backing, dress, session, sync, older, ...stores }),
+    [place, transport, backing, dress, session, sync, older, stores],
   )
 }

@@ -102,6 +102,8 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   const isAnswering = isLow && TextInput.State.currentlyFocusedInput() !== null
   const place = useMemo(() => ({ sessionId, deviceId, deviceName }), [sessionId, deviceId, deviceName])
   const screen = useSessionScreenState(place)
+  const { dress } = screen
+  const isSearching = useStore(screen.sheet, (open) => open?.kind === 'search')
   const composer = useSessionComposer(screen)
   const { queueEdit } = composer
   const editingClientId = queueEdit.edit?.message.clientId ?? null
@@ -110,7 +112,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   return (
     <SessionScreenContext value={screen}>
       <ComposerKeyboardAvoidingView style={[styles.screen, { paddingTop: insets.top }]} testID="session.screen">
-        <SessionHeader />
+        {dress ? <dress.Header /> : <SessionHeader />}
         <SessionConnectionBanner />
         <View style={styles.conversation} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
           {/* Mounted at once: what the phone has kept of a conversation is read there. */}
@@ -123,21 +125,25 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
             </SessionScreenContext>
           </RecentMessageHistories>
         </View>
-        <View style={[column, styles.foot, footPadding, isSelecting && styles.away]}>
+        <View style={[column, styles.foot, footPadding, isSelecting && styles.away, isSearching && styles.covered]}>
           {/* Hidden, not gone: they remember what the user has put away, and what is on its way. */}
           <View style={isLow && styles.away}>
             <SessionTail />
-            <ComposerActivityStatus
-              deviceId={deviceId}
-              sessionId={sessionId}
-              isAwaited={sends.isAgentAwaited}
-              sending={sends.sending}
-            />
+            {dress ? (
+              <dress.Activity isAwaited={sends.isAgentAwaited} />
+            ) : (
+              <ComposerActivityStatus
+                deviceId={deviceId}
+                sessionId={sessionId}
+                isAwaited={sends.isAgentAwaited}
+                sending={sends.sending}
+              />
+            )}
             <SessionQueueNotice queue={sends.queue} busy={sends.isQueueBusy} />
             <SessionResourceCards />
           </View>
           <View style={isLow && !isAnswering ? styles.away : styles.requests}>
-            <PendingRequests deviceId={deviceId} sessionId={sessionId} />
+            {dress ? <dress.Requests {...place} /> : <PendingRequests deviceId={deviceId} sessionId={sessionId} />}
           </View>
           <View style={isLow && styles.away}>
             <SessionPromptRecommendation composer={composer} />
@@ -202,4 +208,6 @@ const createStyles = (colors: Palette) =>
     // In a low window they give way to the composer.
     requests: { flexShrink: 1 },
     away: { display: 'none' },
+    // Its room stays: the messages do not move under the search.
+    covered: { opacity: 0 },
   }) as const

@@ -34,7 +34,7 @@ export interface SessionConversation {
 
 /** What was said and done, as rows that keep their identity while the agent writes. */
 export function useSessionConversation(screen: SessionScreenState, isFollowed: boolean): SessionConversation {
-  const { place, session, transport, conversation, sync, older } = screen
+  const { place, session, transport, dress, conversation, sync, older } = screen
   const { deviceId, sessionId } = place
   const { status } = useDeviceConnection(deviceId)
   const active = useMessageHistoryActive()
@@ -96,7 +96,10 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
   ])
   const shown = useMemo(() => build(messages), [build, messages])
   previous.current = shown.window
-  const { items } = shown.window
+  const arrange = useMemo(() => dress?.createArrangement(), [dress])
+  const { items: built } = shown.window
+  // Whoever searches, quotes or shares finds what is shown, and nothing else.
+  const items = useMemo(() => (arrange ? arrange(built, isRunning) : built), [arrange, built, isRunning])
   const hasOlder = snapshot.ready ? snapshot.hasMore : sync.hasOlderMessages
   const isLoadingOlder = older.isLoading || history.isLoadingOlder
   const isIncomplete = useHiddenHistoryChase(
@@ -113,10 +116,10 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
   useEffect(
     () =>
       conversation.set({
-        ...{ ...shown.window, messages: shown.rows },
+        ...{ ...shown.window, items, messages: shown.rows },
         ...{ isIncomplete, hasOlder, isLoadingOlder, isFollowed },
       }),
-    [conversation, shown, isIncomplete, hasOlder, isLoadingOlder, isFollowed],
+    [conversation, shown, items, isIncomplete, hasOlder, isLoadingOlder, isFollowed],
   )
   return { items, view, hasOlder, isLoadingOlder, isRunning }
 }

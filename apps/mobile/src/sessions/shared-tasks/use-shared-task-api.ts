@@ -9,7 +9,7 @@ import {
   SharedTaskScopeChangedError,
   type SharedTaskTransport,
 } from '@/sharing/shared-task-api'
-import { joinMobileSkeinSharedTask, requestMobileSkeinSharedTask } from '@/skein/shared-task-requests'
+import { joinMobileSkeinSharedTask, requestMobileSkeinSharedTask } from '@/skein/sharing/shared-task-requests'
 
 const TIMEOUT_MS = 12_000
 

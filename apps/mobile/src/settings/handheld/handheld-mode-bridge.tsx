@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react'
 import { log } from '@/lib/log'
 import { useTheme } from '@/theme/theme-provider'
+import { dispatchHandheldVoiceKey } from '@/ui/keyboard/voice-key'
 import { type HandheldModule, handheldModule } from './handheld-module'
-import { dispatchHandheldVoiceKey, hydrateHandheldSettings, useHandheldSettings } from './handheld-settings'
+import { hydrateHandheldSettings, useHandheldSettings } from './handheld-settings'
 import { createDisplayMover } from './secondary-display'
 
 /** Keeps a handheld's keys and displays in step with the settings. Draws nothing. */

@@ -1,4 +1,3 @@
-import { Listeners } from '@/lib/listeners'
 import { createPersistedValue, parseVersioned } from '@/lib/persisted-value'
 import { readNumber, readText } from '@/lib/read-record'
 import { createStore } from '@/lib/store'
@@ -58,8 +57,3 @@ export async function hydrateHandheldSettings(): Promise<void> {
 export const updateHandheldSettings = (patch: Partial<HandheldSettings>): Promise<void> =>
   stored.set({ ...stored.get(), ...patch })
 export const resetHandheldSettings = (): Promise<void> => stored.set(DEFAULT)
-
-const voiceKey = new Listeners<[phase: string]>()
-/** Whoever listens to the user's voice hears of the key here. */
-export const subscribeHandheldVoiceKey = (listener: (phase: string) => void): (() => void) => voiceKey.add(listener)
-export const dispatchHandheldVoiceKey = (phase: string): void => voiceKey.emit(phase)

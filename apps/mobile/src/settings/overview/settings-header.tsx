@@ -13,6 +13,8 @@ export function SettingsHeader() {
   const styles = useThemedStyles(createStyles)
   const { user } = useAuth()
   const { name, email, relayLabel, relayDetail, relayTone } = useSettingsOverview().header
+  // Whoever works for two organisations must see for which one now.
+  const account = user?.orgName || email
   return (
     <View style={styles.header} testID="settings.header">
       <MobileUserAvatar name={name} imageUrl={user?.avatar} size="large" />
@@ -20,9 +22,9 @@ export function SettingsHeader() {
         <Text numberOfLines={1} style={styles.name}>
           {name}
         </Text>
-        {email ? (
+        {account ? (
           <Text numberOfLines={1} style={styles.small}>
-            {email}
+            {account}
           </Text>
         ) : null}
         <View style={styles.relay} testID="settings.relay">

@@ -4,6 +4,7 @@ import { useStore } from '@/lib/use-store'
 import { showAlert } from '@/platform/device/alerts'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { ActionInfoRow, SettingsSwitchRow } from '@/ui/settings-rows/settings-rows'
+import { showConfirm } from '@/ui/sheets/confirm'
 import { SPEAKER_ENROLLMENT_MAX_CLIP_SEC } from '@/voice/speaker/enrollment'
 import {
   cancelMobileSpeakerModelDownload,
@@ -96,6 +97,17 @@ function EnrollmentGroup({ state }: { state: MobileSpeakerFilterSnapshot }) {
     if (step === markedStep) return text('again')
     return text(clips[step] ? 'recorded' : 'record')
   }
+  const forget = async () => {
+    const isSure = await showConfirm({
+      title: text('forgetQuestion'),
+      message: text('forgetMessage'),
+      cancelLabel: t('devices.common.cancel'),
+      confirmLabel: text('forget'),
+      destructive: true,
+      cancelable: true,
+    })
+    if (isSure) await deleteMobileSpeakerProfile().catch(() => showAlert({ title: t('settings.saveFailed') }))
+  }
   return (
     <SettingsGroup
       title={text('title')}
@@ -123,13 +135,7 @@ function EnrollmentGroup({ state }: { state: MobileSpeakerFilterSnapshot }) {
         testID={`${ID}.learn`}
       />
       {state.enrolled ? (
-        <ActionInfoRow
-          label={text('forget')}
-          destructive
-          chevron={false}
-          onPress={() => void deleteMobileSpeakerProfile().catch(() => showAlert({ title: t('settings.saveFailed') }))}
-          testID={`${ID}.forget`}
-        />
+        <ActionInfoRow label={text('forget')} destructive chevron={false} onPress={forget} testID={`${ID}.forget`} />
       ) : null}
     </SettingsGroup>
   )

@@ -1,4 +1,6 @@
 import { ChatOutboxBridge } from '@/chat/outbox/chat-outbox-bridge'
+import { CompanionMovesBridge } from '@/companions/cloud/move/companion-moves-bridge'
+import { PeerFileTransport } from '@/device-link/file-peer/peer-file-transport'
 import { PluginPromptReadsBridge } from '@/plugins/management/prompt-reads-bridge'
 import { SharedTasksBridge } from '@/sessions/shared-tasks/list/shared-tasks-bridge'
 import { TaskBadgeBridge } from '@/settings/notifications/badge/task-badge-bridge'
@@ -11,11 +13,13 @@ import { UsageWidgetBridge } from '@/widgets/usage/usage-widget-bridge'
 export default function LaterBridges() {
   return (
     <>
+      <PeerFileTransport />
       <PluginPromptReadsBridge />
       <PushNotificationsBridge />
       <TaskBadgeBridge />
       <SharedTasksBridge />
       <ChatOutboxBridge />
+      <CompanionMovesBridge />
       <IncomingShareBridge />
       <UpdatesBridge />
       <UsageWidgetBridge />

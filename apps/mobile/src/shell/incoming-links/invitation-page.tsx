@@ -4,6 +4,7 @@ import { View } from 'react-native'
 import { SafeAreaView } from 'react-native-safe-area-context'
 import { useAuth } from '@/auth/auth-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { parseUrl } from '@/lib/parse-url'
 import { mayHaveInstalledApp, openInstalledApp, takePageAddress } from '@/platform/device/page-address'
 import { appLinkOfInvitationPage } from '@/sharing/invitation-links'
 import { useTheme } from '@/theme/theme-provider'
@@ -61,5 +62,17 @@ export function ChatInvitationPage() {
   useEffect(() => {
     if (initialized) router.replace((redirectSystemPath({ path: address ?? '/', initial: true }) ?? '/') as Href)
   }, [address, initialized, router])
+  return null
+}
+
+/** A relay's link as an address of this app. It holds a secret, so it must not stay in the address bar. */
+export function RelayJoinPage() {
+  const router = useRouter()
+  const [url] = useState(() => parseUrl(takePageAddress() ?? ''))
+  const { initialized } = useAuth()
+  useEffect(() => {
+    if (initialized)
+      router.replace((redirectSystemPath({ path: `/relay/join${url?.search ?? ''}`, initial: true }) ?? '/') as Href)
+  }, [url, initialized, router])
   return null
 }

@@ -7,7 +7,7 @@ interface GateInput {
 }
 
 /** These can be looked at before signing in. */
-const OPEN_ROUTES = new Set(['(auth)', 'provider-share', 'shared-task', 'relay-join', 'chat-invite'])
+const OPEN_ROUTES = new Set(['(auth)', 'provider-share', 'shared-task', 'relay', 'relay-join', 'chat-invite'])
 
 /** Where the user belongs instead of the present route; null to stay. */
 export function resolveGateRedirect(input: GateInput): '/login' | '/shared-session' | '/relay-join' | '/' | null {

@@ -1,3 +1,4 @@
+import { MOBILE_VISUAL_MOCK_ENABLED } from '@/auth/build-config'
 import { initMobileOxbow } from '@/auth/oxbow'
 import { migrateLegacySessionMessageCache } from '@/sessions/history-view/disk/session-message-cache'
 import { resumeRecording } from '@/settings/diagnostics/resume-recording'
@@ -8,7 +9,8 @@ import { noteRootCommitted } from './script-error-guard'
 export function startWithFirstCommit(): void {
   noteRootCommitted()
   migrateLegacySessionMessageCache().catch(() => undefined)
-  initMobileOxbow().catch(() => undefined)
+  // Nobody uses an app that is only there for pictures.
+  if (!MOBILE_VISUAL_MOCK_ENABLED) initMobileOxbow().catch(() => undefined)
   resumeRecording().catch(() => undefined)
   removeLegacyClipboardInvitationHistory().catch(() => undefined)
 }

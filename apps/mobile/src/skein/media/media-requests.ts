@@ -1,6 +1,5 @@
-import { normalizeSelfHostedRelayBase } from '@/auth/self-hosted-relay'
+import { deviceLinkMediaApiBaseUrl, normalizeSelfHostedRelayBase } from '@/auth/self-hosted-relay'
 import type { GuardedFetchOptions, PeerNetworkAnswer, PeerNetworkIdentity } from '@/auth/session/peer-network-requests'
-import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord, readText } from '@/lib/read-record'
 import { deleteMobileSkeinMedia, openMobileSkeinMedia } from './open-media'
@@ -14,7 +13,7 @@ export async function mobileSkeinMediaRequest(
   const { assertCurrent, baseUrl, method } = options
   const key = readText(asRecord(options.body)?.key) ?? ''
   assertCurrent()
-  if (normalizeSelfHostedRelayBase(baseUrl) !== normalizeSelfHostedRelayBase(DEVICE_LINK_API_BASE_URL))
+  if (normalizeSelfHostedRelayBase(baseUrl) !== normalizeSelfHostedRelayBase(deviceLinkMediaApiBaseUrl(key)))
     throw new CodedError('SKEIN_MEDIA_SCOPE_MISMATCH')
   if (path === '/api/device-link/media/presign-get' && method === 'POST') {
     const receipt = await openMobileSkeinMedia(key, enrollment, options)

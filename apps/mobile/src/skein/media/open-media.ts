@@ -5,9 +5,11 @@ import { assertRoomFor } from '@/device-link/media/copy-remote-file'
 import { localSkeinMediaReceipt, type MediaReceipt } from '@/device-link/media/local-media-receipts'
 import type { RemoteMediaDiskCache } from '@/device-link/media/remote-media-disk-cache'
 import { ensureMobileSkeinIdentity } from '@/device-link/skein/identity/identity'
+import { MobileSkeinEngine } from '@/device-link/skein/skein-engine'
 import { captureSkeinScope } from '@/device-link/skein/skein-runtime'
 import { CodedError } from '@/lib/coded-error'
 import { files } from '@/platform/files/files'
+import { mobileSkeinSharingMediaSource } from '../sharing/sharing-media'
 import { assertOwnMedia, mediaCacheOf } from './media-scope'
 
 const RECEIPT_MS = 300_000
@@ -24,10 +26,19 @@ async function locate(text: string, enrollment: PeerNetworkIdentity, { signal, a
     checkScope()
   }
   guard()
+  const source = mobileSkeinSharingMediaSource(key)
+  if (source) {
+    const { api, native, signer, binding } = source
+    const check = () => {
+      guard()
+      signer.assertCurrent()
+    }
+    return { key, guard, api, binding, newEngine: () => MobileSkeinEngine.create({ ...native, udp: false }, check) }
+  }
   const identity = await ensureMobileSkeinIdentity(enrollment)
   guard()
   assertOwnMedia(key, identity.api)
-  return { key, identity, guard }
+  return { key, guard, api: identity.api, binding: undefined, newEngine: () => identity.newCryptoEngine(guard) }
 }
 
 /** Decrypts the object into a file of this phone, once; sound and video, too, since no platform here can stream them. */
@@ -36,16 +47,16 @@ export async function openMobileSkeinMedia(
   enrollment: PeerNetworkIdentity,
   request: Request,
 ): Promise<MediaReceipt> {
-  const { key, identity, guard } = await locate(text, enrollment, request)
-  const cache = mediaCacheOf(identity.api)
+  const { key, api, binding, newEngine, guard } = await locate(text, enrollment, request)
+  const cache = mediaCacheOf(api)
   const known = await receiptOf(cache, text, key)
   guard()
   if (known) return known
 
-  const engine = await identity.newCryptoEngine(guard)
+  const engine = await newEngine()
   try {
-    const options = { signal: request.signal, assertCurrent: guard }
-    const reader = await openNativeMediaReader(identity.api, engine, key.id, key.headerSha256, options)
+    const options = { binding, signal: request.signal, assertCurrent: guard }
+    const reader = await openNativeMediaReader(api, engine, key.id, key.headerSha256, options)
     try {
       await assertRoomFor(reader.size)
       await cache.makeRoom(text, reader.size)
@@ -96,7 +107,7 @@ export async function deleteMobileSkeinMedia(
   enrollment: PeerNetworkIdentity,
   request: Request,
 ): Promise<void> {
-  const { key, identity, guard } = await locate(text, enrollment, request)
-  await identity.api.request('DELETE', `/media/${key.id}`, undefined, { signal: request.signal })
+  const { key, api, guard } = await locate(text, enrollment, request)
+  await api.request('DELETE', `/media/${key.id}`, undefined, { signal: request.signal })
   guard()
 }

@@ -1,8 +1,10 @@
 import { uploadNativeMedia } from 'tamber-shared/skein/client/media-upload'
 import { buildSkeinMediaKey } from 'tamber-shared/skein/media-keys'
 import { currentMobileSkeinIdentity } from '@/device-link/skein/identity/identity'
+import { MobileSkeinEngine } from '@/device-link/skein/skein-engine'
 import { captureSkeinScope, mobileSkeinMediaPeer } from '@/device-link/skein/skein-runtime'
 import { CodedError } from '@/lib/coded-error'
+import { mobileSkeinSharingMediaTarget } from '../sharing/sharing-media'
 import { officialMediaSlot } from './media-scope'
 
 export interface EncryptedMediaUpload {
@@ -19,29 +21,54 @@ export interface EncryptedMedia {
   sha256: string
 }
 
-/** Null for a device that the network doesn't name. */
+/** Null for a device that no network names. */
 export async function uploadMobileSkeinMedia(upload: EncryptedMediaUpload): Promise<EncryptedMedia | null> {
   const { deviceId, size, contentType, read, signal, onProgress } = upload
-  const peer = mobileSkeinMediaPeer(deviceId)
-  if (!peer) return null
   const checkScope = captureSkeinScope()
   const assertCurrent = () => {
     upload.assertCurrent?.()
     checkScope()
   }
+  const way = wayTo(deviceId, assertCurrent)
+  if (!way) return null
   assertCurrent()
-  const identity = currentMobileSkeinIdentity()
-  if (!identity) throw new CodedError('SKEIN_IDENTITY_REQUIRED')
-  const engine = await identity.newCryptoEngine(assertCurrent)
+  const { api, recipient, binding, place } = way
+  const engine = await way.newEngine()
   try {
-    const recipient = { id: deviceId, transportKey: peer.certificate.transportKey }
-    const options = { signal, assertCurrent, onProgress }
-    const stored = await uploadNativeMedia(identity.api, engine, recipient, { size, read }, options)
+    const options = { binding, signal, assertCurrent, onProgress }
+    const stored = await uploadNativeMedia(api, engine, recipient, { size, read }, options)
     assertCurrent()
     const { id, headerSha256, sha256 } = stored
-    const { networkId } = identity.api.certificate
-    return { key: buildSkeinMediaKey({ slot: officialMediaSlot(), networkId, id, headerSha256, contentType }), sha256 }
+    const { networkId } = api.certificate
+    return { key: buildSkeinMediaKey({ ...place, networkId, id, headerSha256, contentType }), sha256 }
   } finally {
     await engine.destroy()
+  }
+}
+
+/** To a computer of the phone's own network, or to one that shares a task with the user. */
+function wayTo(deviceId: string, assertCurrent: () => void) {
+  const target = mobileSkeinSharingMediaTarget(deviceId)
+  if (target) {
+    const { api, native, signer, binding, slot, transportKey, sharedTaskId } = target
+    const guard = () => {
+      assertCurrent()
+      signer.assertCurrent()
+    }
+    return {
+      ...{ api, binding, recipient: { id: target.recipient, transportKey } },
+      place: { slot, grantId: api.delegation?.id, sharedTask: { sharedTaskId, deviceId: api.identity.deviceId } },
+      newEngine: () => MobileSkeinEngine.create({ ...native, udp: false }, guard),
+    }
+  }
+  const peer = mobileSkeinMediaPeer(deviceId)
+  if (!peer) return null
+  const identity = currentMobileSkeinIdentity()
+  if (!identity) throw new CodedError('SKEIN_IDENTITY_REQUIRED')
+  return {
+    ...{ api: identity.api, binding: undefined },
+    recipient: { id: deviceId, transportKey: peer.certificate.transportKey },
+    place: { slot: officialMediaSlot() },
+    newEngine: () => identity.newCryptoEngine(assertCurrent),
   }
 }

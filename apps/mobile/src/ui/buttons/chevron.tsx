@@ -1,10 +1,10 @@
-import { ChevronDown, ChevronLeft, ChevronRight } from 'lucide-react-native'
+import { ChevronDown, ChevronLeft, ChevronRight, ChevronUp } from 'lucide-react-native'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
 
-const GLYPHS = { down: ChevronDown, left: ChevronLeft, right: ChevronRight }
+const GLYPHS = { down: ChevronDown, left: ChevronLeft, right: ChevronRight, up: ChevronUp }
 /** The share of the glyph's box that stays empty beside its outermost line. */
-const EMPTY = { down: 0.21, left: 0.34, right: 0.34 }
+const EMPTY = { down: 0.21, left: 0.34, right: 0.34, up: 0.21 }
 
 interface ChevronProps {
   direction: keyof typeof GLYPHS

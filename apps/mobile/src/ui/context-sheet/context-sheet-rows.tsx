@@ -171,15 +171,16 @@ export function ContextSheetSelectRow({ label, options, value, onChange, disable
 
 interface NoteProps {
   text: string
+  selectable?: boolean
   tone?: NoteTone
   style?: StyleProp<TextStyle>
   testID?: string
 }
 
-export function ContextSheetNote({ text, tone = 'secondary', style, testID }: NoteProps) {
+export function ContextSheetNote({ text, selectable, tone = 'secondary', style, testID }: NoteProps) {
   const styles = useThemedStyles(createStyles)
   return (
-    <Text style={[styles.note, tone === 'error' && styles.errorNote, style]} testID={testID}>
+    <Text selectable={selectable} style={[styles.note, tone === 'error' && styles.errorNote, style]} testID={testID}>
       {text}
     </Text>
   )

@@ -37,6 +37,8 @@ interface TextFieldProps {
   placeholder?: string
   accessibilityLabel?: string
   multiline?: boolean
+  /** Of a field for long texts. */
+  minHeight?: number
   disabled?: boolean
   maxLength?: number
   autoFocus?: boolean
@@ -66,6 +68,7 @@ export function ContextSheetTextField(props: TextFieldProps) {
       style={[
         styles.input,
         multiline && styles.multiline,
+        props.minHeight ? { minHeight: props.minHeight } : null,
         toolbar ? null : styles.framed,
         !toolbar && multiline && styles.framedMultiline,
         !toolbar && focused && styles.focused,

@@ -13,6 +13,7 @@ import {
   useState,
 } from 'react'
 import { StyleSheet, useWindowDimensions, View } from 'react-native'
+import { Listeners } from '@/lib/listeners'
 import { spacing } from '@/theme/tokens'
 import type { ViewRef } from '../view-ref'
 
@@ -63,6 +64,10 @@ export function ConnectionNoticeProvider({ children }: { children: ReactNode }) 
   )
 }
 
+const moves = new Listeners()
+/** For what comes or goes above a notice's place: a browser tells nobody that something has only moved. */
+export const connectionNoticesMoved = (): void => void requestAnimationFrame(() => moves.emit())
+
 /** Marks where a notice belongs; the notice itself is drawn above the app while this screen is in front. */
 export function ConnectionNoticeOverlay({ children }: { children: ReactNode }) {
   const layer = useContext(ConnectionNotices)
@@ -99,6 +104,8 @@ export function ConnectionNoticeOverlay({ children }: { children: ReactNode }) {
   }, [layer])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new window size or focus moves the anchor without a layout event
   useLayoutEffect(measure, [measure, window.width, window.height, focused])
+
+  useEffect(() => moves.add(measure), [measure])
 
   useEffect(() => {
     if (!layer || !focused || covered || !position) return

@@ -1,5 +1,7 @@
 import { Image } from 'expo-image'
+import { useState } from 'react'
 import { StyleSheet, View } from 'react-native'
+import { useViewUri } from '@/platform/files/view-uri'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, textStyles } from '@/theme/tokens'
@@ -19,14 +21,20 @@ interface AvatarProps {
   testID?: string
 }
 
-/** A person's or account's picture, or the first letter of the name. */
+/** A person's or account's picture; without one that can be loaded, the first letter of the name. */
 export function MobileUserAvatar({ imageUrl, name, size = 'regular', testID }: AvatarProps) {
   const styles = useThemedStyles(createStyles)
   const diameter = DIAMETER[size]
+  const address = useViewUri(imageUrl)
+  const [broken, setBroken] = useState<string | null>(null)
   return (
     <View aria-hidden style={[styles.circle, { width: diameter, height: diameter }]} testID={testID}>
-      {imageUrl ? (
-        <Image source={{ uri: imageUrl }} style={{ width: diameter, height: diameter }} />
+      {address && address !== broken ? (
+        <Image
+          onError={() => setBroken(address)}
+          source={{ uri: address }}
+          style={{ width: diameter, height: diameter }}
+        />
       ) : (
         <Text style={[styles.initial, size === 'large' ? textStyles.title : textStyles.subtitle]}>
           {avatarInitial(name)}

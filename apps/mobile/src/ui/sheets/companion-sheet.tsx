@@ -6,7 +6,7 @@ import { iconSize, iconStroke, radius } from '@/theme/tokens'
 import { type MainWindowAction, MainWindowActionButton } from '../buttons/action-button'
 import { Touchable } from '../buttons/touchable'
 import { SheetModal } from './sheet-modal'
-import { SheetSurface } from './sheet-surface'
+import { SheetSurface, type SheetSurfaceProps } from './sheet-surface'
 import type { ContextSheetSnap } from './snap-heights'
 import { useSheetSnap } from './use-sheet-snap'
 
@@ -22,11 +22,14 @@ interface LeadingAction {
 interface CompanionSheetProps {
   visible: boolean
   title: string
-  onClose: () => void
+  /** False, also promised, when the sheet stays after all. */
+  onClose: () => unknown
   onClosed?: () => void
   onShow?: () => void
   onBack?: () => void
   children?: ReactNode
+  /** For contents that scroll in a way of their own. */
+  renderScrollContent?: SheetSurfaceProps['renderScrollContent']
   footer?: ReactNode
   /** Neither a drag nor the backdrop nor the back button closes the sheet. */
   preventDismiss?: boolean
@@ -42,7 +45,10 @@ export function CompanionSheet(props: CompanionSheetProps) {
   const snap = useSheetSnap(visible, props.initialSnap)
   // A new surface springs back to its height after a drag that was refused.
   const [refusals, setRefusals] = useState(0)
-  const dismiss = preventDismiss ? () => undefined : onClose
+  const dismiss = preventDismiss ? () => undefined : () => void onClose()
+  const dragAway = async () => {
+    if (preventDismiss || (await onClose()) === false) setRefusals((count) => count + 1)
+  }
   return (
     <SheetModal
       visible={visible}
@@ -57,8 +63,9 @@ export function CompanionSheet(props: CompanionSheetProps) {
         key={refusals}
         title={props.title}
         onBack={onBack}
-        onClose={() => (preventDismiss ? setRefusals((count) => count + 1) : onClose())}
+        onClose={() => void dragAway()}
         footer={props.footer}
+        renderScrollContent={props.renderScrollContent}
         headerLeading={props.leadingAction ? <CloseButton action={props.leadingAction} /> : undefined}
         headerTrailing={
           props.trailingAction ? <MainWindowActionButton action={props.trailingAction} density="compact" /> : undefined

@@ -109,9 +109,12 @@ export function SheetSurface(props: SheetSurfaceProps) {
   })
   const scroller = useRef<ComponentRef<typeof ScrollView>>(null)
   useImperativeHandle(props.scrollRef, () => scroller.current as ComponentRef<typeof ScrollView>)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another page, which begins at its top
-  useLayoutEffect(() => scroller.current?.scrollTo({ y: 0, animated: false }), [title])
   const [isScrolled, setScrolled] = useState(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another page, which begins at its top
+  useLayoutEffect(() => {
+    scroller.current?.scrollTo({ y: 0, animated: false })
+    setScrolled(false)
+  }, [title])
   // Beside a keyboard in a lying window, a footer that stays would leave the fields no room.
   const isLow = viewport.height < FOOTER_FROM_HEIGHT && !props.renderScrollContent
   const part = (name: string) => (testID ? `${testID}.${name}` : undefined)

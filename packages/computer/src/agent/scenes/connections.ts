@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { Timer } from 'tamber-shared/clock'
 import { parsePluginDeviceOpened } from 'tamber-shared/plugin-channel/authorization'
 import { parsePluginConnectionValue, parsePluginSecretValue } from 'tamber-shared/plugin-channel/entries'
@@ -83,7 +82,7 @@ const actionOf = ({ id, service, secret, connection }: Step) => {
 async function setUp(turn: Turn, { wisp, intro, steps }: Setup): Promise<Decision> {
   const { interactions, pluginNeeds, plugins, sessions, options } = turn.desktop
   const { clock, signInAt } = options
-  const rowId = randomUUID()
+  const rowId = globalThis.crypto.randomUUID()
   const phases = new Map<string, { phase: string; errorCode?: string }>()
   let latest: InteractionRequest | null = null
   const shown = () =>

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { AgentTaskUpdate } from 'tamber-shared/records'
 import type { Scene } from '../scene.ts'
 
@@ -7,7 +6,7 @@ export const delegate: Scene = {
   about: '"subagent"        it hands the reading to a subagent and reports what that found',
   async play(turn) {
     const description = 'Count the source files'
-    const toolUseId = randomUUID()
+    const toolUseId = globalThis.crypto.randomUUID()
     const input = { description, subagent_type: 'reader', prompt: 'How many files does this project have?' }
     turn.phase('processing')
     turn.write({ role: 'tool_use', toolUseId, content: { toolName: 'Agent', toolUseId, input } })
@@ -38,7 +37,7 @@ export const delegateOnwards: Scene = {
   about: '"chain of agents" each hands the work to another, five deep',
   async play(turn) {
     const names = ['planner', 'reader', 'searcher', 'counter', 'checker']
-    const calls = names.map((subagent_type) => ({ subagent_type, toolUseId: randomUUID() }))
+    const calls = names.map((subagent_type) => ({ subagent_type, toolUseId: globalThis.crypto.randomUUID() }))
     const beside = (at: number) => (at > 0 ? { agentMeta: { parentUuid: calls[at - 1]?.toolUseId } } : {})
     for (const [at, { subagent_type, toolUseId }] of calls.entries()) {
       const input = { subagent_type, description: `Step ${at + 1} of the count`, prompt: 'How many files are there?' }

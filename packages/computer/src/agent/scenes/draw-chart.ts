@@ -1,5 +1,3 @@
-import { mkdir, writeFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
 import type { Scene } from '../scene.ts'
 
 const BAR_HEIGHT = 26
@@ -31,9 +29,7 @@ export const drawChart: Scene = {
       .filter(({ name }) => name !== 'total')
     const path = 'charts/lines.svg'
     await turn.use('Write', { file_path: path, content: '…' }, async () => {
-      const target = await files.inside(path, turn.folder)
-      await mkdir(dirname(target), { recursive: true })
-      await writeFile(target, barChart(rows))
+      await files.write(path, barChart(rows), turn.folder)
       return `Wrote ${path}`
     })
     await turn.say(`Lines in each file:\n![Lines in each file](${path})\nThe drawing lies in \`${path}\`.`, {

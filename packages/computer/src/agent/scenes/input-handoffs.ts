@@ -7,7 +7,6 @@ import {
 import { INPUT_HANDOFF_ACTION_ID, INPUT_HANDOFF_WISP_ID } from 'tamber-shared/plugins'
 import type { InteractionRequest } from 'tamber-shared/records'
 import type { Decision } from '../../data/interactions.ts'
-import { drawCode } from '../../plugins/code-picture.ts'
 import type { Scene } from '../scene.ts'
 import type { Turn } from '../turn.ts'
 
@@ -92,7 +91,7 @@ async function handOver(
         ...{ wispId: INPUT_HANDOFF_WISP_ID, flag: 'inputHandoff' },
         async offer(state) {
           const presentation = inputHandoffPresentation(current as unknown as StepOfPage)
-          const picture = presentation.picture && (await drawCode(String(current?.link)))
+          const picture = presentation.picture && (await options.machine.drawCode?.(String(current?.link)))
           return { kind: 'input-entry', state, presentation, ...(picture && { picture }) }
         },
         accept(answer) {

@@ -1,4 +1,5 @@
-import { createHash } from 'node:crypto'
+import { utf8Bytes } from 'tamber-shared/base64url'
+import { digestOf } from '../../digest.ts'
 import type { Scene } from '../scene.ts'
 
 /** A plant with as many leaves as the project has files. */
@@ -18,8 +19,8 @@ export const paintPicture: Scene = {
   about: '"paint"           it paints a picture that does not arrive until it is asked for again',
   async play(turn) {
     const { files, blobs } = turn.desktop
-    const picture = Buffer.from(plant(Math.min(9, (await files.files(turn.folder)).length)))
-    const id = createHash('sha256').update(picture).digest('hex')
+    const picture = utf8Bytes(plant(Math.min(9, (await files.files(turn.folder)).length)))
+    const id = digestOf(picture)
     await blobs.write(`${id}.svg`, picture)
     const undelivered = { kind: 'generation', native_image_delivery: { state: 'failed', id } }
     await turn.use('image_generation', { prompt: turn.request }, async () => JSON.stringify(undelivered))

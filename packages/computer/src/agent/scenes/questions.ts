@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { isRecord } from 'tamber-shared/is-record'
 import type { Scene } from '../scene.ts'
 import type { Turn } from '../turn.ts'
@@ -62,7 +61,7 @@ export const askLater: Scene = {
 function leaveQuestion(turn: Turn, question: Awaited<ReturnType<typeof fileQuestion>>): void {
   const { interactions, inputs, sessions, agents } = turn.desktop
   const { sessionId } = turn
-  const clientId = randomUUID()
+  const clientId = globalThis.crypto.randomUUID()
   const request = interactions.ask(
     sessionId,
     { kind: 'ask_user_question', delivery: 'async', isBlocking: false, questions: [question] },
@@ -70,7 +69,7 @@ function leaveQuestion(turn: Turn, question: Awaited<ReturnType<typeof fileQuest
       const answers = isRecord(decision?.answers) ? decision.answers : {}
       sessions.writeAlone(sessionId, { ...row, content: { ...row.content, status: 'answered', answers } })
       const answer = String(answers.file ?? answers[question.question] ?? '')
-      inputs.add(sessionId, { clientId: randomUUID(), text: `> ${question.question}\n\n${answer}` })
+      inputs.add(sessionId, { clientId: globalThis.crypto.randomUUID(), text: `> ${question.question}\n\n${answer}` })
       agents.advance(sessionId)
     },
     clientId,

@@ -1,4 +1,3 @@
-import { arch, release } from 'node:os'
 import type { Scene } from '../scene.ts'
 
 export const reportProblem: Scene = {
@@ -21,7 +20,7 @@ export const reportProblem: Scene = {
         ].join('\n\n'),
       },
       env: {
-        ...{ appVersion: '1.0.0', platform: process.platform, arch: arch(), osVersion: release() },
+        ...{ appVersion: '1.0.0', ...turn.desktop.options.machine.system },
         ...{ harness: 'Claude Code', modelId: session?.model, region: 'local' },
       },
       submissionIdentity: { kind: 'platform', login: 'zephyn-reports' },

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import {
   isFinalPluginPhase,
   type PluginConsentFacts,
@@ -48,7 +47,12 @@ export function createPluginOperations(desktop: Desktop, shop: Shop) {
 
   /** What the user is asked; null where nothing new is wanted. */
   function questionOf({ kind, pluginId, instanceKey }: Operation): PluginManagementConsent | null {
-    const question = { requestId: randomUUID(), initiator: 'user', origin: 'market', trust: 'reviewed' } as const
+    const question = {
+      requestId: globalThis.crypto.randomUUID(),
+      initiator: 'user',
+      origin: 'market',
+      trust: 'reviewed',
+    } as const
     if (kind === 'install' && pluginId) {
       const release = shop.find(pluginId)
       const manifest = shop.manifestOf(release)
@@ -76,7 +80,7 @@ export function createPluginOperations(desktop: Desktop, shop: Shop) {
     else if (kind === 'defer-ui') plugins.change(instanceKey, { uiPromptSuppressed: true })
     else {
       const { folder, changes } = shop.find(pluginId ?? '')
-      const approval = { state: 'approved', revision: randomUUID() } as const
+      const approval = { state: 'approved', revision: globalThis.crypto.randomUUID() } as const
       const added = { instanceKey: folder, folder, enabled: true, approval, addedAt: clock.now() }
       if (instanceKey) plugins.change(instanceKey, { approval, changes })
       else if (!installed.some((one) => one.instanceKey === folder)) plugins.save([...installed, added])

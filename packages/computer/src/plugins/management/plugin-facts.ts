@@ -1,16 +1,17 @@
-import { posix } from 'node:path'
+import { encodeBase64 } from 'tamber-shared/base64'
 import { asRecord, readFitting, readText } from 'tamber-shared/read-record'
 import type { OpenRecord } from 'tamber-shared/records'
 import type { RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
 import type { Desktop } from '../../desktop.ts'
+import { textOf } from '../../digest.ts'
+import { normalize } from '../../paths.ts'
 import type { InstalledPlugin } from '../installed-plugins.ts'
 import { typeOf } from '../pages.ts'
 import { secretsOf } from '../settings/kept-settings.ts'
 import { permissionsOf, titleOf } from './permissions.ts'
 
 const SURFACES = ['panel', 'mainView', 'settings']
-const dataUrl = (bytes: Uint8Array, path: string) =>
-  `data:${typeOf(path)};base64,${Buffer.from(bytes).toString('base64')}`
+const dataUrl = (bytes: Uint8Array, path: string) => `data:${typeOf(path)};base64,${encodeBase64(bytes)}`
 
 export function iconOf({ plugins }: Desktop, instanceKey: string): string | undefined {
   const path = plugins.paths(instanceKey).find((name) => name.startsWith('icon.'))
@@ -99,8 +100,8 @@ const PICTURE = /!\[[^\]]*\]\(([^)\s]+)\)/g
 export function readmeOf({ plugins }: Desktop, instanceKey: string): OpenRecord | null {
   const paths = plugins.paths(instanceKey)
   if (!paths.includes('README.md')) return null
-  const markdown = Buffer.from(plugins.file(instanceKey, 'README.md')).toString('utf8')
-  const named = [...markdown.matchAll(PICTURE)].map(([, address = '']) => posix.normalize(address))
+  const markdown = textOf(plugins.file(instanceKey, 'README.md'))
+  const named = [...markdown.matchAll(PICTURE)].map(([, address = '']) => normalize(address))
   const images = named
     .filter((path) => paths.includes(path))
     .map((path) => [path, dataUrl(plugins.file(instanceKey, path), path)])

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
 import type { MarketItem, PluginManagementDetail } from 'tamber-shared/plugin-records/management'
 import { PLUGIN_API_SCHEMA_VERSION, parseGetPluginResponse } from 'tamber-shared/plugin-store/store-answers'
 import type { OpenRecord } from 'tamber-shared/records'
 import type { Desktop } from '../../desktop.ts'
+import { digestOf, textOf } from '../../digest.ts'
 import { unknownId } from '../../refusal.ts'
 
 /** Something that can be had: the folder of a plugin, or a newer version of one. */
@@ -43,9 +43,9 @@ export function createShop({ store, options, plugins }: Pick<Desktop, 'store' | 
   function inStore(release: Release) {
     const { folder, changes } = release
     const bytes = options.plugins?.read(folder, 'manifest.json') ?? new Uint8Array()
-    const manifest = { ...JSON.parse(Buffer.from(bytes).toString('utf8')), ...changes }
+    const manifest = { ...JSON.parse(textOf(bytes)), ...changes }
     const { id: wispId, name, version, description = null, author = null } = manifest
-    const sha256 = createHash('sha256').update(JSON.stringify(manifest)).digest('hex')
+    const sha256 = digestOf(JSON.stringify(manifest))
     const currentRelease = {
       id: idOf(release),
       version,

@@ -1,17 +1,17 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
 import { asRecord, parseJson } from 'tamber-shared/read-record'
 import type { Desktop } from '../../desktop.ts'
+import { textOf } from '../../digest.ts'
+import { join } from '../../paths.ts'
 
 /** What a plugin's settings page has saved, in a file that the computer's user can open. */
 export function keptSettings({ files }: Pick<Desktop, 'files'>, instanceKey: string) {
   const path = join(files.root, '.zephyn', 'plugin-settings', `${instanceKey}.json`)
-  const read = () => ({ ...asRecord(existsSync(path) ? parseJson(readFileSync(path, 'utf8')) : null) })
+  const { disk } = files
+  const read = () => ({ ...asRecord(disk.stat(path) ? parseJson(textOf(disk.readNow(path))) : null) })
   return {
     read,
     set(name: string, value: unknown): void {
-      mkdirSync(dirname(path), { recursive: true })
-      writeFileSync(path, `${JSON.stringify({ ...read(), [name]: value }, null, 2)}\n`)
+      disk.writeNow(path, `${JSON.stringify({ ...read(), [name]: value }, null, 2)}\n`)
     },
   }
 }

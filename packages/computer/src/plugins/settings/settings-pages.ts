@@ -1,4 +1,5 @@
-import { randomUUID } from 'node:crypto'
+import { encodeBase64 } from 'tamber-shared/base64'
+import { utf8Bytes } from 'tamber-shared/base64url'
 import { parsePluginAuthorizationResult } from 'tamber-shared/plugin-channel/authorization'
 import type { PluginOauthAction } from 'tamber-shared/plugin-channel/records'
 import { PLUGIN_SETTINGS_ACTION, type PluginSettingsCommand } from 'tamber-shared/plugin-channel/settings'
@@ -14,6 +15,8 @@ const SURFACE = 'settings page'
 const SIGN_IN_MS = 300_000
 const WAIT_MS = 15_000
 const accountsOf = (instanceKey: string) => `accounts of plugin ${instanceKey}`
+
+const defaultOf = (instanceKey: string) => `default account of plugin ${instanceKey}`
 
 interface SignIn {
   isDone: boolean
@@ -112,7 +115,15 @@ export class PluginSettingsPages {
       desktop.push('tamber:remote-resources:changed', { collectionId: 'plugins' })
       return reply({})
     }
-    if (family === 'oauth') return reply({ accounts: desktop.store.value<string[]>(accountsOf(instanceKey), []) })
+    if (family === 'oauth') {
+      const { store } = desktop
+      const accounts = store.value<string[]>(accountsOf(instanceKey), [])
+      if (url.pathname.endsWith('/default')) {
+        if (!accounts.includes(String(sent.accountId))) return reply({ error: 'No such account' }, 400)
+        store.setValue(defaultOf(instanceKey), sent.accountId)
+      }
+      return reply({ accounts, defaultAccount: store.value<string | null>(defaultOf(instanceKey), null) })
+    }
     if (family === 'wake' && sent.choose === 'folder') {
       void this.askForFolder(instanceKey, pageId)
       return reply({ asked: true })
@@ -135,7 +146,7 @@ export class PluginSettingsPages {
   private beginSignIn(instanceKey: string, path: string): PluginOauthAction {
     const { options, pluginNeeds, plugins, store } = this.desktop
     const service = path.split('/')[2] ?? ''
-    const action = { requestId: randomUUID(), actionId: `oauth:${service}`, expectedRevision: 0 }
+    const action = { requestId: globalThis.crypto.randomUUID(), actionId: `oauth:${service}`, expectedRevision: 0 }
     const signIn: SignIn = { isDone: false, waiting: [] }
     this.signIns.set(action.requestId, signIn)
     pluginNeeds.add(action.requestId, action.actionId, {
@@ -177,5 +188,5 @@ export class PluginSettingsPages {
 
 const reply = (answer: unknown, status = 200): OpenRecord => ({
   ...{ status, mime: 'application/json' },
-  base64: Buffer.from(JSON.stringify(answer)).toString('base64'),
+  base64: encodeBase64(utf8Bytes(JSON.stringify(answer))),
 })

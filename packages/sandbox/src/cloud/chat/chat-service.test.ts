@@ -178,3 +178,29 @@ test('a companion answers for its person who is away, and says so', async () => 
   expect(await missed()).toEqual([])
   await rm(folder, { recursive: true })
 }, 60_000)
+
+test('a message calls whoever wants to hear of it, never its author', async () => {
+  const room = await garden()
+  const { members } = await snapshotOf('lin', room)
+  const [ada, lin] = ['Ada Lovelace', 'Lin Qiao'].map((name) => members.find((member) => member.name === name)?.id)
+  for (const person of ['ada', 'lin'])
+    await as(person, 'PUT', '/push-token', { token: `phone-of-${person}`, provider: 'fcm' })
+  const called = async () => (await sandbox.control.takePushes('phone-of-lin')).map(({ body }) => body)
+  const want = (notificationMode: string) =>
+    as('lin', 'POST', `/conversations/${room}/read`, { operationId: operationId(), readSeq: '0', notificationMode })
+
+  const root = (await say('ada', room, 'Rain')).body
+  const { title, deepLink } = (await sandbox.control.takePushes('phone-of-lin'))[0] ?? {}
+  expect([title, deepLink]).toEqual(['Garden', `/companions/groups/${room}?messageId=${root.id}`])
+  await say('ada', room, 'A thread of others', { threadRootId: root.id })
+  expect(await called()).toEqual([])
+  await want('mentions')
+  await say('ada', room, 'For all')
+  await say('ada', room, 'For Lin', { mentions: [lin] })
+  expect(await called()).toEqual(['Ada Lovelace: For Lin'])
+  await want('none')
+  await say('ada', room, 'Lin?', { mentions: [lin] })
+  await say('lin', room, 'Not now', { mentions: [ada] })
+  expect(await called()).toEqual([])
+  expect(await sandbox.control.takePushes('phone-of-ada')).toHaveLength(1)
+})

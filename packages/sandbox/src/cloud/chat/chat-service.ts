@@ -11,6 +11,7 @@ import { createChatSocket } from './chat-socket.ts'
 import { createChatStore } from './chat-store.ts'
 import { createCompanionHomes } from './companion-homes.ts'
 import { directoryRoutes } from './directory-routes.ts'
+import { createGroupNotifications } from './group-notifications.ts'
 import { groupRoutes } from './group-routes.ts'
 import { createGroupSteering } from './group-steering.ts'
 import { createInvitations, inviteShareRoutes } from './invitations.ts'
@@ -47,6 +48,7 @@ export function createChatService(state: State, identity: Identity, objects: Obj
     const account = identity.accounts.membership(accountId)
     return account ? calls.personOf(account).id : null
   }
+  const notifications = createGroupNotifications(state, identity, store, rooms)
   const homes = createCompanionHomes(state, store, identity.clock, personOf)
   const routes: Routes = {
     ...directoryRoutes({ state, calls, store, rooms, lists, homes }),
@@ -55,12 +57,14 @@ export function createChatService(state: State, identity: Identity, objects: Obj
     ...maskRoutes({ calls, rooms, masks }),
     ...workRoutes({ calls, store, rooms, plans, work }),
     ...inviteShareRoutes(state, identity),
+    ...notifications.routes,
   }
   return {
     routes,
     homes,
     feed,
     socket: createChatSocket(feed),
+    endSession: notifications.endSession,
     workFor: work.forComputer,
     steering: createGroupSteering({ state, store, rooms, bots, changes, personOf }),
   }

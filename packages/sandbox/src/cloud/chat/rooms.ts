@@ -31,6 +31,7 @@ export type Rooms = ReturnType<typeof createRooms>
 export function createRooms(store: ChatStore, changes: ChangeLogs, lists: Pick<ListStates, 'reveal'>, clock: Clock) {
   const now = () => new Date(clock.now()).toISOString()
   const isHere = ({ state }: Member) => state === 'joined'
+  const listeners: ((roomId: string, message: ChatMessage) => void)[] = []
 
   function announce(roomId: string, change: ChatChange): void {
     changes.append(conversationScope(roomId), change)
@@ -111,8 +112,10 @@ export function createRooms(store: ChatStore, changes: ChangeLogs, lists: Pick<L
       if (threadRootId) rooms.follow(roomId, authorId, threadRootId)
       lists.reveal(roomId)
       announce(roomId, { type: 'message.created', entityId: created.id, data: { message: created } })
+      for (const listener of listeners) listener(roomId, created)
       return created
     },
+    onPosted: (listener: (roomId: string, message: ChatMessage) => void) => void listeners.push(listener),
     /** Who writes in a thread, or began it, hears of its answers. */
     follow(roomId: string, actorId: string, rootId: string): void {
       for (const id of new Set([actorId, store.message(roomId, rootId)?.authorId])) {

@@ -83,9 +83,9 @@ export function createJoinRequests(network: SkeinNetworkMembers, clock: Clock, p
       if (request) decide(request, isAllowed)
       return request !== undefined
     },
-    /** Whoever was let in at the relay has thereby been let into its network. */
-    decideFor(deviceId: string, isAllowed: boolean): void {
-      for (const request of requests.values()) if (request.deviceId === deviceId) decide(request, isAllowed)
+    /** Whoever was let in at the relay has thereby been let into its network: the holder of that key, not of that id. */
+    decideFor(signingKey: string, isAllowed: boolean): void {
+      for (const request of requests.values()) if (request.keys.signingKey === signingKey) decide(request, isAllowed)
     },
   }
 }

@@ -5,6 +5,7 @@ import {
   PRIVATE_NETWORK_PREFIX,
   type SkeinCertificate,
   type SkeinDirectoryDevice,
+  type SkeinNotificationKey,
   verifyMobileSkeinCertificate,
 } from 'tamber-shared/skein/certificates'
 import { type Devices, deviceName } from '../../cloud/devices.ts'
@@ -31,10 +32,11 @@ interface NetworkOptions {
   members: Members
   devices: Devices
   accountId: string
+  notificationKeyOf: (deviceId: string) => SkeinNotificationKey | undefined
 }
 
 /** Which devices belong to the relay's peer network, by the word of its owner, and which of them are there. */
-export function createNetwork({ state, clock, members, devices, accountId }: NetworkOptions) {
+export function createNetwork({ state, clock, members, devices, accountId, notificationKeyOf }: NetworkOptions) {
   state.migrate('skein_members', MIGRATIONS)
   const networkId = PRIVATE_NETWORK_PREFIX + members.relayId
   const present = new Map<string, SkeinPresence>()
@@ -61,6 +63,8 @@ export function createNetwork({ state, clock, members, devices, accountId }: Net
     networkId,
     rootPublicKey: members.ownerPublicKey,
     certificateOf,
+    /** Something that the directory shows has changed. */
+    announce: tell,
     /** Called after each change of the directory. */
     onChange: (listener: () => void) => void listeners.add(listener),
 
@@ -114,7 +118,11 @@ export function createNetwork({ state, clock, members, devices, accountId }: Net
         const { selfName, platform, appVersion, lastSeenAt, busy, remoteControlEnabled } = device
         const presence = present.get(device.deviceId)
         const capabilities = presence?.capabilities ?? []
-        const told = { selfName, platform, appVersion, lastSeenAt, busy, remoteControlEnabled, capabilities }
+        const notificationKey = notificationKeyOf(device.deviceId)
+        const told = {
+          ...{ selfName, platform, appVersion, lastSeenAt, busy, remoteControlEnabled, capabilities },
+          ...(notificationKey && { notificationKey }),
+        }
         return [{ certificate: shown(certificate), name: deviceName(device), online: presence !== undefined, ...told }]
       }),
   }

@@ -10,16 +10,20 @@ import type { SkeinNetworkMembers } from './network.ts'
 
 const MAX_AGE_MS = 90_000
 
-interface SignedRequest {
+export interface SignedRequest {
   method: string
   /** With its query. */
   path: string
   headers: Pick<IncomingHttpHeaders, 'authorization'>
   body?: Uint8Array
 }
+interface Signer {
+  deviceId: string
+  signingKey: string
+}
 
-/** Finds out who sent a request: its signature covers method, path and body, and counts once. */
-export function createRequestChecks(network: SkeinNetworkMembers, clock: Clock) {
+/** Whether a key signed this very request: its signature covers method, path and body, and counts once. */
+export function createProofCheck(clock: Clock) {
   const used = new Map<string, number>()
   const isNew = (nonce: string) => {
     const now = clock.now()
@@ -31,23 +35,36 @@ export function createRequestChecks(network: SkeinNetworkMembers, clock: Clock) 
     used.set(nonce, now)
     return true
   }
-
-  return ({ method, path, headers, body = new Uint8Array() }: SignedRequest): SkeinCertificate => {
-    const [scheme, token = ''] = headers.authorization?.split(' ') ?? []
-    const { certificate, proof } = scheme === 'Skein' ? parse(token) : {}
+  return (
+    { deviceId, signingKey }: Signer,
+    { method, path, body = new Uint8Array() }: Omit<SignedRequest, 'headers'>,
+    proof: unknown,
+  ): boolean => {
     const { at, nonce, signature } = isRecord(proof) ? proof : {}
-    const isFresh = typeof at === 'number' && Math.abs(clock.now() - at) <= MAX_AGE_MS && typeof nonce === 'string'
-    if (!isFresh || !network.isMember(certificate)) throw refused()
+    if (typeof at !== 'number' || Math.abs(clock.now() - at) > MAX_AGE_MS || typeof nonce !== 'string') return false
     const digest = createHash('sha256').update(body).digest('base64url')
     const text = requestPayload(method, path, digest, { at, nonce })
-    if (!isSignedBy(certificate.signingKey, text, signature) || !isNew(`${certificate.deviceId} ${nonce}`))
-      throw refused()
-    return certificate
+    return isSignedBy(signingKey, text, signature) && isNew(`${deviceId} ${signingKey} ${nonce}`)
   }
 }
+export type CheckProof = ReturnType<typeof createProofCheck>
+
+/** Finds out which device of the network sent a request. */
+export const createRequestChecks =
+  (network: SkeinNetworkMembers, isProven: CheckProof) =>
+  (request: SignedRequest): SkeinCertificate => {
+    const { certificate, proof } = readAuthorization(request.headers.authorization, 'Skein')
+    if (!network.isMember(certificate) || !isProven(certificate, request, proof)) throw unsigned()
+    return certificate
+  }
 export type CheckRequest = ReturnType<typeof createRequestChecks>
 
-function parse(token: string): Record<string, unknown> {
+/** What follows the scheme; nothing for another scheme. */
+export function readAuthorization(authorization: string | undefined, scheme: string): Record<string, unknown> {
+  const [given, token = ''] = authorization?.split(' ') ?? []
+  return given === scheme ? parseToken(token) : {}
+}
+export function parseToken(token: string): Record<string, unknown> {
   try {
     const value: unknown = JSON.parse(Buffer.from(token, 'base64url').toString())
     return isRecord(value) ? value : {}
@@ -55,4 +72,5 @@ function parse(token: string): Record<string, unknown> {
     return {}
   }
 }
-const refused = () => new Refusal(401, 'SKEIN_UNAUTHORIZED', 'This request is not signed by a device of the network')
+export const unsigned = () =>
+  new Refusal(401, 'SKEIN_UNAUTHORIZED', 'This request is not signed by anybody whom the network knows')

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { createSocket } from 'node:dgram'
+import { createGuestAdmission } from 'computer/skein/guest-admission'
 import { joinLinks } from 'computer/skein/several-links'
 import { SkeinLink, type SkeinMachine } from 'computer/skein/skein-link'
 import { createSkeinObjects } from 'computer/skein/skein-objects'
@@ -40,7 +41,7 @@ interface Membership {
 
 /** The computer's way to its phones by the relay and, beside it, by the relay's peer network. */
 export function linkComputer(
-  { store, machine, clock, name, accountId, deviceId, objects }: HostOptions,
+  { store, machine, clock, name, accountId, deviceId, objects, sharedTasks }: HostOptions,
   relay: HostRelayLink,
   { credential, ...network }: Membership,
 ): Pick<HostOptions, 'relay' | 'objects'> {
@@ -53,7 +54,9 @@ export function linkComputer(
     openUdp,
     addresses: [HOST],
   }
-  const skein = new SkeinLink({ ...network, accountId, deviceId, name, seed, authorization }, skeinMachine)
+  const admitsGuest = createGuestAdmission(store, sharedTasks)
+  const membership = { ...network, accountId, deviceId, name, seed, authorization, admitsGuest }
+  const skein = new SkeinLink(membership, skeinMachine)
   return {
     relay: joinLinks(deviceId, [relay, skein], clock),
     objects: createSkeinObjects(skein, network.relayId, objects),

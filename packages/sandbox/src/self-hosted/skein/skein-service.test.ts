@@ -23,7 +23,8 @@ async function startNetwork() {
   const state = openState(':memory:')
   const members = createMembers(state, systemClock, 'ada')
   const devices = createDevices(state, systemClock)
-  const options = { state, clock: systemClock, members, devices, accountId: 'ada', folder, print() {} }
+  const people = { accountId: 'ada', ownerName: 'Ada', origin: () => '' }
+  const options = { state, clock: systemClock, members, devices, folder, print() {}, ...people }
   const service = createSkeinService(options)
   const router = new Router()
   service.addRoutes(router)

@@ -1,18 +1,32 @@
 import { join } from 'node:path'
 import type { Clock } from 'tamber-shared/clock'
 import { enrollPayload, MAX_MEDIA_BINARY_CHUNK_BYTES, SKEIN_ENROLL_PATH } from 'tamber-shared/skein'
-import { isPublicKey } from 'tamber-shared/skein/certificates'
+import { isPublicKey, type SkeinCertificate } from 'tamber-shared/skein/certificates'
+import { guestRelayId } from 'tamber-shared/skein/client/scoped-frames'
+import type { SkeinDelegation } from 'tamber-shared/skein/delegations'
+import { SEALED_EVENTS_PATH } from 'tamber-shared/notifications'
 import { isSignedBy } from 'tamber-shared/skein/signatures'
 import type { Devices } from '../../cloud/devices.ts'
 import { forRunnerOnly } from '../../faults/control-routes.ts'
 import { invalidParams, notFound, Refusal, Reply } from '../../server/reply.ts'
-import { optionalText, type RequestContext, type Router, readBody, textField } from '../../server/router.ts'
+import {
+  type Handler,
+  optionalText,
+  type RequestContext,
+  type Router,
+  type Routes,
+  readBody,
+  textField,
+} from '../../server/router.ts'
 import type { State } from '../../state.ts'
 import type { Members } from '../members.ts'
 import { createJoinRequests } from './join-requests.ts'
 import { createMediaStore } from './media-store.ts'
 import { createNetwork } from './network.ts'
-import { createRequestChecks } from './signed-requests.ts'
+import { parseBody } from './parse-body.ts'
+import { createPushes } from './pushes.ts'
+import { createSharingService } from './sharing-service.ts'
+import { createProofCheck, createRequestChecks } from './signed-requests.ts'
 import { createUplinks } from './uplinks.ts'
 
 const ENROLL_AGE_MS = 90_000
@@ -25,14 +39,22 @@ interface SkeinServiceOptions {
   accountId: string
   folder: string
   print: (line: string) => void
+  ownerName: string
+  /** Its people may become guests here. */
+  cloud?: string | undefined
+  origin: () => string
 }
 
 /** The relay's peer network: it lets devices meet, and passes on what it can't read. */
 export function createSkeinService(options: SkeinServiceOptions) {
-  const { state, clock, members, devices, accountId, folder, print } = options
-  const network = createNetwork({ state, clock, members, devices, accountId })
-  const check = createRequestChecks(network, clock)
-  const uplinks = createUplinks(network, check)
+  const { state, clock, members, devices, accountId, folder, print, ownerName, cloud, origin } = options
+  const pushes = createPushes(state)
+  const network = createNetwork({ state, clock, members, devices, accountId, notificationKeyOf: pushes.keyOf })
+  const isProven = createProofCheck(clock)
+  const check = createRequestChecks(network, isProven)
+  const people = { accountId, ownerName, cloud, origin }
+  const sharing = createSharingService({ state, clock, network, devices, check, isProven, ...people })
+  const uplinks = createUplinks(network, sharing.grants, check)
   const joinRequests = createJoinRequests(network, clock, print)
   const media = createMediaStore(state, clock, join(folder, 'skein-media'))
 
@@ -49,9 +71,48 @@ export function createSkeinService(options: SkeinServiceOptions) {
     if (!network.certificateOf(deviceId)) throw notFound('This device is not known')
     return deviceId
   }
+  /** The same for a guest, who signs for one task. */
+  const guestSigned =
+    (answer: (guest: SkeinDelegation, body: Buffer, request: RequestContext) => unknown) =>
+    async (request: RequestContext) => {
+      const { method, url, headers, incoming } = request
+      const body = await readBody(incoming, MAX_MEDIA_BINARY_CHUNK_BYTES)
+      return answer(sharing.grants.identify({ method, path: url.pathname + url.search, headers, body }), body, request)
+    }
+  const recipientOf = (sender: string, recipient: string) =>
+    sharing.grants.find(recipient)?.hostDeviceId === sender ? recipient : known(recipient)
+
+  /** Objects on their way between two ends; `who` names the sender, `to` the recipient that it may have. */
+  function mediaRoutes<Sender>(
+    path: string,
+    from: (answer: (sender: Sender, body: Buffer, request: RequestContext) => unknown) => Handler,
+    who: (sender: Sender) => string,
+    to: (sender: Sender, recipient: string) => string,
+  ): Routes {
+    return {
+      [`POST ${path}`]: from(async (sender, body) => {
+        const { recipient, size } = parseBody(body)
+        const id = await media.create(who(sender), to(sender, String(recipient)), size)
+        return { id, chunkBytes: MAX_MEDIA_BINARY_CHUNK_BYTES }
+      }),
+      [`PUT ${path}/:id`]: from(async (sender, body, { params, url }) => ({
+        received: await media.append(params.id ?? '', who(sender), Number(url.searchParams.get('offset')), body),
+      })),
+      [`GET ${path}/:id`]: from((reader, _body, { params, headers }) => {
+        const [, start, end] = /^bytes=(\d+)-(\d+)$/.exec(headers.range ?? '') ?? []
+        if (!start || !end) throw invalidParams('A range is needed')
+        const { content, size } = media.read(params.id ?? '', who(reader), Number(start), Number(end))
+        const length = String(Number(end) - Number(start) + 1)
+        const range = { 'content-range': `bytes ${start}-${end}/${size}`, 'content-length': length }
+        return new Reply(206, content, { 'content-type': 'application/octet-stream', ...range })
+      }),
+      [`DELETE ${path}/:id`]: from((sender, _body, { params }) => media.remove(params.id ?? '', who(sender))),
+    }
+  }
 
   return {
     joinRequests,
+    sharedTasks: sharing.forComputer,
     networkId: network.networkId,
     rootPublicKey: network.rootPublicKey,
     upgrade: uplinks.upgrade,
@@ -83,25 +144,31 @@ export function createSkeinService(options: SkeinServiceOptions) {
             rootPublicKey: network.rootPublicKey,
             devices: network.directory(),
           })),
-          'POST /api/skein/media': signed(async (sender, body) => {
-            const { recipient, size } = parse(body)
-            const id = await media.create(sender, known(String(recipient)), size)
-            return { id, chunkBytes: MAX_MEDIA_BINARY_CHUNK_BYTES }
+          ...mediaRoutes('/api/skein/media', signed, (sender) => sender, recipientOf),
+          ...mediaRoutes('/api/skein/guest/media', guestSigned, guestRelayId, ({ hostDeviceId }) => hostDeviceId),
+          'PUT /api/skein/push-token': signed((deviceId, body) => {
+            const certificate = network.certificateOf(known(deviceId)) as SkeinCertificate
+            const answer = pushes.register(certificate, parseBody(body))
+            network.announce()
+            return answer
           }),
-          'PUT /api/skein/media/:id': signed(async (sender, body, { params, url }) => ({
-            received: await media.append(params.id ?? '', sender, Number(url.searchParams.get('offset')), body),
-          })),
-          'GET /api/skein/media/:id': signed((reader, _body, { params, headers }) => {
-            const [, start, end] = /^bytes=(\d+)-(\d+)$/.exec(headers.range ?? '') ?? []
-            if (!start || !end) throw invalidParams('A range is needed')
-            const { content, size } = media.read(params.id ?? '', reader, Number(start), Number(end))
-            const length = String(Number(end) - Number(start) + 1)
-            const range = { 'content-range': `bytes ${start}-${end}/${size}`, 'content-length': length }
-            return new Reply(206, content, { 'content-type': 'application/octet-stream', ...range })
+          'DELETE /api/skein/push-token': signed((deviceId) => {
+            pushes.remove(deviceId)
+            network.announce()
           }),
-          'DELETE /api/skein/media/:id': signed((sender, _body, { params }) => media.remove(params.id ?? '', sender)),
+          'POST /api/skein/notify': signed((_sender, body) => {
+            const { to, ciphertext } = parseBody(body)
+            pushes.notify(to, ciphertext)
+          }),
+          [`GET ${SEALED_EVENTS_PATH}`]: ({ headers }) => pushes.listen(headers.authorization),
+          'POST /api/skein/delegations': signed((host, body) => sharing.grants.accept(host, parseBody(body))),
+          'POST /api/skein/sharing-origins': signed((deviceId, body) =>
+            sharing.publishOrigins(deviceId, parseBody(body)),
+          ),
+          'GET /api/skein/sharing-origins': signed(sharing.origins),
+          ...sharing.rawRoutes,
           'PATCH /api/skein/devices/:id': signed((_deviceId, body, { params }) => {
-            const fields = parse(body)
+            const fields = parseBody(body)
             const name = fields.name === null ? null : textField(fields, 'name', 64)
             network.rename(known(params.id), name)
             return name === null ? {} : { name }
@@ -125,11 +192,3 @@ export function createSkeinService(options: SkeinServiceOptions) {
   }
 }
 export type SkeinService = ReturnType<typeof createSkeinService>
-
-function parse(body: Buffer): Record<string, unknown> {
-  try {
-    return JSON.parse(body.toString())
-  } catch {
-    throw invalidParams('The body must be a JSON object')
-  }
-}

@@ -1,21 +1,27 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { MAX_CONTROL_BYTES } from 'tamber-shared/skein'
+import { guestRelayId, isGuestRelayId } from 'tamber-shared/skein/client/scoped-frames'
 import { decodeDatagrams, encodeDatagrams } from 'tamber-shared/skein/datagram-frames'
 import { SOCKET_AUTH_REFUSED, SOCKET_AUTH_TIMEOUT_MS } from 'tamber-shared/socket-auth'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { authorizationIn } from '../../relay/relay-sockets.ts'
 import { refuseUpgrade } from '../../server/http-server.ts'
+import type { Grants } from './grants.ts'
 import type { SkeinNetworkMembers, SkeinPresence } from './network.ts'
 import type { CheckRequest } from './signed-requests.ts'
 
 export const SKEIN_SOCKET_PATH = '/api/skein/ws'
+export const GUEST_SOCKET_PATH = '/api/skein/guest/ws'
 const MAX_BUFFERED_BYTES = 8 * 1_048_576
 const MAX_RECORD_BYTES = 32 * 1_048_576
 const REMOVED = 4410
 
-/** Connections of the network's devices: the directory goes to them, and datagrams between them. */
-export function createUplinks(network: SkeinNetworkMembers, check: CheckRequest) {
+/**
+ * Connections of the network's devices: the directory goes to them, and datagrams between them. A guest sees and reaches
+ * the one computer that let it in.
+ */
+export function createUplinks(network: SkeinNetworkMembers, grants: Grants, check: CheckRequest) {
   const server = new WebSocketServer({ noServer: true, maxPayload: MAX_CONTROL_BYTES, perMessageDeflate: false })
   const sockets = new Map<string, WebSocket>()
   /** Share of all datagrams that get lost, on request. */
@@ -24,20 +30,34 @@ export function createUplinks(network: SkeinNetworkMembers, check: CheckRequest)
   const passed: Buffer[] = []
   let passedBytes = 0
 
-  const directory = () => ({ devices: network.directory(), delegations: [], delegationRequests: [] })
+  const hostOf = (id: string) => grants.find(id)?.hostDeviceId
+  const isAdmitted = (id: string) =>
+    isGuestRelayId(id) ? hostOf(id) !== undefined : network.certificateOf(id) !== null
+  const mayReach = (from: string, to: string) => {
+    if (isGuestRelayId(from)) return hostOf(from) === to
+    return !isGuestRelayId(to) || hostOf(to) === from
+  }
+  function directory(id: string) {
+    const guest = grants.find(id)
+    const devices = network.directory()
+    if (!guest) return { devices, delegations: grants.ofHost(id), delegationRequests: grants.requestsTo(id) }
+    const host = devices.filter(({ certificate }) => certificate.deviceId === guest.hostDeviceId)
+    return { devices: host, delegations: [guest] }
+  }
   let isTelling = false
-  network.onChange(() => {
+  const tellAll = () => {
     if (isTelling) return
     isTelling = true
     setImmediate(() => {
       isTelling = false
-      const text = JSON.stringify({ type: 'directory', ...directory() })
-      for (const [deviceId, socket] of sockets) {
-        if (network.certificateOf(deviceId)) socket.send(text)
+      for (const [id, socket] of sockets) {
+        if (isAdmitted(id)) socket.send(JSON.stringify({ type: 'directory', ...directory(id) }))
         else socket.close(REMOVED, 'device removed')
       }
     })
-  })
+  }
+  network.onChange(tellAll)
+  grants.onChange(tellAll)
 
   function join(socket: WebSocket, deviceId: string): void {
     const previous = sockets.get(deviceId)
@@ -52,11 +72,13 @@ export function createUplinks(network: SkeinNetworkMembers, check: CheckRequest)
       if (isBinary) forward(deviceId, data as Buffer)
       else if (!takePresence(deviceId, data.toString())) socket.close(1008, 'not understood')
     })
-    socket.send(JSON.stringify({ type: 'hello', protocolVersion: 2, deviceId, notifications: false, ...directory() }))
+    socket.send(
+      JSON.stringify({ type: 'hello', protocolVersion: 2, deviceId, notifications: true, ...directory(deviceId) }),
+    )
   }
 
   function takePresence(deviceId: string, text: string): boolean {
-    const presence = parsePresence(text)
+    const presence = isGuestRelayId(deviceId) ? null : parsePresence(text)
     if (presence) network.enter(deviceId, presence)
     return presence !== null
   }
@@ -64,7 +86,7 @@ export function createUplinks(network: SkeinNetworkMembers, check: CheckRequest)
   /** What can't be delivered now is lost: the devices know how to live with that. */
   function forward(from: string, frame: Buffer): void {
     const { deviceId: to, datagrams = [] } = decodeDatagrams(frame) ?? {}
-    const target = to && sockets.get(to)
+    const target = to && mayReach(from, to) && sockets.get(to)
     passedBytes += frame.length
     if (passedBytes < MAX_RECORD_BYTES) passed.push(frame)
     const left = datagrams.filter(() => Math.random() >= lostShare)
@@ -75,7 +97,8 @@ export function createUplinks(network: SkeinNetworkMembers, check: CheckRequest)
   const memberOf = (incoming: IncomingMessage, authorization: string | undefined) => {
     try {
       const path = incoming.url ?? ''
-      return check({ method: 'GET', path, headers: { authorization } }).deviceId
+      const request = { method: 'GET', path, headers: { authorization } }
+      return path === GUEST_SOCKET_PATH ? guestRelayId(grants.identify(request)) : check(request).deviceId
     } catch {
       return null
     }

@@ -44,7 +44,9 @@ const start = ({ own, randomBytes }: HandshakeKeys, number: number, isCaller: bo
     ...(peer && { peer }),
     ephemeral: keyPairOf(randomBytes(32)),
   })
-const agree = (handshake: NoiseHandshake, payload: Uint8Array): Agreement => {
+/** Null when the other side, though it is the right one, says nothing sensible. */
+const agree = (handshake: NoiseHandshake, payload: Uint8Array): Agreement | null => {
+  if (payload.length !== NUMBER_BYTES + RESET_TOKEN_BYTES) return null
   const reader = new ByteReader(payload)
   return {
     cipher: new PacketCipher(handshake.split()),
@@ -81,6 +83,7 @@ export function answer(
   const { peer } = handshake
   if (!payload || !peer || !isAdmitted(peer)) return null
   const reply = handshake.write(introduce(keys, number))
+  const agreement = agree(handshake, payload)
   const datagram = new ByteWriter(7 + reply.length).u8(ANSWER).u48(callerNumber).bytes(reply).written()
-  return { ...agree(handshake, payload), peer, datagram }
+  return agreement && { ...agreement, peer, datagram }
 }

@@ -208,7 +208,8 @@ export class PeerNetwork implements SkeinNetwork {
     const relayId = this.relayOf(remoteId)
     if (relayId) connection.addPath(this.ways.byRelay(relayId))
     void this.outliveOthers(connection).then(() => {
-      if (!connection.isClosed) this.tellIncoming({ id, remoteId })
+      if (connection.isClosed) this.connections.delete(id)
+      else this.tellIncoming({ id, remoteId })
     })
   }
 

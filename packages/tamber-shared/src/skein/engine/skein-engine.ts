@@ -16,14 +16,11 @@ import type {
 import { deviceNotificationKeys, deviceSigningSeed, deviceTransportKeys, signingKeyOf } from './keys.ts'
 import { MediaVault } from './media-vault.ts'
 import { PeerNetwork } from './peer-network.ts'
-import { sealFor } from './sealed-message.ts'
+import { sealNotification } from './sealed-notifications.ts'
 
 const RANDOM_BYTES = 24
 /** Long enough for a few repetitions and another way. */
 const CHECK_MS = 5_000
-const NOTIFICATION_PURPOSE = 'zephyn-skein-notification-v2'
-/** What push services pass on, less what they add themselves. */
-const MAX_NOTIFICATION_BYTES = 3_000
 
 type Handlers = {
   [Op in keyof SkeinCommands]: (request: SkeinRequest<Op>) => SkeinAnswer<Op> | Promise<SkeinAnswer<Op>>
@@ -65,9 +62,7 @@ export async function createSkeinEngine(config: SkeinEngineConfig, platform: Ske
       return { secret: toBase64Url(keys.secret), encryptionKey: toBase64Url(keys.public) }
     },
     notificationSeal({ recipientKey, text }) {
-      const bytes = utf8(text)
-      if (bytes.length > MAX_NOTIFICATION_BYTES) throw new SkeinError('NOTIFICATION_TOO_LARGE')
-      return toBase64Url(sealFor(fromBase64Url(recipientKey), NOTIFICATION_PURPOSE, bytes, randomBytes))
+      return toBase64Url(sealNotification(signingSeed, fromBase64Url(recipientKey), text, randomBytes))
     },
 
     connect: (request) => connections().connect(request),

@@ -1,30 +1,29 @@
 import { expandWispCommand, parseWispCommandWord, splitWispDirective } from 'tamber-shared/composer'
 import type { ComposerPlugin } from 'tamber-shared/records'
 import { isChannelRefused, remoteErrorCode } from 'tamber-shared/remote-errors'
-import { z } from 'zod'
+import { asRecord, matches, readFitting, readFlag, readName, readText } from '@/lib/read-record'
 
-export const composerPluginListSchema = z.array(
-  z.looseObject({
-    manifest: z.looseObject({
-      id: z.string().min(1),
-      name: z.string().min(1),
-      command: z.string().min(1).max(32).regex(/^\S+$/).optional(),
-      tools: z
-        .array(
-          z.looseObject({
-            name: z.string(),
-            description: z.string(),
-            parameters: z.record(z.string(), z.unknown()).optional(),
-          }),
-        )
-        .optional(),
-    }),
-    enabled: z.boolean(),
-    namespace: z.string().min(1).nullish(),
-    instanceKey: z.string().min(1).max(167).optional(),
-    iconDataUrl: z.string().optional(),
-  }),
-)
+const COMMAND = /^\S{1,32}$/
+
+/** One that does not fit is left out; an answer that is no list is a failed read. */
+export function readComposerPlugins(reply: unknown): ComposerPlugin[] {
+  if (!Array.isArray(reply)) throw new TypeError('no list of plugins')
+  return readFitting(reply, (entry) => {
+    const plugin = asRecord(entry)
+    const manifest = asRecord(plugin?.manifest)
+    const isWhole =
+      manifest !== null &&
+      readFlag(plugin?.enabled) !== null &&
+      readName(manifest.id) !== null &&
+      readName(manifest.name) !== null &&
+      (manifest.command === undefined || matches(COMMAND, manifest.command)) &&
+      (plugin?.namespace == null || readName(plugin.namespace) !== null) &&
+      (plugin?.instanceKey === undefined || readName(plugin.instanceKey, MAX_INSTANCE_KEY) !== null) &&
+      (plugin?.iconDataUrl === undefined || readText(plugin.iconDataUrl) !== null)
+    return isWhole ? (plugin as ComposerPlugin) : null
+  })
+}
+const MAX_INSTANCE_KEY = 167
 
 /** The host is older than its plugins' commands. */
 export function isComposerPluginCatalogUnsupportedError(error: unknown): boolean {

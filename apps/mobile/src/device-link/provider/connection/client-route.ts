@@ -16,20 +16,22 @@ export interface ClientRouteOptions {
   deviceName: string
   getAccessToken: () => Promise<string | null>
   openRelaySocket: (url: string, headers: { authorization: string }) => DeviceLinkSocket
+  /** False while another window of the browser has this device's place at the relay. */
+  mayConnect?: () => boolean
 }
 
 const ownerChanged = () => new DeviceLinkError('SKEIN_OWNER_CHANGED', 'SKEIN_OWNER_CHANGED')
 
 /** How one client reaches its relay. Nothing leaves the phone once the account or the route has changed. */
 export function createClientRoute(options: ClientRouteOptions) {
-  const { isCurrent, deviceId, deviceName, getAccessToken, openRelaySocket } = options
+  const { isCurrent, deviceId, deviceName, getAccessToken, openRelaySocket, mayConnect = () => true } = options
   const attempts = new Generation()
   let runsOverPeerNetwork = false
 
   const whenRouteIsKnown = async () => {
     await waitForMobileSkeinPreferences()
     await waitForSelfHostedRelayRoute()
-    return isCurrent()
+    return isCurrent() && mayConnect()
   }
 
   /** The account's own, which no relay but the service's may see. */

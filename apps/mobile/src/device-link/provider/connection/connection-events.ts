@@ -56,6 +56,13 @@ export class ConnectionEvents {
       return
     }
     state.publish(this.sharedTasks(client, connection))
+    this.forgetVerdicts(client, connection)
+    this.recoverPeers(client, connection)
+  }
+
+  /** What was found out about computers over the last connection says nothing about this one. */
+  private forgetVerdicts(client: LinkClient, connection: LinkConnection): void {
+    const { state } = this.parts
     for (const deviceId of state.peersOf(client, connection).filter(isSharedTaskPeer)) {
       markPresenceAvailabilityEpoch(state.presenceEpochs, deviceId)
       if (state.isUnavailable(deviceId)) state.recoveryPending.add(deviceId)
@@ -63,7 +70,19 @@ export class ConnectionEvents {
       state.verdicts.delete(deviceId)
       state.suppressed.delete(deviceId)
     }
-    this.recoverPeers(client, connection)
+  }
+
+  /** A connection that serves one shared task or provider share alone. */
+  onScopedStatus(client: LinkClient, connection: LinkConnection, status: DeviceLinkStatus): void {
+    const { state } = this.parts
+    if (status === 'online') {
+      state.openEpoch(connection)
+      this.forgetVerdicts(client, connection)
+    }
+    // Screens ask for the state of the one connection that they depend on.
+    state.raisePresenceVersion()
+    if (status === 'online') this.recoverPeers(client, connection)
+    else this.invalidatePeers(client, connection)
   }
 
   /** One computer's link went down while its connection stands. Nothing else would open it again. */

@@ -26,6 +26,8 @@ export interface LinkClient
       | 'onPeerTransportReset'
       | 'onStaleLink'
       | 'onSeparateCrossAccountStatus'
+      | 'onScopedStatus'
+      | 'registerScopedConnection'
       | 'openLink'
       | 'closeLink'
       | 'isLinkReady'

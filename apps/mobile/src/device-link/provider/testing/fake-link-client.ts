@@ -130,6 +130,8 @@ export class FakeLinkClient implements LinkClient {
   onPeerTransportReset = (handler: (reset: PeerTransportReset) => void) => this.resets.add(handler)
   onStaleLink = () => () => {}
   onSeparateCrossAccountStatus = () => () => {}
+  onScopedStatus = () => () => {}
+  registerScopedConnection = () => () => {}
   connectionFor = () => this
   crossAccountConnection = () => null
   hasOnlineConnection = (): boolean => this.status === 'online'

@@ -21,7 +21,12 @@ export async function listenIn(origin: string) {
       operator.heard += data.toString('latin1')
       relay.write(data)
     })
-    relay.on('data', (data) => void phone.write(Buffer.from(operator.alter(data.toString('latin1')), 'latin1')))
+    // What comes from the phone is masked by its WebSocket; what goes there is not.
+    relay.on('data', (data) => {
+      const text = data.toString('latin1')
+      operator.heard += text
+      phone.write(Buffer.from(operator.alter(text), 'latin1'))
+    })
     for (const [one, other] of [
       [phone, relay],
       [relay, phone],

@@ -54,5 +54,6 @@ export async function startNewPhone(origin: string, control: SandboxControl, dir
   const runtime = await startPhone({ accountId: person.id, accessToken, deviceId, directRuntime })
   const computer = person.computers[0]?.deviceId as string
   await vi.waitFor(() => expect(runtime.operations.getPresenceAvailability(computer)).toBe(true))
-  return { runtime, computer }
+  const apiFetch: typeof apiFetchRaw = (path, options) => apiFetchRaw(path, { ...options, token: accessToken })
+  return { runtime, computer, deviceId, apiFetch }
 }

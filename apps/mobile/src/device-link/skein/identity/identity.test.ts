@@ -4,6 +4,7 @@ import type { SkeinCertificate } from 'tamber-shared/skein/certificates'
 import { toBase64Url, utf8 } from 'tamber-shared/skein/encodings'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { setMobileAuthOwner } from '@/auth/auth-owner'
+import { setActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
 import { setMobileSkeinPreferences } from '../skein-preferences'
 import { clearMobileSkeinIdentity, ensureMobileSkeinIdentity, loadExistingMobileSkeinModeIdentity } from './identity'
 import { enrollmentUnavailable } from './service-post'
@@ -94,6 +95,20 @@ test('says for one request whether it uses the network, also while it doesn’t'
   expect(isGood(proof)).toBe(true)
   vi.spyOn(Date, 'now').mockReturnValue(at + 90_001)
   expect(isGood(proof)).toBe(false)
+})
+
+test('a phone that a relay’s network has not let in yet does not say that it uses it', async () => {
+  setMobileAuthOwner('ada')
+  await setMobileSkeinPreferences({ enabled: true, onlyEncrypted: false })
+  onTestFinished(() => setActiveSelfHostedRelay(null))
+  const [seed, ownerPublicKey] = [toBase64Url(ROOT), toBase64Url(ed25519.getPublicKey(ROOT))]
+  const says = (skein: Record<string, unknown>) => {
+    const signing = { deviceId: 'phone', ownerPublicKey, seed, skein }
+    const relay = { relayId: 'home', name: 'Home', baseUrl: 'https://home.example', credential: 'c', signing }
+    setActiveSelfHostedRelay(relay)
+    return mobileSkeinTransportProof('desk', 'r1')?.enabled
+  }
+  expect([says({ pending: {} }), says({ certificate: {} })]).toEqual([false, true])
 })
 
 test.each([

@@ -41,7 +41,8 @@ function signingKey(): { seed: Uint8Array; deviceId: string } | null {
 function isEnabled(): boolean {
   const { ready, enabled } = getMobileSkeinPreferences()
   const relay = getActiveSelfHostedRelay()
-  const hasNetwork = !!relay?.signing?.skein || getOfficialSkeinApiBaseUrl() !== ''
+  // While the relay's owner hasn't let the phone in, computers must go on answering over the plain relay.
+  const hasNetwork = relay ? !!relay.signing?.skein?.certificate : getOfficialSkeinApiBaseUrl() !== ''
   return ready && enabled && MobileSkeinEngine.available() && hasNetwork
 }
 

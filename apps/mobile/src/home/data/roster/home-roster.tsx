@@ -10,10 +10,11 @@ import { type HomeSyncState, homeSyncState } from '../sync/home-sync-state'
 import { SeenTeammates } from './seen-teammates'
 import { TEAMMATE_COLLECTION_ID, TeammateRoster } from './teammate-roster'
 import { useBotGroupRoster } from './use-bot-group-roster'
+import { useCloudTeammates } from './use-cloud-teammates'
 
 type Roster = ReturnType<typeof useTeammateRoster>
 type Groups = ReturnType<typeof useBotGroupRoster>
-type Teammates = Pick<ReturnType<typeof useRemoteResourceList>, 'items' | 'remembered'>
+type Teammates = ReturnType<typeof useCloudTeammates> & Pick<ReturnType<typeof useRemoteResourceList>, 'remembered'>
 const RosterContext = createContext<{ roster: Roster; groups: Groups; teammates: Teammates } | null>(null)
 const RegistrationContext = createContext<(id: string, visible: boolean) => void>(() => {})
 
@@ -31,10 +32,13 @@ export function HomeRosterStoreProvider({ children }: { children: ReactNode }) {
   const groups = useBotGroupRoster(roster.groupTargets, enabled)
   const { targets, compared } = roster
   const isFollowed = enabled && targets.length > 0
-  const { items, remembered } = useRemoteResourceList(TEAMMATE_COLLECTION_ID, targets, isFollowed, compared)
+  const list = useRemoteResourceList(TEAMMATE_COLLECTION_ID, targets, isFollowed, compared)
+  const { items, remembered } = list
+  const haveComputersSpoken = roster.settled && (targets.length === 0 || !list.loading)
+  const everywhere = useCloudTeammates(items, enabled, haveComputersSpoken)
   const value = useMemo(
-    () => ({ roster, groups, teammates: { items, remembered } }),
-    [roster, groups, items, remembered],
+    () => ({ roster, groups, teammates: { ...everywhere, remembered } }),
+    [roster, groups, everywhere, remembered],
   )
   return (
     <RegistrationContext.Provider value={register}>

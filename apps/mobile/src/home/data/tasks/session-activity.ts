@@ -1,12 +1,9 @@
 import type { OpenRecord } from 'tamber-shared/records'
+import { getSessionListActivityAt } from '@/labels/tasks/session-times'
 import { readMoment, readName, readNumber } from '@/lib/read-record'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { type SessionWorkflow, sessionWorkflowFromTitle } from './session-workflow'
 
-/** When something last happened in the session, as its computer tells it. */
-export function getSessionListActivityAt(session: OpenRecord): string | undefined {
-  return (session.lastActivityAt ?? session.userSendAt ?? session.updatedAt ?? undefined) as string | undefined
-}
 export const sessionActivityAt = (session: RemoteSession): string =>
   getSessionListActivityAt(session) || session.createdAt
 

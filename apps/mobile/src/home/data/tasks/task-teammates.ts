@@ -1,3 +1,4 @@
+import { DEFAULT_TEAMMATE_KEY, taskTeammateKey } from '@/labels/tasks/teammate-task'
 import { asRecord, parseJson, readName, readText } from '@/lib/read-record'
 import { type RemoteText, resolveRemoteText } from '@/resources/remote-text'
 
@@ -34,20 +35,7 @@ export function parseTaskTeammate(value: unknown): TaskTeammate | undefined {
   return { id, name, ...(isWhole && { avatar: { kind, value: picture, fallbackText } }) }
 }
 
-const DEFAULT_TEAMMATE_ID = 'zephyn-default'
-const DEFAULT_TEAMMATE_KEY = JSON.stringify(['teammate', 'zephyn'])
 const NONE: ReadonlySet<string> = new Set()
-
-/** A companion is the same on every computer; any other bot lives on one of them. */
-export function taskTeammateKey(
-  botId: string,
-  deviceId: string,
-  companions: ReadonlySet<string>,
-  defaults: ReadonlySet<string> = NONE,
-): string {
-  if (botId === DEFAULT_TEAMMATE_ID || defaults.has(botId)) return DEFAULT_TEAMMATE_KEY
-  return JSON.stringify([companions.has(botId) ? 'companion' : deviceId, botId])
-}
 
 export interface TaskTeammateOption {
   key: string

@@ -1,4 +1,14 @@
-import { LogOut, type LucideIcon, Monitor, Puzzle, Search, Settings, UserRoundX, UsersRound } from 'lucide-react-native'
+import {
+  LogOut,
+  type LucideIcon,
+  MessagesSquare,
+  Monitor,
+  Puzzle,
+  Search,
+  Settings,
+  UserRoundX,
+  UsersRound,
+} from 'lucide-react-native'
 import { useEffect, useState } from 'react'
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native'
 import { GestureDetector, GestureHandlerRootView, usePanGesture } from 'react-native-gesture-handler'
@@ -32,6 +42,7 @@ interface DrawerProps {
   onClose(): void
   onClosed(): void
   onOpenSearch(): void
+  onOpenTeammates(): void
   onOpenAccounts(): void
   onOpenDevices(): void
   onOpenPlugins(): void
@@ -46,6 +57,8 @@ export function HomeChromeDrawer(props: DrawerProps) {
   const hasUnreadPlugins = useHasUnreadPlugins(open)
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
+  // Whoever works for two organisations must see for which one now.
+  const account = user?.orgName || (user?.email !== user?.name && user?.email)
   const insets = useSafeAreaInsets()
   const window = useWindowDimensions()
   const width = Math.min(MAX_WIDTH, window.width * 0.82) + insets.left
@@ -128,9 +141,9 @@ export function HomeChromeDrawer(props: DrawerProps) {
                   <Text numberOfLines={1} style={styles.name}>
                     {user?.name}
                   </Text>
-                  {user?.email && user.email !== user.name ? (
+                  {account ? (
                     <Text numberOfLines={1} style={styles.email}>
-                      {user.email}
+                      {account}
                     </Text>
                   ) : null}
                 </View>
@@ -140,6 +153,12 @@ export function HomeChromeDrawer(props: DrawerProps) {
                 label={t('devices.list.search.placeholder')}
                 onPress={props.onOpenSearch}
                 id="search"
+              />
+              <Entry
+                icon={MessagesSquare}
+                label={t('devices.list.menu.teammates')}
+                onPress={props.onOpenTeammates}
+                id="teammates"
               />
               <Entry
                 icon={UsersRound}

@@ -1,22 +1,18 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { ScrollView, View } from 'react-native'
-import { botGroupRoute } from '@/chat/group-screen/group-route'
-import { useTeammateNavigation } from '@/chat/teammates/use-teammate-navigation'
 import { useTranslation } from '@/i18n/use-translation'
 import { spacing } from '@/theme/tokens'
 import { Chevron } from '@/ui/buttons/chevron'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Unfolding } from '@/ui/motion/unfolding'
-import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
 import { RowBoundary } from '@/ui/notices/row-boundary'
-import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
-import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import { useHomeRoster } from '../../data/roster/home-roster'
 import { BotStripCell } from './bot-strip-cell'
 import { GroupStripCell } from './group-entries'
 import { type TeammateEntry, teammateEntries } from './teammate-entries'
+import type { AskedTeammates } from './teammate-sheets'
 import { TeammatesMenu } from './teammates-menu'
-import { TeammatesSheet } from './teammates-sheet'
+import { useOpenTeammate } from './use-open-teammate'
 
 /** Bots that live on the user's computers and groups of people and bots, the one with the latest word first. */
 export function useHomeTeammates() {
@@ -34,71 +30,50 @@ interface SectionProps {
   entries: readonly TeammateEntry[]
   shown: boolean
   disabled: boolean
+  onAsk(asked: AskedTeammates): void
 }
 
 /** The teammates in one line, with a way to all of them; no room at all where there are none. */
-export function HomeTeammatesSection({ entries, shown, disabled }: SectionProps) {
+export function HomeTeammatesSection({ entries, shown, disabled, onAsk }: SectionProps) {
   const { t } = useTranslation()
   const known = useHomeRoster()
-  const { sidebar, runNavigation } = useTaskListPlace()
-  const navigate = useTaskListNavigation({ sidebar, runNavigation })
-  const { openTeammate } = useTeammateNavigation(navigate)
-  const [showsAll, setShowsAll] = useState(false)
+  const { open } = useOpenTeammate()
   if (!known) return null
-  const { connectionState, groupTargets } = known.roster
+  const { connectionState } = known.roster
   const { isOnline } = known.groups
-  const open = ({ kind, row }: TeammateEntry) => {
-    if (kind === 'group') navigate(botGroupRoute(row.host, row.item.ref.id))
-    else openTeammate(row)
-  }
   return (
-    <>
-      <Unfolding open={shown && entries.length > 0}>
-        <View
-          pointerEvents={disabled ? 'none' : 'auto'}
-          style={{ flexDirection: 'row', alignItems: 'center', opacity: disabled ? 0.4 : 1 }}
-          testID="home.teammatesStrip"
+    <Unfolding open={shown && entries.length > 0}>
+      <View
+        pointerEvents={disabled ? 'none' : 'auto'}
+        style={{ flexDirection: 'row', alignItems: 'center', opacity: disabled ? 0.4 : 1 }}
+        testID="home.teammatesStrip"
+      >
+        <ScrollView
+          horizontal
+          aria-label={t('devices.list.menu.teammates')}
+          showsHorizontalScrollIndicator={false}
+          contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.xs, paddingVertical: spacing.sm }}
         >
-          <ScrollView
-            horizontal
-            aria-label={t('devices.list.menu.teammates')}
-            showsHorizontalScrollIndicator={false}
-            contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.xs, paddingVertical: spacing.sm }}
-          >
-            {entries.slice(0, MAX_IN_STRIP).map((entry) => (
-              <RowBoundary key={`${entry.kind}:${entry.row.key}`} of={entry.row}>
-                {entry.kind === 'group' ? (
-                  <GroupStripCell row={entry.row} isOnline={isOnline} onPress={() => open(entry)} />
-                ) : (
-                  <BotStripCell row={entry.row} connectionState={connectionState} onPress={() => open(entry)} />
-                )}
-              </RowBoundary>
-            ))}
-          </ScrollView>
-          <TeammatesMenu
-            targets={groupTargets}
-            onOpenGroup={(host, groupId) => navigate(botGroupRoute(host, groupId))}
-          />
-          <Touchable
-            accessibilityLabel={t('devices.list.menu.allTeammates')}
-            onPress={() => setShowsAll(true)}
-            testID="home.teammatesStrip.all"
-            style={{ height: 48, justifyContent: 'center', paddingHorizontal: spacing.lg }}
-          >
-            <Chevron direction="right" />
-          </Touchable>
-        </View>
-      </Unfolding>
-      <MountOnFirstOpen open={showsAll}>
-        {() => (
-          <TeammatesSheet
-            {...{ entries, connectionState, isOnline }}
-            visible={showsAll}
-            onClose={() => setShowsAll(false)}
-            onOpen={open}
-          />
-        )}
-      </MountOnFirstOpen>
-    </>
+          {entries.slice(0, MAX_IN_STRIP).map((entry) => (
+            <RowBoundary key={`${entry.kind}:${entry.row.key}`} of={entry.row}>
+              {entry.kind === 'group' ? (
+                <GroupStripCell row={entry.row} isOnline={isOnline} onPress={() => open(entry)} />
+              ) : (
+                <BotStripCell row={entry.row} connectionState={connectionState} onPress={() => open(entry)} />
+              )}
+            </RowBoundary>
+          ))}
+        </ScrollView>
+        <TeammatesMenu {...known.roster} onAsk={onAsk} />
+        <Touchable
+          accessibilityLabel={t('devices.list.menu.allTeammates')}
+          onPress={() => onAsk({ kind: 'all' })}
+          testID="home.teammatesStrip.all"
+          style={{ height: 48, justifyContent: 'center', paddingHorizontal: spacing.lg }}
+        >
+          <Chevron direction="right" />
+        </Touchable>
+      </View>
+    </Unfolding>
   )
 }

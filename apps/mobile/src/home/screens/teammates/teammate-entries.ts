@@ -1,3 +1,5 @@
+import { orderedTeammates } from '@/companions/cloud/teammate-routes'
+import { i18n } from '@/i18n/i18n'
 import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 
 export interface TeammateEntry {
@@ -10,11 +12,10 @@ export function teammateEntries(
   bots: readonly RemoteCollectionRow[],
   groups: readonly RemoteCollectionRow[],
 ): TeammateEntry[] {
-  const entries: TeammateEntry[] = []
-  for (const row of bots) {
-    if (row.item.ref.kind === 'bot') entries.push({ kind: 'bot', row })
-  }
-  for (const row of groups) entries.push({ kind: 'group', row })
+  const entries: TeammateEntry[] = [
+    ...orderedTeammates(bots, '', i18n.language).map((row) => ({ kind: 'bot' as const, row })),
+    ...groups.map((row) => ({ kind: 'group' as const, row })),
+  ]
   const timeOf = ({ row }: TeammateEntry) => row.item.display.timestamp ?? 0
   return entries.sort((a, b) => timeOf(b) - timeOf(a) || a.row.key.localeCompare(b.row.key))
 }

@@ -1,5 +1,7 @@
 import { TEAMMATE_AVATAR } from '@/chat/teammate-status'
 import { RemoteCompanionAvatar } from '@/chat/teammates/remote-companion-avatar'
+import { useCompanionGenerationCopy } from '@/companions/conversation/working/use-companion-generation-copy'
+import { WorkingStatusText } from '@/companions/conversation/working/working-status-text'
 import { useTranslation } from '@/i18n/use-translation'
 import { formatRemoteSessionSidebarTime } from '@/labels/tasks/session-times'
 import { momentText, readText, type UnknownRecord } from '@/lib/read-record'
@@ -9,9 +11,7 @@ import { readWorkingPhase } from '@/sessions/presentation/work/working-phases'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { plainPreview } from '../list/plain-preview'
 import { createPreviewStyle, TeammateListRow } from './teammate-face'
-import { useCompanionGenerationCopy } from './use-companion-generation-copy'
 import { type HostConnection, useHostConnection, useTeammateRowStatus } from './use-teammate-status'
-import { WorkingStatusText } from './working-status-text'
 
 interface RowProps {
   row: RemoteCollectionRow

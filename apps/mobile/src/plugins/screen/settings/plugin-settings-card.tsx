@@ -13,7 +13,6 @@ import { useTheme } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
 import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { PageOfFiles, type PageOfFilesHandle } from '@/ui/page-of-files/page-of-files'
-import { PluginNotice } from '../../management/plugin-notice'
 import { openMobilePluginOauthSession } from '../../sealed-session/plugin-oauth-session'
 import { bridgePrelude, bridgeTheme } from '../bridge/bridge-prelude'
 import { useQuestions } from '../bridge/use-questions'
@@ -21,6 +20,7 @@ import { PageNotice } from '../pages/page-notice'
 import type { FolderRequest } from '../pages/page-run'
 import { PluginDirectoryPicker } from '../requests/directory-picker'
 import type { PluginSettingsIdentity } from './settings-client'
+import { SettingsFailureNotice } from './settings-failure-notice'
 import { type SettingsNotice, settingsNoticeOf } from './settings-failures'
 import { readSettingsLink } from './settings-link'
 import { PluginSettingsRun } from './settings-run'
@@ -157,15 +157,7 @@ function OneVisit({ identity, active, onRetry }: CardProps & { onRetry: () => vo
   )
   return (
     <View style={{ gap: spacing.md }} testID="plugins.settings">
-      {notice ? (
-        <PluginNotice
-          icon="warning"
-          title={t(`plugins.${notice.title}`)}
-          detail={t(`plugins.${notice.detail}`)}
-          testID="plugins.settings.notice"
-          actions={hasEnded ? [{ label: t('plugins.retry'), onPress: onRetry, testID: 'plugins.settings.retry' }] : []}
-        />
-      ) : null}
+      {notice ? <SettingsFailureNotice notice={notice} onRetry={hasEnded ? onRetry : undefined} /> : null}
       {document ? (
         <PageOfFiles
           ref={page}

@@ -129,11 +129,6 @@ export function sniffImageMimeFromBase64(base64: string): string | null {
 const DIRECT_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 export const isDirectSendableImageMime = (mimeType: string): boolean => DIRECT_TYPES.includes(mimeType.toLowerCase())
 
-export function canAnnotateImageMime(mimeType?: string | null): boolean {
-  const type = mimeType?.toLowerCase() ?? ''
-  return type === '' || (type.startsWith('image/') && type !== 'image/gif' && type !== 'image/svg+xml')
-}
-
 const TRANSCODED = ['image/heic', 'image/heif', 'image/heic-sequence', 'image/heif-sequence', 'image/avif']
 
 export interface AnnotationBurnSourcePlan {

@@ -1,13 +1,16 @@
 import { Mic } from 'lucide-react-native'
-import { useRef } from 'react'
+import { useCallback, useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
 import { MOBILE_COMPOSER_CONTROL_SIZE } from '@/ui/keyboard/composer-metrics'
+import { holdVoiceKey } from '@/ui/keyboard/voice-key'
+import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
 import { Spinner } from '@/ui/notices/spinner'
 import type { DictationControl } from '@/voice/use-dictation'
+import { buildSessionComposerLayout } from './session-composer-layout'
 import { useMobileVoiceProcessingIndicator, useMobileVoiceRecordingTimer } from './use-voice-timing'
 import { VoicePillWidthFrame, VoiceRecordingPillContent } from './voice-pill'
 
@@ -24,18 +27,34 @@ export function ComposerVoiceButton({ dictation, disabled }: ComposerVoiceButton
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const { state, isActive, isStarting } = dictation
-  const isListening = state === 'listening'
-  const isWriting = state === 'submitting' || state === 'refining'
+  const { voice } = buildSessionComposerLayout({ voiceState: state })
+  const isListening = voice.active
   const { label, pillWidth } = useMobileVoiceRecordingTimer({ expanded: isListening, counting: isListening })
   const { showProcessing } = useMobileVoiceProcessingIndicator(state)
   const isHeld = useRef(false)
+  const pressed = useRef({ dictation, isOff: false })
+  pressed.current = { dictation, isOff: voice.disabled || disabled === true }
+  useFocusEffect(
+    useCallback(
+      () =>
+        holdVoiceKey({
+          start() {
+            const { isOff, dictation: control } = pressed.current
+            if (!isOff && !control.isActive) void control.start()
+          },
+          end: () => void pressed.current.dictation.finish(),
+        }),
+      [],
+    ),
+  )
   return (
     <VoicePillWidthFrame width={pillWidth}>
       <Touchable
         accessibilityLabel={t(isListening ? 'session.common.voiceStopRecording' : 'session.screen.voiceStartInput')}
-        accessibilityState={{ busy: isStarting || isWriting }}
+        accessibilityHint={voice.disabledReason ?? undefined}
+        accessibilityState={{ busy: isStarting || voice.disabled }}
         // What has begun can always be ended.
-        disabled={isWriting || (disabled && !isActive)}
+        disabled={voice.disabled || (disabled && !isActive)}
         delayLongPress={HOLD_MS}
         hitSlop={5}
         onPressIn={dictation.prepare}

@@ -1,9 +1,11 @@
-import { TriangleAlert } from 'lucide-react-native'
-import { memo, useMemo } from 'react'
+import { MessageCircle, Send, TriangleAlert } from 'lucide-react-native'
+import { memo, useContext, useMemo } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { MCP_APP_CARD } from 'tamber-shared/mcp-apps'
+import { useAuth } from '@/auth/auth-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { readText } from '@/lib/read-record'
+import { useModelName } from '@/models/providers/use-model-name'
 import { McpAppCard } from '@/plugins/small-apps/mcp-app-card'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -13,6 +15,7 @@ import { ErrorNotice } from '@/ui/notices/error-notice'
 import { SpokenHeading } from '@/ui/text/spoken-heading'
 import { Text } from '@/ui/text/text'
 import { isMobileAutoResumeRowInFlight } from '../../conversation/errors/auto-resume'
+import { isOwnUserBubble } from '../../conversation/items/mobile-render-items'
 import type { NormalizedMessage } from '../../conversation/messages/normalized-message'
 import { planHeadingKey } from '../../conversation/requests/interaction-messages'
 import { buildMessageContentLayout } from '../../message-content-layout'
@@ -24,6 +27,7 @@ import { markdownPlainText } from '../../rich-text/markdown/markdown-plain-text'
 import { MobileSystemCard } from '../cards/system-card'
 import { clientIdOf } from '../list/item-client-ids'
 import { MarkdownBody } from '../markdown/markdown-body'
+import { AnswererNameContext, MessagePartsContext } from '../message-parts'
 import type { MessageRowActions, RowProps } from '../row-actions'
 import { AgentErrorDetails } from './agent-error-details'
 import { AttachmentStrip } from './attachment-strip'
@@ -34,7 +38,6 @@ import { UserText } from './user-text'
 /** One message: who sent it, what it says, and what can be done with it. */
 export function MessageBubble({ item, actions }: RowProps<'message'>) {
   const { message } = item
-  const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   // A card of the system may come in a row of the user's, such as that of a turn taken up again.
@@ -42,16 +45,21 @@ export function MessageBubble({ item, actions }: RowProps<'message'>) {
   const align = isUserAligned ? 'user' : 'agent'
   const { screenWidth } = actions
   const layout = useMemo(() => buildMessageContentLayout({ screenWidth }), [screenWidth])
+  const parts = useContext(MessagePartsContext)
   const { attachments = [], modelMismatch } = message
+  const replyQuote = parts && message.replyQuote
   const isError = message.role === 'error'
   const ownTint = useUserBubbleTint()
+  const { user } = useAuth()
   // In a shared task others write too; the colour is the user's own.
-  const isOwn = !message.sharedAuthorName
-  const hasBubble = Boolean(message.systemCardType || message.body || message.secondaryBody || message.hookSource)
+  const isOwn = isOwnUserBubble(message, { accountId: user?.id, remoteDeviceId: actions.remoteDeviceId })
+  const hasBubble = Boolean(
+    message.systemCardType || message.body || message.secondaryBody || message.hookSource || replyQuote,
+  )
   return (
     <View style={[styles.row, isUserAligned && styles.userRow]}>
       {message.systemCardType || isError || actions.intermediateProcess || !(hasBubble || attachments.length) ? null : (
-        <Author isUser={message.kind === 'user'} name={message.sharedAuthorName} />
+        <Author isUser={message.kind === 'user'} name={isOwn ? undefined : message.sharedAuthorName} />
       )}
       <MessageSourceLabels message={message} align={align} actions={actions} />
       {attachments.length > 0 ? (
@@ -73,18 +81,15 @@ export function MessageBubble({ item, actions }: RowProps<'message'>) {
           style={isUserAligned ? [styles.userBubble, isOwn && ownTint] : styles.answer}
           testID={isUserAligned ? 'message.userBubble' : 'message.agentBubble'}
         >
+          {replyQuote ? <parts.Quote quote={replyQuote} /> : null}
           <BubbleContent message={message} actions={actions} />
         </View>
       ) : null}
-      {modelMismatch && !isUserAligned ? (
-        <View style={styles.mismatch} testID="message.modelMismatch">
-          <TriangleAlert size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.statusAccent} />
-          <Text numberOfLines={2} style={styles.note}>
-            {t('message.renderer.modelMismatch', { ...modelMismatch })}
-          </Text>
-        </View>
-      ) : null}
-      {isError || message.systemCardType || actions.intermediateProcess ? null : (
+      {parts && !isError && !actions.intermediateProcess ? <parts.Below {...{ message, actions }} /> : null}
+      {modelMismatch && !isUserAligned ? <ModelMismatch {...modelMismatch} deviceId={actions.remoteDeviceId} /> : null}
+      {isError || message.systemCardType || actions.intermediateProcess ? null : parts ? (
+        <parts.Buttons message={message} actions={actions} />
+      ) : (
         <MessageActionBar message={message} actions={actions} />
       )}
     </View>
@@ -93,10 +98,10 @@ export function MessageBubble({ item, actions }: RowProps<'message'>) {
 
 const Author = memo(function Author({ isUser, name }: { isUser: boolean; name?: string }) {
   const { t } = useTranslation()
-  if (!isUser) return <SpokenHeading>{t('message.renderer.agentSaid')}</SpokenHeading>
-  return (
-    <SpokenHeading>{name ? t('message.renderer.authorSaid', { name }) : t('message.renderer.youSaid')}</SpokenHeading>
-  )
+  const answerer = useContext(AnswererNameContext)
+  const author = isUser ? name : answerer
+  const nobody = t(`message.renderer.${isUser ? 'youSaid' : 'agentSaid'}`)
+  return <SpokenHeading>{author ? t('message.renderer.authorSaid', { name: author }) : nobody}</SpokenHeading>
 })
 
 function ErrorMessage({ message, actions }: { message: NormalizedMessage; actions: MessageRowActions }) {
@@ -151,13 +156,7 @@ function BubbleContent({ message, actions }: { message: NormalizedMessage; actio
   }
   return (
     <>
-      {hookSource ? (
-        <View testID="message.hookSource">
-          <Text numberOfLines={1} style={styles.note}>
-            {[imSourceHeaderTitle(hookSource.im), hookSource.channelName].filter(Boolean).join(' · ')}
-          </Text>
-        </View>
-      ) : null}
+      {hookSource ? <HookSource {...hookSource} /> : null}
       {message.kind === 'plan_review' ? (
         <Text style={styles.planHeading} testID="message.planHeading">
           {t(planHeadingKey(message))}
@@ -183,6 +182,46 @@ function BubbleContent({ message, actions }: { message: NormalizedMessage; actio
         </Text>
       ) : null}
     </>
+  )
+}
+
+interface ModelMismatchProps {
+  selected: string
+  actual: string
+  deviceId: string
+}
+
+/** Another model than the chosen one answered. */
+function ModelMismatch({ selected, actual, deviceId }: ModelMismatchProps) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const { t } = useTranslation()
+  const modelName = useModelName(deviceId)
+  return (
+    <View style={styles.aside} testID="message.modelMismatch">
+      <TriangleAlert size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.statusAccent} />
+      <Text numberOfLines={2} style={styles.note}>
+        {t('message.renderer.modelMismatch', {
+          actual: modelName(null, actual),
+          selected: modelName(null, selected),
+        })}
+      </Text>
+    </View>
+  )
+}
+
+/** Through which chat service the message came. */
+function HookSource({ im, channelName }: NonNullable<NormalizedMessage['hookSource']>) {
+  const { colors } = useTheme()
+  const styles = useThemedStyles(createStyles)
+  const Icon = im === 'telegram' ? Send : MessageCircle
+  return (
+    <View style={styles.aside} testID="message.hookSource">
+      <Icon size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
+      <Text numberOfLines={1} style={styles.note}>
+        {[imSourceHeaderTitle(im), channelName].filter(Boolean).join(' · ')}
+      </Text>
+    </View>
   )
 }
 
@@ -229,5 +268,5 @@ const createStyles = (colors: Palette) =>
     secondary: { ...textStyles.footnote, color: colors.textSecondary },
     note: { ...textStyles.caption, flexShrink: 1, color: colors.textSecondary },
     planHeading: { ...textStyles.footnote, fontWeight: fontWeight.medium, color: colors.textSecondary },
-    mismatch: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
+    aside: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
   }) as const

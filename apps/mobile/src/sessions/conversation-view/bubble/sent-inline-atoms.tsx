@@ -1,6 +1,7 @@
 import { FileText, Quote } from 'lucide-react-native'
 import type { ReactNode } from 'react'
 import { StyleSheet, View } from 'react-native'
+import { slashCommandDisplayLabel } from 'tamber-shared/composer'
 import { useTranslation } from '@/i18n/use-translation'
 import { withKeys } from '@/lib/with-keys'
 import { showAlert } from '@/platform/device/alerts'
@@ -57,7 +58,13 @@ export function SentInlineAtomBody(props: SentInlineAtomBodyProps) {
               />
             )
           case 'slash':
-            return <InlineReferenceChip key={key} label={item.text} testID="message.slashCommandChip" />
+            return (
+              <InlineReferenceChip
+                key={key}
+                label={slashCommandDisplayLabel(item.text)}
+                testID="message.slashCommandChip"
+              />
+            )
           default:
             return item.text ? (
               <View key={key} style={styles.line}>

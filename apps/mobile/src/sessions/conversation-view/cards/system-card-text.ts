@@ -49,6 +49,10 @@ export function formatMobileSystemCard(type: string, data: UnknownRecord): Syste
         body: card(`learn.${data.runId ? 'started' : data.error === 'learn-busy' ? 'busy' : 'failed'}`),
         rows: [],
       }
+    case 'plugin-model-route': {
+      const message = readName(data.message)
+      return { title: readName(data.pluginName) ?? title, rows: named('model'), ...(message && { body: message }) }
+    }
     case 'status':
       return { title, rows: statusRows(data, row) }
     default: {

@@ -146,6 +146,12 @@ export class MessageList {
     )
   }
 
+  /** For whoever scrolls it in the reader's place. */
+  readonly reading = {
+    scrollTo: (offsetY: number) => this.scrollTo(offsetY),
+    metrics: () => this.metrics,
+  }
+
   attach(view: ScrollAreaHandle | null): void {
     this.view = view
   }

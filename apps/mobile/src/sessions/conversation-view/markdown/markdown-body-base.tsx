@@ -1,5 +1,5 @@
 import { memo, useContext, useMemo, useRef } from 'react'
-import { View } from 'react-native'
+import { type TextStyle, View } from 'react-native'
 import { withKeys } from '@/lib/with-keys'
 import type { MessageContentLayout } from '../../message-content-layout'
 import { recordMobileMarkdownParse } from '../../render-metrics'
@@ -15,7 +15,7 @@ import { usePictureAddress } from './use-picture-address'
 const RUN_LIMITS = { maxTextRunBlocks: 24, maxTextRunUtf16Length: 4_000, maxTextRunInlineFragments: 200 }
 
 /** Markdown alone, drawn as the message around it says. */
-export function MarkdownBodyBase({ text }: { text: string }) {
+export function MarkdownBodyBase({ text, textAlign }: { text: string; textAlign?: TextStyle['textAlign'] }) {
   const facts = useContext(MarkdownContext)
   const document = useGrowingDocument(text)
   const { blocks } = document
@@ -41,6 +41,7 @@ export function MarkdownBodyBase({ text }: { text: string }) {
           isOpen={index === openAt}
           layout={layout}
           selectable={selectable}
+          textAlign={textAlign}
         />
       ))}
     </View>
@@ -57,16 +58,29 @@ interface BlockGroupProps {
   isOpen: boolean
   layout: MessageContentLayout
   selectable: boolean
+  textAlign?: TextStyle['textAlign']
 }
 
 /** While a text grows, only its last group is another one. */
-const BlockGroup = memo(function BlockGroup({ group, isFirst, isOpen, layout, selectable }: BlockGroupProps) {
+const BlockGroup = memo(function BlockGroup({
+  group,
+  isFirst,
+  isOpen,
+  layout,
+  selectable,
+  textAlign,
+}: BlockGroupProps) {
   const isRun = group.type === 'text_run'
   const marginTop = isFirst || (isRun && group.textRunContinuation) ? 0 : layout.markdownBodyGap
   return (
     <View style={{ marginTop }}>
       {isRun ? (
-        <MarkdownTextRun blocks={group.blocks} layout={layout} selectable={selectable} />
+        <MarkdownTextRun
+          blocks={group.blocks}
+          layout={layout}
+          selectable={selectable}
+          textStyle={textAlign && { textAlign }}
+        />
       ) : (
         <MarkdownSingleBlock block={group.block} isOpen={isOpen} layout={layout} selectable={selectable} />
       )}

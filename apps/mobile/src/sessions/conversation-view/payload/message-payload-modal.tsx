@@ -12,6 +12,7 @@ import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
 import { summarizeMessagePayload, summarizeMessagePayloadBody } from '../../presentation/media/payload-summary'
 import type { MessagePayload } from '../../presentation/messages/message-payload'
+import { pathDisplayName } from '../../rich-text/links/chat-path-links'
 import { CopyButton } from '../bubble/message-control-button'
 import { useCopyText } from '../bubble/message-copy'
 import {
@@ -59,8 +60,10 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
   const insets = useSafeAreaInsets()
   const summary = summarizeMessagePayload(payload)
   const copyable = summary?.copyableText ?? ''
-  // Of a picture or diagram in sight there is nothing more to say.
-  const subtitle = payload.kind === 'media' || payload.kind === 'mermaid' ? undefined : summary?.subtitle
+  const isDiff = payload.kind === 'diff'
+  const title = isDiff ? pathDisplayName(payload.title) : summary?.title
+  // Of a picture or diagram in sight there is nothing more to say, and changes begin with all that is to be known.
+  const subtitle = isDiff || payload.kind === 'media' || payload.kind === 'mermaid' ? undefined : summary?.subtitle
   const [copyState, copy] = useCopyText(copyable)
   const header = buildPayloadHeaderLayout({
     screenWidth: window.width,
@@ -90,7 +93,7 @@ function PayloadScreen(props: MessagePayloadModalProps & { payload: MessagePaylo
       >
         <View style={styles.titles}>
           <Text accessibilityRole="header" numberOfLines={header.titleNumberOfLines} style={styles.title}>
-            {summary?.title}
+            {title}
           </Text>
           {header.showSubtitle && subtitle ? (
             <Text numberOfLines={1} style={styles.subtitle}>

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useContext, useEffect, useMemo, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { withKeys } from '@/lib/with-keys'
@@ -21,6 +21,7 @@ import {
 import type { PendingSendActions } from '../../outbox/pending/use-pending-send-actions'
 import { FileChip } from '../bubble/attachment-strip'
 import { UserText } from '../bubble/user-text'
+import { MessagePartsContext } from '../message-parts'
 import type { RowProps } from '../row-actions'
 import { AttachmentThumbStrip } from './attachment-thumb-strip'
 import { QueuedSendMenu } from './queued-send-menu'
@@ -35,6 +36,8 @@ export function PendingSendBubble({ item, actions }: RowProps<'pending_send'>) {
   const { t } = useTranslation()
   const { pendingSend } = actions
   const { key, clientId, text, sentInlineTokens, thumbs, fileNames, source } = item
+  const parts = useContext(MessagePartsContext)
+  const replyQuote = parts && item.replyQuote
   const { screenWidth } = actions
   const layout = useMemo(() => buildMessageContentLayout({ screenWidth }), [screenWidth])
   const isSelected = isPendingSendItemSelected(item, pendingSend?.selectedClientId ?? null)
@@ -55,7 +58,7 @@ export function PendingSendBubble({ item, actions }: RowProps<'pending_send'>) {
       {withKeys(fileNames, (name) => name).map(({ key, item: name }) => (
         <FileChip key={key} layout={layout} name={name} presentationOnly />
       ))}
-      {text ? (
+      {text || replyQuote ? (
         <Touchable
           accessibilityLabel={text}
           accessibilityState={{ expanded: isSelected }}
@@ -65,6 +68,7 @@ export function PendingSendBubble({ item, actions }: RowProps<'pending_send'>) {
           style={[styles.bubble, !author && ownTint]}
           testID="message.userBubble"
         >
+          {replyQuote ? <parts.Quote quote={replyQuote} /> : null}
           <UserText
             body={text}
             tokens={sentInlineTokens}
@@ -75,7 +79,9 @@ export function PendingSendBubble({ item, actions }: RowProps<'pending_send'>) {
           />
         </Touchable>
       ) : null}
-      <PendingSendStatus item={item} pendingSend={pendingSend} isSelected={isSelected} />
+      <View style={parts && { minHeight: parts.buttonsHeight }}>
+        <PendingSendStatus item={item} pendingSend={pendingSend} isSelected={isSelected} />
+      </View>
     </View>
   )
 }

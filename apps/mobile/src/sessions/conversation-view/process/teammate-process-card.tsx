@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { memo, useMemo, useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -13,6 +13,7 @@ import {
   segmentTeammateWork,
   summarizeTeammateWork,
   teammateWorkSummaryText,
+  type TeammateWorkSegment as WorkSegment,
 } from '../../presentation/work/teammate-work'
 import { WorkToolActivityRow } from '../cards/work-tool-activity-row'
 import { type MessageRowActions, type RowProps, useRowView } from '../row-actions'
@@ -32,13 +33,32 @@ export function TeammateProcessCard({ item, actions }: RowProps<'work_group'>) {
 
 const isWork = ({ type }: MessageRenderItem) => type === 'thinking' || type === 'tool_group'
 
+type Segments = WorkSegment<MessageRenderItem>[]
+
+/** An answer may grow among the work: what lies before it keeps its segments and is not drawn again. */
+function useSteadySegments(leaves: readonly MessageRenderItem[]): Segments {
+  const last = useRef<Segments>([])
+  return useMemo(() => {
+    last.current = segmentTeammateWork(leaves, isWork).map((segment, at) => {
+      const before = last.current[at]
+      const isSame =
+        before?.kind === 'work' &&
+        segment.kind === 'work' &&
+        before.items.length === segment.items.length &&
+        before.items.every((item, index) => item === segment.items[index])
+      return isSame ? before : segment
+    })
+    return last.current
+  }, [leaves])
+}
+
 function TeammateProcessContents({ item, actions }: RowProps<'work_group'>) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const Row = useRowView()
   const { loaders, leaves } = useMemo(() => flattenWork(item), [item])
-  const segments = useMemo(() => segmentTeammateWork(leaves, isWork), [leaves])
+  const segments = useSteadySegments(leaves)
   const inner = useMemo(() => ({ ...actions, companionAvatar: undefined, intermediateProcess: true }), [actions])
   useVisibleDetails(loaders)
   return (
@@ -80,7 +100,8 @@ interface TeammateProcessActivitiesProps {
   last: boolean
 }
 
-function TeammateProcessActivities({ id, items, actions, streaming, last }: TeammateProcessActivitiesProps) {
+const TeammateProcessActivities = memo(function TeammateProcessActivities(props: TeammateProcessActivitiesProps) {
+  const { id, items, actions, streaming, last } = props
   const { t } = useTranslation()
   const { screenWidth } = actions
   const contentLayout = useMemo(() => buildMessageContentLayout({ screenWidth }), [screenWidth])
@@ -108,7 +129,7 @@ function TeammateProcessActivities({ id, items, actions, streaming, last }: Team
       )}
     </TeammateWorkSegment>
   )
-}
+})
 
 const createStyles = (colors: Palette) =>
   ({

@@ -1,5 +1,6 @@
 import { type ReactNode, useContext } from 'react'
 import { StyleSheet, type TextStyle, View, type ViewStyle } from 'react-native'
+import { ownDirections } from '@/platform/screen/paragraph-direction'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
@@ -72,7 +73,7 @@ function RichNodeContent({ node, text, box }: { node: RichNode; text: TextStyle;
     case 'video':
     case 'audio':
       return (
-        <WithCaption node={node}>
+        <WithCaption node={node} text={text}>
           <RichAnswerMedia node={node} />
         </WithCaption>
       )
@@ -81,8 +82,8 @@ function RichNodeContent({ node, text, box }: { node: RichNode; text: TextStyle;
     case 'math':
     case 'diagram':
       return (
-        <WithCaption node={node}>
-          <MarkdownBodyBase text={richMarkdown(node) ?? ''} />
+        <WithCaption node={node} text={text}>
+          <MarkdownBodyBase text={richMarkdown(node) ?? ''} textAlign={text.textAlign} />
         </WithCaption>
       )
     case 'text':
@@ -91,7 +92,7 @@ function RichNodeContent({ node, text, box }: { node: RichNode; text: TextStyle;
         <Text
           accessibilityRole={node.kind === 'heading' ? 'header' : undefined}
           selectable
-          style={[node.kind === 'heading' ? styles.heading : styles.text, text]}
+          style={[node.kind === 'heading' ? styles.heading : styles.text, ownDirections, text]}
         >
           {richLabel(node, values)}
         </Text>
@@ -155,14 +156,14 @@ function RichNodeContent({ node, text, box }: { node: RichNode; text: TextStyle;
   }
 }
 
-function WithCaption({ node, children }: { node: RichNode; children: ReactNode }) {
+function WithCaption({ node, text, children }: { node: RichNode; text: TextStyle; children: ReactNode }) {
   const styles = useThemedStyles(createStyles)
   const caption = richString(node, 'caption')
   if (!caption) return children
   return (
     <View style={{ gap: spacing.xs }}>
       {children}
-      <Text style={styles.caption}>{caption}</Text>
+      <Text style={[styles.caption, text.textAlign && { textAlign: text.textAlign }]}>{caption}</Text>
     </View>
   )
 }

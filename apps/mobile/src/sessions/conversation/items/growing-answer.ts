@@ -1,4 +1,5 @@
 import type { MessageRow } from 'tamber-shared/records'
+import { isPrivateReply } from '@/labels/tasks/private-replies'
 import { shallowRecordEqual } from '../../store/record-equality'
 import { normalizeRemoteMessages } from '../messages/normalize-messages'
 import type { MessageRenderItem } from './render-items'
@@ -16,6 +17,7 @@ export function growLastAnswer(
   const [shorter, longer] = [before.at(-1), rows.at(-1)]
   if (!shorter || !longer || before.length !== rows.length || !isSameButLonger(shorter, longer)) return null
   if (!before.every((row, at) => row === rows[at] || row === shorter)) return null
+  if (isPrivateReply(longer)) return items
 
   const at = items.findLastIndex((item) => item.type === 'message' && isMadeOf(item.message.source, shorter))
   const item = items[at]

@@ -2,6 +2,7 @@ import { messageContentToPreview } from 'tamber-shared/conversation/message-text
 import { isSyntheticTriggerText } from 'tamber-shared/conversation/synthetic-triggers'
 import type { MessageRow } from 'tamber-shared/records'
 import { i18n } from '@/i18n/i18n'
+import { isPrivateReply } from '@/labels/tasks/private-replies'
 import { asRecord, readText, type UnknownRecord } from '@/lib/read-record'
 import { readBotCollaborationMeta } from '../../presentation/messages/bot-collaboration-meta'
 import { readBotDirectMessageMeta } from '../../presentation/messages/bot-direct-message-meta'
@@ -92,7 +93,7 @@ function messagesOfRow(row: MessageRow, sessionSource?: string): readonly Normal
     case 'user':
       return [userMessage(row)]
     case 'assistant':
-      return assistantMessages(row, sessionSource)
+      return isPrivateReply(row) ? [] : assistantMessages(row, sessionSource)
     case 'thinking': {
       const thinking = normalizeThinking(row)
       return thinking ? [thinking] : []

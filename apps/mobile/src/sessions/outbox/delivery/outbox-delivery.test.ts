@@ -79,3 +79,18 @@ test('a link to another task brings along what was said there', async () => {
   expect(prepared?.trustedSessionReferenceContexts).toMatchObject([{ sessionId: linked, range: 'recent', messages }])
   phone.kill()
 })
+
+test('a message to a companion waits until it is set up, and goes only into the conversation that it still has', async () => {
+  world = createWorld()
+  const [own, left] = [world.addSession('bot'), world.addSession('bot')]
+  world.record.setValue('teammates', [
+    { id: 'mo', name: 'Mo', about: '', emoji: '🌱', sessionId: own, stage: 'avatar' },
+  ])
+  const resourceRef = { collectionId: 'teammates', kind: 'bot', id: 'mo' }
+  const phone = world.startPhone()
+  await phone.send(own, 'a', 'fail', { resourceRef })
+  await phone.send(left, 'b', 'fail', { resourceRef })
+  await world.until(() => !phone.find('a') && phone.find('b')?.state === 'failed')
+  expect([world.said(own), world.said(left)]).toEqual([['a'], []])
+  phone.kill()
+})

@@ -26,7 +26,7 @@ import {
   outboxStorageKey,
   type RetainedUpload,
 } from '../records/outbox-record'
-import { type BoundResource, validateOutboxResourceBinding } from '../records/resource-binding'
+import { validateOutboxResourceBinding } from '../records/resource-binding'
 import { durableOutboxUploadUri } from '../records/retained-files'
 import { prepareMobileQueuedSessionReferences } from '../references/session-references'
 import { DeliveryDelayedError } from './delivery-errors'
@@ -53,7 +53,6 @@ export interface OutboxServiceOptions {
   isForeground: () => boolean
   /** Whether the phone has kept the history that shows a message. */
   cacheHistory?: typeof cacheOutboxHistory
-  readResource?: (record: OutboxRecord, ref: BoundResource['ref']) => Promise<BoundResource>
   clock?: Clock
   /** How often records are looked at when nothing has happened. */
   intervalMs?: number
@@ -171,16 +170,8 @@ export function createOutboxService(options: OutboxServiceOptions) {
     },
     async beforeEnqueue(record) {
       const { resourceRef, deviceId, item } = record
-      if (!resourceRef) return
-      const read = options.readResource
-      if (!read) throw new Error('[DEVICE_LINK_BUSY] Resources cannot be read yet')
-      await validateOutboxResourceBinding(
-        access.invokeOwned(record),
-        (ref) => read(record, ref),
-        deviceId,
-        item.sessionId,
-        resourceRef,
-      )
+      if (resourceRef)
+        await validateOutboxResourceBinding(access.invokeOwned(record), deviceId, item.sessionId, resourceRef)
     },
     async enqueue(record) {
       const { prepared, sendAtMs, clearBoundaryMs, item } = record

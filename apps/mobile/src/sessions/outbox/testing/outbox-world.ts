@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createHost } from 'computer/create-host'
 import { newSession } from 'computer/data/sessions'
-import { HostStore } from 'computer/data/store'
+import { nodeMachine } from 'computer/node/node-machine'
+import { SqlStore } from 'computer/node/sql-store'
 import type { Host, HostOptions } from 'computer/types'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent, setMobileAuthOwner } from '@/auth/auth-owner'
 import type { DeviceLinkSocket } from '@/device-link/client/client-types'
@@ -51,7 +52,7 @@ export function createWorld(more: Partial<HostOptions> = {}) {
     signedInAt: clock.now(),
     sessionId: deviceId,
   })
-  const record = new HostStore(state, COMPUTER, clock.now)
+  const record = new SqlStore(state, COMPUTER, clock.now)
   const disk = new Map<string, string>()
   const cancelled = new Set<string>()
   setMobileAuthOwner(ACCOUNT)
@@ -61,7 +62,8 @@ export function createWorld(more: Partial<HostOptions> = {}) {
     const thisRun = ++run
     const { git } = more
     const host = createHost({
-      state,
+      store: record,
+      machine: nodeMachine,
       clock,
       relay: createHostRelayLink(() => memberOf(COMPUTER), relay.connect),
       objects: { put: async (name) => name, get: async () => null },
@@ -203,7 +205,7 @@ export function createWorld(more: Partial<HostOptions> = {}) {
     faults,
     record,
     startPhone,
-    addSession: () => record.saveSession({ ...newSession(record.time()), workingDir: folder, source: 'app' }).id,
+    addSession: (source = 'app') => record.saveSession({ ...newSession(record.time()), workingDir: folder, source }).id,
     /** The client ids of what the user said there, as the computer keeps it. */
     said: (sessionId: string) =>
       record

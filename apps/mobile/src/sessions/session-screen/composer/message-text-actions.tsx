@@ -30,11 +30,11 @@ export function MessageTextActions({ screen, composer, children }: MessageTextAc
   latest.current = screen
   const send = useMemo<SessionQuickSend>(
     () => async (text) => {
-      const { place, session, errorLine } = latest.current
+      const { place, session, backing, errorLine } = latest.current
       if (!session) return false
       try {
-        const document = textComposerDocument(text)
-        await sendToSession({ deviceId: place.deviceId, session, document, attachments: NOTHING_ATTACHED })
+        const message = { document: textComposerDocument(text), attachments: NOTHING_ATTACHED }
+        await sendToSession({ deviceId: place.deviceId, session, backing, ...message })
         return true
       } catch (error) {
         errorLine.set(humanizeRemoteError(error))

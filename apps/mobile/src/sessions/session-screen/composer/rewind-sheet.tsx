@@ -1,16 +1,16 @@
 import { useRef } from 'react'
-import { View } from 'react-native'
+import { useWindowDimensions, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { monoFont, radius, spacing, textStyles } from '@/theme/tokens'
+import { iconSize, monoFont, radius, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
+import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
 import { isCommitReadyRewindState } from '../../outbox/editing/message-edit'
+import { buildRewindPreviewLayout } from '../../outbox/editing/rewind-preview-layout'
 import type { Rewind } from './use-rewind'
-
-const MAX_FILES = 6
 
 /** What going back would undo, and the way to do it. */
 export function RewindSheet({ rewind }: { rewind: Rewind }) {
@@ -19,12 +19,14 @@ export function RewindSheet({ rewind }: { rewind: Rewind }) {
   // While the sheet closes it still shows what it showed.
   const last = useRef(rewind.preview)
   if (rewind.preview) last.current = rewind.preview
-  const shown = last.current
+  const shown = rewind.isReading ? null : last.current
   const files = shown?.kind === 'default' ? shown.filesChanged : []
+  const { width } = useWindowDimensions()
+  const { visibleFileCount } = buildRewindPreviewLayout({ screenWidth: width, fileCount: files.length })
   const note = shown?.kind === 'error' ? shown.errorText : shown?.kind === 'empty' ? shown.note : null
   return (
     <ContextSheet
-      visible={rewind.preview !== null}
+      visible={rewind.isReading || rewind.preview !== null}
       title={t('interaction.rewind.title')}
       onClose={rewind.close}
       footer={
@@ -43,6 +45,11 @@ export function RewindSheet({ rewind }: { rewind: Rewind }) {
       testID="session.rewindSheet"
     >
       <View style={styles.body}>
+        {rewind.isReading ? (
+          <View style={styles.reading}>
+            <Spinner size={iconSize.lg} />
+          </View>
+        ) : null}
         {note ? <Text style={styles.note}>{note}</Text> : null}
         {shown?.kind === 'default' ? (
           <>
@@ -52,14 +59,14 @@ export function RewindSheet({ rewind }: { rewind: Rewind }) {
               <Text style={styles.removed}>−{shown.deletions}</Text>
             </View>
             <View style={styles.files}>
-              {files.slice(0, MAX_FILES).map((file) => (
+              {files.slice(0, visibleFileCount).map((file) => (
                 <Text key={file} numberOfLines={1} ellipsizeMode="head" style={styles.file}>
                   {file}
                 </Text>
               ))}
-              {files.length > MAX_FILES ? (
+              {files.length > visibleFileCount ? (
                 <Text style={styles.note}>
-                  {t('interaction.rewind.moreFiles', { count: files.length - MAX_FILES })}
+                  {t('interaction.rewind.moreFiles', { count: files.length - visibleFileCount })}
                 </Text>
               ) : null}
             </View>
@@ -73,6 +80,7 @@ export function RewindSheet({ rewind }: { rewind: Rewind }) {
 const createStyles = (colors: Palette) =>
   ({
     body: { gap: spacing.md, paddingVertical: spacing.sm },
+    reading: { alignItems: 'center' },
     line: { flexDirection: 'row', alignItems: 'baseline', gap: spacing.sm },
     note: { ...textStyles.bodySmall, color: colors.textSecondary, flexShrink: 1 },
     added: { ...textStyles.footnote, color: colors.statusDone },

@@ -13,7 +13,6 @@ import { appendComposerPluginTrigger } from '../../composer/palettes/composer-pl
 import { ContextSheetPlugins } from '../../composer/palettes/context-sheet-plugins'
 import { findLastAssistantMessageText } from '../../composer/voice/last-answer'
 import { useComposerDictation } from '../../composer/voice/use-composer-dictation'
-import { useBackingResource } from '../../resource-sessions/use-resource-backed-session'
 import { useSessionPendingInteractions, useSessionRunning } from '../../store/use-session-store'
 import { useLinkedMessage } from '../links/use-linked-message'
 import { useSessionScreen } from '../session-screen-context'
@@ -31,7 +30,7 @@ interface SessionComposerProps {
 /** Where the user writes to the agent of this task. */
 export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   const { draft, attachments, queueEdit, messageEdit, rewind, send, isSending, isEditing } = composer
-  const { place, session, transport, conversation, isHeld } = useSessionScreen()
+  const { place, session, transport, backing, dress, conversation, isHeld } = useSessionScreen()
   const mayNotSend = useStore(isHeld)
   const loadReference = useLinkedMessage({ place })
   const dictation = useComposerDictation({
@@ -48,7 +47,7 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
   // What is being said counts before the first word is written.
   const canSend = useHasDraft(composer) || dictation.state === 'listening'
   const isRevoked = useRevokedDevices().has(place.deviceId)
-  const isEarlier = useBackingResource()?.isHistory === true
+  const isEarlier = backing?.isHistory === true
   const { canUseComposer, composerDisabledReason } = buildSessionOperationLayout({
     hasCurrentSession: session !== null,
     remoteUnavailableReason: isRevoked ? t('deviceLink.remoteError.accessRevoked') : null,
@@ -80,7 +79,9 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
         draft={draft}
         attachments={attachments}
         loadReference={loadReference}
-        placeholder={composerDisabledReason ?? t(`composer.placeholder.${interaction ? 'instead' : 'add'}`)}
+        placeholder={
+          composerDisabledReason ?? t(`composer.placeholder.${interaction ? 'instead' : dress ? 'talk' : 'add'}`)
+        }
         canSend={canSend && canUseComposer && !isSending && !mayNotSend}
         // What is typed into a message while it is being saved would be lost.
         disabled={isRevoked || isEarlier || (isEditing && isSending)}
@@ -89,7 +90,12 @@ export function SessionComposer({ composer, onStop }: SessionComposerProps) {
         dictation={dictation}
         onStop={isRunning ? () => void stop() : undefined}
         isStopping={isStopping}
-        strip={<EditStrip {...{ queueEdit, messageEdit, isSending }} />}
+        strip={
+          <>
+            <EditStrip {...{ queueEdit, messageEdit, isSending }} />
+            {dress && !isEditing ? <dress.ComposerStrip /> : null}
+          </>
+        }
         isEditing={isEditing}
         isAdding={isAdding}
         onAddingChange={setAdding}

@@ -6,6 +6,7 @@ import type { ComposerAttachments } from '../../composer/attachments/use-compose
 import type { ComposerDocument } from '../../composer/document/composer-document'
 import type { ComposerDraftHandoff } from '../../composer/drafts/composer-drafts'
 import type { SessionDraft } from '../../composer/drafts/session-draft'
+import type { ChatReplyQuote } from '../../composer/quotes/chat-reply-quote'
 import type { MessageDraft } from '../../conversation-view/bubble/message-draft'
 import {
   buildMessageEditAttachments,
@@ -22,6 +23,7 @@ import type { ComposerEditing } from './use-composer-edit'
 
 interface MessageEdit {
   clientId: string
+  replyQuote?: ChatReplyQuote
   /** What sending it will undo on the computer; unknown until the computer has said. */
   rollback: MessageEditRollbackHint | null
   /** Whether the conversation may have gone back already, without the answer that says so. */
@@ -40,6 +42,7 @@ interface MessageEditOptions {
     document: ComposerDocument,
     attachments: ClaimedAttachments,
     draftHandoff: ComposerDraftHandoff,
+    replyQuote: ChatReplyQuote | undefined,
   ) => Promise<PreparedSend>
 }
 
@@ -66,12 +69,13 @@ export function useMessageEdit(
     const current = ++generation.current
     errorLine.set(null)
     const takenBack = { isPossible: false }
-    setEdit({ clientId, rollback: null, takenBack })
+    const { replyQuote } = message
+    setEdit({ clientId, replyQuote, rollback: null, takenBack })
     editing.begin(message.document, buildMessageEditAttachments(message.attachments ?? [], `message-edit:${clientId}`))
     transport.rewindPreview(sessionId, clientId).then(
       (preview) => {
         const rollback = messageEditRollbackHint(preview) ?? null
-        if (generation.current === current) setEdit({ clientId, rollback, takenBack })
+        if (generation.current === current) setEdit({ clientId, replyQuote, rollback, takenBack })
       },
       () => undefined,
     )
@@ -99,7 +103,7 @@ export function useMessageEdit(
     let message: PreparedSend | null = null
     try {
       // Whatever can go wrong on the phone does so before the conversation loses anything.
-      message = await prepare(document, attachments.claim(), await draft.secure(document))
+      message = await prepare(document, attachments.claim(), await draft.secure(document), edit.replyQuote)
       await settleSaidInputs(screen)
       const patch = await commitMessageEditRewind({
         rewindCommit: (commit) => transport.rewindCommit(sessionId, edit.clientId, commit),

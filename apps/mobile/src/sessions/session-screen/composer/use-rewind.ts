@@ -1,5 +1,7 @@
 import { useRef, useState } from 'react'
+import { i18n } from '@/i18n/i18n'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
+import { isSessionRunningRemoteError } from '@/lib/remote-error'
 import { textComposerDocument } from '../../composer/document/composer-document'
 import type { SessionDraft } from '../../composer/drafts/session-draft'
 import type { MessageDraft } from '../../conversation-view/bubble/message-draft'
@@ -28,12 +30,24 @@ export function useRewind(
   const { deviceId, sessionId } = place
   const [preview, setPreview] = useState<RewindPreviewState | null>(null)
   const [isBusy, setBusy] = useState(false)
+  const [isReading, setReading] = useState(false)
   const isOpen = useRef(false)
   isOpen.current = preview !== null
+  const asked = useRef(0)
 
+  const close = () => {
+    asked.current += 1
+    setReading(false)
+    setPreview(null)
+  }
   const open = async (clientId: string, { text, quotes, orderedBody, document }: MessageDraft) => {
     errorLine.set(null)
+    asked.current += 1
+    const own = asked.current
+    setReading(true)
     const found = await transport.rewindPreview(sessionId, clientId).catch(() => null)
+    if (own !== asked.current) return
+    setReading(false)
     setPreview(buildRewindPreviewState(clientId, text, found, quotes, orderedBody, document))
   }
   const commit = async () => {
@@ -52,7 +66,9 @@ export function useRewind(
       resume()
       await sync.request({ reason: 'rewind-commit', replaceMessages: true })
     } catch (error) {
-      const errorText = humanizeRemoteError(error)
+      const errorText = isSessionRunningRemoteError(error)
+        ? i18n.t('interaction.rewind.agentAtWork')
+        : humanizeRemoteError(error)
       // Said once: in the sheet, or in the conversation when the sheet has gone.
       if (isOpen.current) setPreview({ ...preview, kind: 'error', errorText })
       else errorLine.set(errorText)
@@ -61,6 +77,6 @@ export function useRewind(
       setBusy(false)
     }
   }
-  return { preview, isBusy, open, commit, close: () => setPreview(null) }
+  return { preview, isReading, isBusy, open, commit, close }
 }
 export type Rewind = ReturnType<typeof useRewind>

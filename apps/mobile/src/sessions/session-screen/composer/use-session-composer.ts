@@ -11,6 +11,11 @@ import { useComposerAttachments } from '../../composer/attachments/use-composer-
 import { useIncomingShareComposer } from '../../composer/attachments/use-incoming-share'
 import { type ComposerDocument, composerDocumentHasContent } from '../../composer/document/composer-document'
 import { useComposerDraft } from '../../composer/drafts/use-composer-draft'
+import {
+  clearSentCompanionReplyQuote,
+  getPendingCompanionReplyQuote,
+  replyQuoteKey,
+} from '../../composer/quotes/pending-reply-quotes'
 import { createOutboxClientId } from '../../outbox/delivery/handoff-conditions'
 import { getCurrentMobileOutboxRecords } from '../../outbox/records/mobile-outbox'
 import { isDurableOutboxHandedOff } from '../../outbox/records/outbox-record'
@@ -34,19 +39,10 @@ export function useSessionComposer(screen: SessionScreenState) {
   const draft = useComposerDraft(sessionId, errorLine.set)
   const attachments = useComposerAttachments({ scope: sessionId, deviceId })
   const editing = useComposerEdit(draft, attachments)
-  const {
-    resourceCollectionId: collectionId,
-    resourceKind: kind,
-    resourceId: id,
-  } = useLocalSearchParams<{
-    resourceCollectionId?: string
-    resourceKind?: string
-    resourceId?: string
-  }>()
   useIncomingShareComposer({
     destinations: [
       incomingShareDestination(deviceId, sessionId),
-      incomingShareDestination(deviceId, sessionId, { collectionId, kind, id }),
+      incomingShareDestination(deviceId, sessionId, screen.backing?.ref),
     ],
     ...{ ready: session !== null, draft, attachments, onError: errorLine.set },
   })
@@ -77,8 +73,20 @@ export function useSessionComposer(screen: SessionScreenState) {
     document: ComposerDocument,
     claimed: ClaimedAttachments,
   ): Promise<boolean> => {
+    const quoteKey = replyQuoteKey(deviceId, sessionId)
+    const replyQuote = getPendingCompanionReplyQuote(quoteKey)
+    const message = {
+      clientId,
+      deviceId,
+      session: session as RemoteSession,
+      backing: screen.backing,
+      document,
+      attachments: claimed,
+      replyQuote,
+    }
     try {
-      await sendToSession({ clientId, deviceId, session: session as RemoteSession, document, attachments: claimed })
+      await sendToSession(message)
+      if (replyQuote) clearSentCompanionReplyQuote(quoteKey, replyQuote)
       errorLine.set(null)
       return true
     } catch (error) {
@@ -96,8 +104,10 @@ export function useSessionComposer(screen: SessionScreenState) {
   const queueEdit = useQueueEdit(screen, { ...composer, invoke })
   const messageEdit = useMessageEdit(screen, {
     ...{ ...composer, hasWaitingInputs },
-    prepare: (document, attachments, draftHandoff) =>
-      prepareSend({ deviceId, session: session as RemoteSession, document, attachments, draftHandoff }),
+    prepare: (document, attachments, draftHandoff, replyQuote) => {
+      const written = { document, attachments, draftHandoff, replyQuote }
+      return prepareSend({ deviceId, session: session as RemoteSession, backing: screen.backing, ...written })
+    },
   })
   const rewind = useRewind(screen, { draft, endMessageEdit: () => messageEdit.edit && messageEdit.cancel() })
   const runCommand = useSessionCommands(screen, draft)

@@ -29,11 +29,11 @@ export function ZephynMakeSessionGate({ sessionId, children, ownsSessionSubscrip
   const deviceId = route.deviceId || remoteSessionStore.getSessionDeviceId(sessionId) || ''
   const { t } = useTranslation()
   const creationPending = useNewSessionCreationTask(sessionId)?.deviceId === deviceId
-  const { source, status, retry } = useSessionEntry(deviceId, sessionId, creationPending)
+  const { source, status, isRemembered, retry } = useSessionEntry(deviceId, sessionId, creationPending)
   useReleasedSubscription(ownsSessionSubscription ? deviceId : '', sessionId)
 
   if (!ZEPHYN_MAKE_ENABLED && isZephynMakeSource(source)) return <Redirect href="/" />
-  if ((creationPending && ownsSessionSubscription) || source !== undefined) return children
+  if (source !== undefined || (ownsSessionSubscription && (creationPending || isRemembered))) return children
   return (
     <SessionEntryStatus
       title={t('session.entry.title')}

@@ -8,7 +8,9 @@ import { retryRemoteSyncRead } from '@/device-link/remote-sync/sync-reads'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
+import { forgetRemoteResource } from '@/resources/remote-resource-snapshot'
 import { remoteSessionStore } from '../../store/remote-session-store'
+import { useCachedCompanionSession } from './use-cached-companion-session'
 
 export const SESSION_ENTRY_LOOKUP_TIMEOUT_MS = 20_000
 
@@ -19,6 +21,8 @@ export interface SessionEntry {
   /** What kind of session it is; undefined until that is known. */
   source: string | null | undefined
   status: SessionEntryState
+  /** The phone remembers it as the conversation of a companion, and nobody has said otherwise. */
+  isRemembered: boolean
   retry: () => void
 }
 
@@ -34,7 +38,8 @@ function useListedSource(deviceId: string, sessionId: string): string | null | u
 
 /** Whether the session may be shown, asking its computer when the phone doesn't know it. */
 export function useSessionEntry(deviceId: string, sessionId: string, creationPending: boolean): SessionEntry {
-  const { accountGeneration } = useAuth()
+  const { user, accountGeneration } = useAuth()
+  const companion = useCachedCompanionSession(deviceId, sessionId)
   const { status, connectionEpoch, openLink, getPresenceAvailability } = useDeviceLink(deviceId)
   const transport = useMobileTamberTransport(deviceId)
   const focused = useIsFocused()
@@ -66,6 +71,12 @@ export function useSessionEntry(deviceId: string, sessionId: string, creationPen
       controller.abort()
       settle('timedOut')
     }, SESSION_ENTRY_LOOKUP_TIMEOUT_MS)
+    /** It has gone, and with it what the phone remembered of the companion. */
+    const settleGone = () => {
+      setMissingScope(scope)
+      if (companion && user) void forgetRemoteResource(user.id, companion.ref.id)
+      settle('missing')
+    }
     const read = async () => {
       await openLink(deviceId)
       return signal.aborted ? null : transport.getSession(sessionId)
@@ -76,16 +87,15 @@ export function useSessionEntry(deviceId: string, sessionId: string, creationPen
       retryRemoteSyncRead({ signal, isStale: () => signal.aborted }, read)
         .then((session) => {
           if (signal.aborted) return
-          if (session?.id !== sessionId) return settle('missing')
+          if (session?.id !== sessionId) return companion ? settleGone() : settle('missing')
           setMissingScope(null)
           setFound({ scope, source: (session.source as string | undefined) ?? null })
           settle('loaded')
         })
         .catch((error) => {
           if (signal.aborted) return
-          const isGone = GONE_CODES.includes(remoteErrorCode(error) ?? '')
-          if (isGone) setMissingScope(scope)
-          settle(isGone ? 'missing' : 'failed')
+          if (GONE_CODES.includes(remoteErrorCode(error) ?? '')) settleGone()
+          else settle('failed')
         })
         .finally(() => clearTimeout(timer))
     return () => {
@@ -99,6 +109,7 @@ export function useSessionEntry(deviceId: string, sessionId: string, creationPen
   return {
     source: isMissing ? undefined : source,
     status: isMissing ? 'missing' : current,
+    isRemembered: companion !== null && !isMissing && current !== 'missing',
     retry: useCallback(() => setAttempt((count) => count + 1), []),
   }
 }

@@ -1,5 +1,6 @@
 import { Copy, Eye, FolderOpen, type LucideIcon, MessageSquarePlus, Share } from 'lucide-react-native'
 import { useRef, useState } from 'react'
+import { parentRelPath } from '@/files/kinds/remote-paths'
 import { useTranslation } from '@/i18n/use-translation'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { showAlert } from '@/platform/device/alerts'
@@ -16,13 +17,15 @@ interface ChipMenuProps {
   target: ChatPathTarget | null
   onClose: () => void
   onOpen: (target: ChatPathTarget) => void
+  onShowFolder: (relPath: string) => void
   onShare: (path: string, name: string) => Promise<void>
   onAddToMessage: (target: ChatPathTarget) => void
   notice: SessionScreenState['notice']
 }
 
 /** What can be done with a file that the conversation mentions. */
-export function ChatFileChipMenuSheet({ target, onClose, onOpen, onShare, onAddToMessage, notice }: ChipMenuProps) {
+export function ChatFileChipMenuSheet(props: ChipMenuProps) {
+  const { target, onClose, onOpen, onShowFolder, onShare, onAddToMessage, notice } = props
   const { t } = useTranslation()
   const [last, setLast] = useState(target)
   const [shareBusy, setShareBusy] = useState(false)
@@ -55,12 +58,14 @@ export function ChatFileChipMenuSheet({ target, onClose, onOpen, onShare, onAddT
   }
   const run: Record<FileChipAction, () => void> = {
     open: () => onOpen(shown),
+    revealInBrowser: () => onShowFolder(parentRelPath(shown.relPath ?? '') ?? ''),
     sendToSession: () => onAddToMessage(shown),
     copyPath: () => void copy(),
     share: () => void share(),
   }
   const icons: Record<FileChipAction, LucideIcon> = {
     open: shown.kind === 'directory' ? FolderOpen : Eye,
+    revealInBrowser: FolderOpen,
     sendToSession: MessageSquarePlus,
     copyPath: Copy,
     share: Share,

@@ -3,11 +3,13 @@ import type { ClaimedAttachments } from '../../composer/attachments/claimed-atta
 import { type ComposerDocument, emptyComposerDocument } from '../../composer/document/composer-document'
 import { serializeComposerDocument } from '../../composer/document/serialized-composer-message'
 import type { ComposerDraftHandoff } from '../../composer/drafts/composer-drafts'
+import type { ChatReplyQuote } from '../../composer/quotes/chat-reply-quote'
 import { createOutboxClientId } from '../../outbox/delivery/handoff-conditions'
 import { noteLocalSend } from '../../outbox/pending/local-sends'
 import { activateCurrentOutbox, mobileDurableOutbox } from '../../outbox/records/mobile-outbox'
 import { buildOutboxItem } from '../../outbox/records/outbox-item'
 import { removeOutboxFiles } from '../../outbox/records/retained-files'
+import type { BackingResource } from '../../resource-sessions/use-resource-backed-session'
 import type { RemoteSession } from '../../store/remote-session'
 
 interface Message {
@@ -15,8 +17,12 @@ interface Message {
   clientId?: string
   deviceId: string
   session: RemoteSession
+  /** What stands behind the conversation. */
+  backing: BackingResource | null
   document: ComposerDocument
   attachments: ClaimedAttachments
+  /** The earlier message that this one answers. */
+  replyQuote?: ChatReplyQuote | null
   /** What the stored draft holds until the message is in the outbox, and what it holds then. */
   draftHandoff?: ComposerDraftHandoff
 }
@@ -31,13 +37,14 @@ export interface PreparedSend {
 
 /** Fails, with everything back where it was, when something of the message can't be carried. */
 export async function prepareSend(message: Message): Promise<PreparedSend> {
-  const { deviceId, session, document, attachments } = message
+  const { deviceId, session, backing, document, attachments, replyQuote } = message
   const { draftHandoff = { before: document, after: emptyComposerDocument() } } = message
   const { clientId = createOutboxClientId() } = message
   const item = buildOutboxItem({
     clientId,
     sessionId: session.id,
     ...serializeComposerDocument(document),
+    ...(replyQuote && { replyQuote }),
     permissionModeAtSend: String(session.permissionMode ?? 'ask'),
     readyAttachments: attachments.readyAttachments,
     readyPreviews: attachments.readyPreviews,
@@ -63,8 +70,10 @@ export async function prepareSend(message: Message): Promise<PreparedSend> {
   })
   const send = async () => {
     noteLocalSend(clientId)
-    const createdAt = Date.now()
-    await mobileDurableOutbox.add({ version: 1, ...place, uploads, state: 'queued', createdAt, draftHandoff })
+    // The conversations in the threads of its messages are none that the resource leads to.
+    const resourceRef = backing && !backing.threadRoot && !backing.isHistory ? backing.ref : undefined
+    const record = { version: 1, ...place, uploads, state: 'queued', createdAt: Date.now(), draftHandoff } as const
+    await mobileDurableOutbox.add({ ...record, ...(resourceRef && { resourceRef }) })
     attachments.commit()
   }
   return { send: () => orAbandon(send), abandon }

@@ -1,5 +1,6 @@
 import { useRouter } from 'expo-router'
 import { View } from 'react-native'
+import { buildSkeinSharingInvitation, parseSkeinSharingInvitation } from 'tamber-shared/skein/sharing/invitations'
 import { useAuth } from '@/auth/auth-context'
 import { APP_SCHEME } from '@/auth/build-config'
 import { getOfficialDeviceLinkApiBaseUrl } from '@/auth/session-realm'
@@ -57,7 +58,7 @@ function SharedTask({ desk, detail, returnsToLists }: OwnTaskProps & { detail: S
   const invite = async (isCurrent: () => boolean) => {
     const invitation = await desk.invite()
     if (!isCurrent()) return
-    const link = buildSharedTaskInvitationLink(invitation ?? '', getOfficialDeviceLinkApiBaseUrl(), APP_SCHEME)
+    const link = linkTo(invitation ?? '')
     const text = t('sharedTask.invitationMessage', { title: detail.title, link })
     await clipboard.setText(text).then(
       () => desk.tell('sharedTask.invitationCopied', { isGood: true }),
@@ -103,6 +104,14 @@ function SharedTask({ desk, detail, returnsToLists }: OwnTaskProps & { detail: S
       {dialog}
     </>
   )
+}
+
+/** The cloud's tasks have a bare invitation; one of the user's own network says itself where it leads. */
+function linkTo(invitation: string): string {
+  const own = parseSkeinSharingInvitation(invitation, 'shared-task')
+  return own
+    ? buildSkeinSharingInvitation(own.receipt, own.server, APP_SCHEME)
+    : buildSharedTaskInvitationLink(invitation, getOfficialDeviceLinkApiBaseUrl(), APP_SCHEME)
 }
 
 function OtherOwnTasks({ desk, shownId }: { desk: SharedTaskDesk; shownId: string | undefined }) {

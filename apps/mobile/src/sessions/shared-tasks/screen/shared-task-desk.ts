@@ -1,3 +1,4 @@
+import { parseSkeinSharingInvitation } from 'tamber-shared/skein/sharing/invitations'
 import { clearDeviceAccessRevoked, markDeviceAccessRevoked } from '@/device-link/provider/access-revocation'
 import type { DeviceLinkOperations } from '@/device-link/provider/device-link-types'
 import { isSharedTaskPeer, sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
@@ -6,7 +7,6 @@ import { createStore } from '@/lib/store'
 import { parseSharedTaskInvitation, sharedTaskAccountName } from '@/sharing/invitation-links'
 import { readSharedTaskDetail, type SharedTaskApi, type SharedTaskDetail } from '@/sharing/shared-task-api'
 import { isSharedTaskGone, type SharedTaskErrorContext, sharedTaskErrorKey } from '@/sharing/shared-task-errors'
-import { parseSkeinSharingInvitation } from '@/skein/sharing-invitations'
 import { remoteSessionStore } from '../../store/remote-session-store'
 import { forgetSharedTaskPeer } from '../forget-shared-task'
 import {

@@ -1,7 +1,8 @@
 import { useEffect, useRef } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { getActiveSelfHostedRelay, subscribeSelfHostedRelayRoute } from '@/auth/self-hosted-relay'
-import { getActiveMobileSessionRealm, getMobileEndpointForRealm } from '@/auth/session-realm'
+import { getMobileEndpointForRealm } from '@/auth/session-realm'
+import { type ChatClientHandle, useChatClient } from '@/chat/client/use-chat-client'
 import { i18n } from '@/i18n/i18n'
 import { useTranslation } from '@/i18n/use-translation'
 import { createSerialQueue } from '@/lib/serial-queue'
@@ -17,9 +18,10 @@ const inOrder = createSerialQueue()
 /** Tells the background service whose notifications to listen for, or that there is nobody's. Draws nothing. */
 export function ChatBackgroundBridge() {
   const auth = useAuth()
+  const chat = useChatClient()
   const { language } = useTranslation()
-  const latest = useRef(auth)
-  latest.current = auth
+  const latest = useRef({ auth, chat })
+  latest.current = { auth, chat }
   const isSignedIn = auth.initialized && auth.isAuthenticated
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them is part of what the service is told
   useEffect(() => {
@@ -27,7 +29,7 @@ export function ChatBackgroundBridge() {
     let isLive = true
     const update = () =>
       void inOrder(async () => {
-        if (isLive) await configure(latest.current)
+        if (isLive) await configure(latest.current.auth, latest.current.chat)
       }).catch(() => undefined)
     const listeners = [
       subscribePushPreferences(update),
@@ -46,27 +48,33 @@ export function ChatBackgroundBridge() {
   return null
 }
 
-async function configure({ accountGeneration, getAccessToken, isAuthenticated, user }: Auth): Promise<void> {
+async function configure({ getAccessToken, isAuthenticated, user }: Auth, chat: ChatClientHandle): Promise<void> {
   const isWanted = isAuthenticated && (await readPushEnabled()) && (await readChatBackgroundEnabled())
   const isAllowed = isWanted && (await notificationService.getPermission()).granted
   const token = isAllowed ? await getAccessToken() : null
-  const realm = getActiveMobileSessionRealm()
-  // A relay of the user's own keeps what its computers report to itself.
-  const taskBase = getActiveSelfHostedRelay() ? '' : getMobileEndpointForRealm(realm, 'deviceLinkApiBaseUrl')
-  if (!token || !user || !taskBase) {
+  if (!token || !user) {
     await ChatNotificationsNative?.stop()
     return
   }
+  // Groups are told of as well when the chat service can't say just now who the user is to it.
+  const actor = await chat.client.identity().catch(() => '')
+  if (actor) await ChatNotificationsNative?.setIdentity(actor)
   await ChatNotificationsNative?.configureNotifications?.({
-    owner: `${user.id}:${accountGeneration}:${realm}`,
-    actor: '',
-    chatBase: '',
-    taskBase,
-    user: user.id,
-    token,
+    ...{ owner: chat.owner, actor, user: user.id, token },
+    chatBase: chatBaseOf(chat),
+    // A relay of the user's own keeps what its computers report to itself.
+    taskBase: getActiveSelfHostedRelay() ? '' : getMobileEndpointForRealm(chat.realm, 'deviceLinkApiBaseUrl'),
     title: i18n.t('settings.notifications.backgroundActive'),
     stopLabel: i18n.t('settings.notifications.backgroundStop'),
     preview: await readPushPreviewEnabled(),
     language: i18n.language,
   })
+}
+
+function chatBaseOf(chat: ChatClientHandle): string {
+  try {
+    return chat.baseUrl()
+  } catch {
+    return ''
+  }
 }

@@ -1,0 +1,67 @@
+import { useMemo } from 'react'
+import { parseRemoteActionInvokeRequest, type RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
+import { useDeviceLinkOperations, useLatestDeviceLink } from '@/device-link/provider/device-link-context'
+import { useTranslation } from '@/i18n/use-translation'
+import { describeClient, invokeRemoteResourceAction } from '@/resources/remote-resource-client'
+import { resolveRemoteText } from '@/resources/remote-text'
+import { showConfirm } from '@/ui/sheets/confirm'
+import { loadCompanionProfile } from './load-companion-profile'
+import type { CompanionProfileAction, CompanionProfileData } from './profile-data'
+
+export interface CompanionPlace {
+  deviceId: string
+  deviceName: string
+  collectionId: string
+  /** The companion: its pages are of the same kind. */
+  companion: RemoteResourceRef
+}
+export type PageRequests = ReturnType<typeof usePageRequests>
+
+/** What a companion's pages ask of its computer, and of the user. */
+export function usePageRequests({ deviceId, deviceName, collectionId, companion: { kind } }: CompanionPlace) {
+  const { t, language } = useTranslation()
+  const { invoke, openLink } = useDeviceLinkOperations()
+  const link = useLatestDeviceLink()
+  return useMemo(() => {
+    const actionOn = (id: string, actionId: string, input: object) => {
+      const resourceRef = { collectionId, kind, id }
+      return { collectionId, resourceRef, actionId, input }
+    }
+    return {
+      async read(id: string, query?: string): Promise<CompanionProfileData> {
+        await openLink(deviceId)
+        return loadCompanionProfile(invoke, deviceId, { collectionId, kind, id }, language, { query })
+      },
+      /** Resolves to the computer's answer as it came. */
+      async run(id: string, actionId: string, input: object): Promise<unknown> {
+        await openLink(deviceId)
+        return invokeRemoteResourceAction(invoke, { deviceId, deviceName }, actionOn(id, actionId, input), language)
+      },
+      /** Whether the computer takes a request of this size. */
+      fits: (id: string, actionId: string, input: object): boolean =>
+        parseRemoteActionInvokeRequest({ client: describeClient(language), ...actionOn(id, actionId, input) }) !== null,
+      isOnline(): boolean {
+        const { getConnectionState, getPresenceAvailability } = link()
+        return getConnectionState(deviceId).status === 'online' && getPresenceAvailability(deviceId) !== false
+      },
+      confirm: ({ label, tone, confirmation }: CompanionProfileAction): Promise<boolean> =>
+        showConfirm({
+          title: resolveRemoteText(confirmation?.title ?? label, language),
+          message: resolveRemoteText(confirmation?.body, language),
+          cancelLabel: t('devices.common.cancel'),
+          confirmLabel: resolveRemoteText(confirmation?.confirmLabel ?? label, language) || 'OK',
+          destructive: tone === 'destructive',
+          cancelable: true,
+        }),
+      mayDiscard: (): Promise<boolean> =>
+        showConfirm({
+          title: t('devices.companions.automation.unsavedTitle'),
+          message: t('devices.companions.automation.unsavedBody'),
+          cancelLabel: t('devices.common.cancel'),
+          confirmLabel: t('devices.companions.automation.discard'),
+          destructive: true,
+          cancelable: true,
+        }),
+    }
+  }, [deviceId, deviceName, collectionId, kind, language, t, invoke, openLink, link])
+}

@@ -1,0 +1,1 @@
+export { platformSha256 } from './digest.web'

@@ -1,0 +1,52 @@
+import { companionAutomationsRef, companionMemoryRef } from 'tamber-shared/remote-resources'
+import type { Teammate } from '../../collections/teammates.ts'
+import type { Desktop } from '../../desktop.ts'
+import { abilitiesPage, abilityPage } from './ability-pages.ts'
+import { automationsPage } from './automations-page.ts'
+import { avatarPage } from './avatar-page.ts'
+import { companionPage } from './companion-page.ts'
+import { memoryEntryPage, memoryListPage } from './memory-pages.ts'
+import type { ProfilePage } from './page.ts'
+import type { PageDesk } from './page-desk.ts'
+import { profileOf, saveProfile } from './stored-profile.ts'
+
+const TEAMMATES = 'teammates'
+
+/** The companion and the page that an id such as "settings:fern/skills/repotting" names; null for any other id. */
+export function findPage(
+  desktop: Desktop,
+  id: string,
+  { query = '', remove }: { query?: string; remove(mate: Teammate): void },
+): ProfilePage | null {
+  const mates = desktop.store.value<Teammate[]>(TEAMMATES, [])
+  const named = /^(?:settings|memory|automations):(.+)$/.exec(id)?.[1] ?? id
+  const mate = mates.find((one) => named === one.id || named.startsWith(`${one.id}/`))
+  if (!mate) return null
+  const { store, push, options } = desktop
+  const tell = () => push('tamber:remote-resources:changed', { collectionId: TEAMMATES })
+  const profile = profileOf(store, mate.id, options.clock.now())
+  const desk: PageDesk = {
+    ...{ desktop, mate, profile },
+    change(changes) {
+      saveProfile(store, mate.id, { ...profileOf(store, mate.id, options.clock.now()), ...changes })
+      tell()
+    },
+    changeMate(changes) {
+      const now = store.value<Teammate[]>(TEAMMATES, [])
+      store.setValue(
+        TEAMMATES,
+        now.map((one) => (one.id === mate.id ? { ...one, ...changes } : one)),
+      )
+      tell()
+    },
+    remove: () => remove(mate),
+  }
+  if (id === mate.id) return companionPage(desk)
+  if (id === companionMemoryRef(mate.id).id) return memoryListPage(desk, query)
+  if (id === companionAutomationsRef(mate.id).id) return automationsPage(desk)
+  const [, part, item] = named.slice(mate.id.length).split('/')
+  if (id.startsWith('memory:')) return memoryEntryPage(desk, part ?? '')
+  if (part === 'avatar') return avatarPage(desk)
+  if (part !== 'skills' && part !== 'connections') return null
+  return item ? abilityPage(desk, part, item) : abilitiesPage(desk, part)
+}

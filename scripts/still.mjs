@@ -1,0 +1,25 @@
+/** The page has drawn some frames and has nothing else to do, however slow the machine is. */
+const rest = () =>
+  new Promise((resolve) => {
+    let frames = 20
+    const next = () => {
+      frames -= 1
+      if (frames > 0) requestAnimationFrame(next)
+      else if (typeof requestIdleCallback === 'undefined') resolve()
+      else requestIdleCallback(() => resolve())
+    }
+    next()
+  })
+
+/** Splash screens, spinners and data on its way: the picture is taken when nothing has moved for a while. */
+export async function untilStill(page, options = {}) {
+  const giveUpAt = performance.now() + 20_000
+  let last = await page.screenshot(options)
+  for (let still = 0; still < 4 && performance.now() < giveUpAt; still++) {
+    await page.evaluate(rest)
+    const next = await page.screenshot(options)
+    if (!next.equals(last)) still = -1
+    last = next
+  }
+  return last
+}
