@@ -33,11 +33,12 @@ export function joinStart(app) {
   writeFileSync(page, readFileSync(page, 'utf8').replace('</head>', `${ahead}</head>`))
 }
 
-/** As the list of all screens names them. */
+/** As the list of all screens names them; none where the root came with the entry itself. */
 function filesOfRoot(entry) {
   const place = /"\.\/_layout\.tsx":\{[^}]*\(d\[(\d+)\],d\.paths\)/.exec(entry)
-  const routes = entry.slice(place?.index ?? entry.length)
-  const id = new RegExp(`"${place?.[1]}":(\\d+)[,}]`).exec(routes)?.[1]
+  if (!place) return []
+  const routes = entry.slice(place.index)
+  const id = new RegExp(`"${place[1]}":(\\d+)[,}]`).exec(routes)?.[1]
   if (!id) throw new Error('The bundler names its files in another way than before')
   const list = new RegExp(`"${id}":(\\[[^\\]]*\\])`).exec(routes.slice(routes.indexOf('"paths":{')))?.[1]
   return list ? JSON.parse(list) : []

@@ -25,7 +25,7 @@ const TASKS = [
   ],
   ...['visual-codex-form', 'visual-codex-question', 'visual-codex-link', 'visual-mail-draft', 'visual-entry-replay-7'],
 ]
-const GROUPS = ['visual-switch-group', 'mention-qa', 'process-qa']
+const GROUPS = ['visual-switch-group', 'mention-qa', 'process-qa', 'mask-qa']
 const SETTINGS = ['device-name', 'developer', 'handheld', 'voice-dictionary', 'voice-speaker-filter']
 const NOTICES = [
   'setupRequired',
@@ -36,6 +36,7 @@ const NOTICES = [
 ]
 const mail = (id) =>
   `/mail-preview?${AT}&sessionId=visual-mail-draft&url=${encodeURIComponent(`https://mail.fernlight.example/visual/${id}`)}`
+const group = (id) => `/companions/groups/${id}?${AT}&deviceName=Showcase`
 const preview = (task, path) => `/files/preview/${task}?${AT}&relPath=${encodeURIComponent(path)}`
 const named = (names, prefix, addressOf) => names.map((name) => [`${prefix}-${name}`, addressOf(name)])
 
@@ -46,7 +47,9 @@ const SCREENS = [
   ['home-teammates', '/', press('home.teammatesStrip.all')],
   ['new-task', '/sessions/new'],
   ...named(TASKS, 'task', (id) => `/sessions/${id}?${AT}`),
-  ...named(GROUPS, 'group', (id) => `/companions/groups/${id}?${AT}&deviceName=Showcase`),
+  ...named(GROUPS, 'group', group),
+  ['group-missed', group('mask-qa'), press('botGroup.mask.status')],
+  ['group-settings', group('settings-qa'), press('botGroup.settingsButton')],
   ['group-narrow', '/group-execution-preview'],
   ['files', `/files/ui-mock-showcase-en?${AT}`],
   ['file-markdown', preview('ui-mock-bidi', 'README.md')],

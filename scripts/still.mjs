@@ -1,6 +1,7 @@
 /** The page has drawn some frames and has nothing else to do, however slow the machine is. */
-const rest = () =>
-  new Promise((resolve) => {
+const rest = async (ms) => {
+  await new Promise((resolve) => setTimeout(resolve, ms))
+  await new Promise((resolve) => {
     let frames = 20
     const next = () => {
       frames -= 1
@@ -10,13 +11,17 @@ const rest = () =>
     }
     next()
   })
+}
+/** The app puts off what is not urgent by up to that. */
+const PUT_OFF_MS = 1_000
+const LOOKS = 4
 
 /** Splash screens, spinners and data on its way: the picture is taken when nothing has moved for a while. */
 export async function untilStill(page, options = {}) {
   const giveUpAt = performance.now() + 20_000
   let last = await page.screenshot(options)
-  for (let still = 0; still < 4 && performance.now() < giveUpAt; still++) {
-    await page.evaluate(rest)
+  for (let still = 0; still < LOOKS && performance.now() < giveUpAt; still++) {
+    await page.evaluate(rest, still === LOOKS - 1 ? PUT_OFF_MS : 0)
     const next = await page.screenshot(options)
     if (!next.equals(last)) still = -1
     last = next

@@ -1,1 +1,1 @@
-export { IncomingShareScreen as default } from '@/share/incoming-share-screen'
+export { IncomingShareScreen as default } from '@/incoming-shares/screen/incoming-share-screen'

@@ -46,6 +46,7 @@ test('a first week: an empty account, a computer, a first task, a plugin, a grou
   await page.getByTestId('session.menu.team').click({ timeout: 30_000 })
   await page.getByTestId('collab.createWorkerRow').click()
   await page.getByTestId('collab.form.role.reviewer').click()
+  await page.getByTestId('collab.form.task').fill('Look around')
   await page.getByTestId('collab.form.create').click()
   await expect(page.getByTestId(/^collab\.worker\./)).toContainText('Done')
 })

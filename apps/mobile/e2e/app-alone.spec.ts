@@ -1,4 +1,4 @@
-import { expect, taskOf, test } from './app-alone'
+import { expect, groupOf, taskOf, test } from './app-alone'
 import { send, shownMessages } from './conversation'
 import { pluginFrame } from './plugins-screen'
 import { expectReadingDirections } from './reading-directions'
@@ -55,6 +55,30 @@ test('a plugin keeps what is set on its own page', async ({ page }) => {
   await expect(settings.getByLabel('Notifications')).not.toBeChecked()
   await expect(settings.getByText('A key is saved')).toBeVisible()
   await expect(settings.getByLabel('Test account two')).toBeChecked()
+})
+
+test('what others asked somebody who was away is read, and a group loses a member', async ({ page }) => {
+  await page.goto(groupOf('mask-qa'))
+  await page.getByTestId('botGroup.mask.status').click()
+  await page.getByTestId('botGroup.mask.markAll').click()
+  await expect(page.getByTestId('botGroup.mask.mention.mask-question')).toBeHidden()
+  await page.goto(groupOf('settings-qa'))
+  await page.getByTestId('botGroup.settingsButton').click()
+  await page.getByTestId('botGroup.settings.memberMenu.qa-mina').click()
+  await page.getByText('Remove from group', { exact: true }).click()
+  await page.getByRole('alertdialog').getByText('Remove from group').click()
+  await expect(page.getByText('Members (6)')).toBeVisible()
+})
+
+test('a button of a plugin’s card opens a page that only its computer reaches', async ({ page }) => {
+  await page.goto('/plugin-preview-regression')
+  const shown = pluginFrame(page, 'plugins.preview')
+  await page.getByText('Local editor').click()
+  await shown.getByRole('button', { name: 'Test interaction' }).click()
+  await expect(shown.getByText('Interaction passed')).toBeVisible()
+  await page.getByTestId('plugins.preview.close').click()
+  await page.getByText('Local canvas').click()
+  await expect(shown.getByText('Canvas loaded')).toBeVisible()
 })
 
 test('a scene of a plugin is answered, played again and left for the next', async ({ page }) => {

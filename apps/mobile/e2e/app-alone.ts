@@ -5,6 +5,8 @@ import { buildAppAlone } from '../../../scripts/web-app.mjs'
 /** A task of the computer that runs in the app itself. */
 export const taskOf = (id: string) => `/sessions/${id}?deviceId=zephyn-visual-mock-mac`
 
+export const groupOf = (id: string) => `/companions/groups/${id}?deviceId=zephyn-visual-mock-mac&deviceName=Showcase`
+
 /** The app that carries its own world. */
 export const test = base.extend<{ strayRequests: string[] }, { folder: string }>({
   baseURL: ORIGIN,

@@ -73,10 +73,15 @@ test('a photo whose upload failed goes out with the message all the same', async
   expect(await world.control.storedObjects()).toHaveLength(1)
 })
 
-test('a sent photo shows on another device, and the agent has seen it', async ({ page, browser, baseURL, world }) => {
+test('sent photos show on another device, side by side, and the agent has seen them', async ({
+  page,
+  browser,
+  baseURL,
+  world,
+}) => {
   test.slow() // Two devices sign in.
   await openTask(page, world)
-  await pickPhotos(page, 1)
+  await pickPhotos(page, 2)
   await expect(page.getByTestId('session.attachmentPendingThumb')).toHaveCount(0)
   await composerInput(page).fill('Which plant?')
   await page.getByTestId('composer.send').click()
@@ -85,7 +90,8 @@ test('a sent photo shows on another device, and the agent has seen it', async ({
   const other = await browser.newPage({ baseURL, locale: 'en-US', viewport: page.viewportSize() })
   await openTask(other, world)
   const photo = other.getByRole('button', { name: 'photo-1.jpg' }).locator('img[src^="blob:"]')
-  await expect(photo).toBeVisible()
+  await photo.click()
+  await expect(other.getByTestId('message.imageLightboxPage')).toHaveCount(2)
   await other.close()
 })
 

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { send, shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { expect, test, type World } from './world'
 
@@ -57,6 +58,7 @@ test('whoever types a name to delete it and thinks again has deleted nothing', a
   await page.getByTestId('companion.field.name').fill('Frond')
   await back(page)
   await expect(sheet(page).getByRole('heading', { name: 'Frond' })).toBeVisible()
+  await expect(page.getByTestId('companion.identity')).toContainText('Frond')
 
   await open(page, 'delete')
   await page.getByTestId('companion.field.confirmName').fill('Frond')
@@ -84,4 +86,23 @@ test('models that this phone doesn’t know stay as they are', async ({ page, wo
   await open(page, 'models')
   await expect(page.getByTestId('companionModels.unreadable')).toBeVisible()
   await expect(page.getByTestId('companionModels.add')).toHaveCount(0)
+})
+
+test('the files of its work and its chats elsewhere open from the settings', async ({ page, world }) => {
+  await openFern(page, world)
+  await page.keyboard.press('Escape')
+  await expect(sheet(page)).toBeHidden()
+  await send(page, 'Hand the sowing list to Moss')
+  await expect(shownMessages(page).getByTestId('companion.taskResult')).toBeVisible()
+  const settings = page.getByRole('button', { name: 'Settings of this teammate' }).filter({ visible: true })
+  await settings.click()
+  await open(page, 'artifacts')
+  await page.getByTestId('companion.artifact').filter({ hasText: 'sowing-list.md' }).click()
+  await expect(page.getByRole('heading', { name: 'sowing-list.md' })).toBeVisible()
+  await page.goBack()
+  await back(page)
+  await open(page, 'channelTasks')
+  await page.getByTestId(/^companion\.channel\./).click()
+  await page.getByTestId('companion.channelTask').click()
+  await expect(page.getByTestId('session.title').filter({ visible: true })).toHaveText('Rosa of the garden club')
 })

@@ -33,7 +33,7 @@ async function readItAll(page: Page): Promise<void> {
 
 async function workOfAnAnswer(page: Page): Promise<number> {
   const read = await measureWork(page)
-  await send(page, 'A slow answer, please')
+  await send(page, 'Recite the rules of the garden')
   const stop = page.getByTestId('session.stopButton').filter({ visible: true })
   await stop.waitFor()
   await stop.waitFor({ state: 'detached', timeout: 120_000 })

@@ -18,3 +18,13 @@ test('a task opens at its text and pictures while its computer is away', async (
   await expect(answer).toBeVisible()
   await expect.poll(isDrawn).toBe(true)
 })
+
+test('a computer that is too old for goals is used without a complaint', async ({ page, world }) => {
+  for (const { deviceId } of await world.control.computers())
+    await world.control.closeChannels(deviceId, ['tamber:goal:get-status'])
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  await send(page, 'Say hello')
+  await expect(page.getByText('Notes which plants were watered')).toBeVisible()
+  await expect(page.getByTestId('connection.banner')).toHaveCount(0)
+})

@@ -92,6 +92,18 @@ test('a plan that was sent back says so, and the folder that came of it can be l
   await expect(page.getByTestId('files.cell.plants.json')).toBeVisible()
 })
 
+test('who scrolls with the pointer over a formula leaves the end and comes back to it', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  const list = await openTask(page, /^Plan the spring beds/)
+  const formula = list.locator('iframe[title*="frac"]')
+  await formula.hover()
+  await page.mouse.wheel(0, -200)
+  await expect(page.getByTestId('message.jumpToBottom')).toBeVisible()
+  await formula.hover()
+  await page.mouse.wheel(0, 900)
+  await expect(page.getByTestId('message.jumpToBottom')).toBeHidden()
+})
+
 test('a diagram is enlarged, and taken along as a picture', async ({ page, world }) => {
   await signInByEmail(page, world)
   const list = await openTask(page, /^Plan the spring beds/)

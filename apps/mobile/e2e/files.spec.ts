@@ -1,6 +1,7 @@
 import { appendFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from '@playwright/test'
+import { send, shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { expect, test, type World } from './world'
 
@@ -40,6 +41,16 @@ test('a file that the agent writes appears by itself, and opened again it says w
   await rm(join(folder, 'names'), { recursive: true })
   await page.getByTestId('files.up').click()
   await expect(page.getByTestId('files.cell.NOTES')).toBeVisible()
+})
+
+test('a file that an answer names is shown in its folder', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+  await send(page, 'What is a fern?')
+  await shownMessages(page).getByText('data/plants.json').click({ button: 'right' })
+  await page.getByTestId('session.chipMenu.revealInBrowser').click()
+  await expect(page.getByTestId('files.title')).toHaveText('data')
+  await expect(page.getByText('plants.json', { exact: true }).filter({ visible: true })).toBeVisible()
 })
 
 test('a word found in a long file opens it at its line', async ({ page, world }) => {

@@ -72,6 +72,37 @@ test('Back leaves a task at once, also when pages were drawn in it', async ({ pa
   await expect(page.getByRole('button', { name: /^Plan the spring beds/ })).toBeVisible()
 })
 
+/** Buttons that are in use and yet smaller than a finger, with all that they reach out to. */
+const smallButtons = (page: Page) =>
+  page.evaluate(() => {
+    const isSmall = (button: Element) => {
+      const boxes = [button, ...button.children].map((element) => element.getBoundingClientRect())
+      return (
+        Math.max(...boxes.map(({ width }) => width)) < 43.5 || Math.max(...boxes.map(({ height }) => height)) < 43.5
+      )
+    }
+    return [...document.querySelectorAll('[role="button"], button')]
+      .filter((button) => button.ariaDisabled !== 'true' && button.checkVisibility({ visibilityProperty: true }))
+      .filter(isSmall)
+      .map((button) => button.ariaLabel ?? button.textContent)
+  })
+
+test('a finger finds every button of home, of its search and of a group', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  await expect(page.getByTestId('home.teammates.menu')).toBeVisible()
+  await expect.poll(() => smallButtons(page)).toEqual([])
+  await page.getByTestId('home.searchButton').click()
+  await expect(page.getByTestId('home.searchFilterButton')).toBeVisible()
+  await expect.poll(() => smallButtons(page)).toEqual([])
+  await page.getByTestId('home.searchClearButton').click()
+  await page
+    .getByTestId(/^home\.teammatesStrip\.group/)
+    .first()
+    .click()
+  await expect(page.getByRole('button', { name: 'More actions' }).first()).toBeVisible()
+  await expect.poll(() => smallButtons(page)).toEqual([])
+})
+
 test.describe('in Chinese, dark, with large text on a small phone', () => {
   test.use({ locale: 'zh-CN', colorScheme: 'dark', viewport: { width: 360, height: 740 } })
 

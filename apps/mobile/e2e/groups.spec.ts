@@ -191,7 +191,7 @@ test('a group whose creation lost its answer exists once, and opens', async ({ p
   await signInByEmail(page, world)
   await page.getByTestId('home.teammates.menu').click()
   const [laptop] = (await control.computers()).filter(({ accountId }) => accountId === 'ada')
-  await page.getByRole('menuitem', { name: laptop?.name }).click()
+  await page.getByTestId(`menu.group:${laptop?.deviceId}`).click()
   await page.getByTestId('botGroup.create.name').fill('Compost')
   for (const bot of ['Fern', 'Moss']) await page.getByTestId('botGroup.create.bots').getByText(bot).click()
   await control.hangAfterNextCall(laptop?.deviceId ?? '', 'tamber:remote-resources:invoke')

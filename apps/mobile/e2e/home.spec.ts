@@ -43,3 +43,29 @@ test('the home stands, and can be tapped, before the app itself is there', async
   await expect(task).toHaveCount(0)
   letAppIn()
 })
+
+test('teammates can leave the home for the menu, and tasks are found by whose they are', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  const strip = page.getByTestId('home.teammatesStrip')
+  const choose = async (...entries: (string | RegExp)[]) => {
+    await page.getByTestId('home.displaySettingsButton').click()
+    for (const entry of entries) await page.getByTestId(entry).click()
+    await page.keyboard.press('Escape')
+  }
+  await expect(strip).toBeVisible()
+  await choose('menu.teammates.showCollapsedAvatars')
+  await expect(strip).toBeHidden()
+  await page.reload()
+  await expect(page.getByRole('button', { name: /^Morning round/ })).toBeVisible()
+  await expect(strip).toBeHidden()
+
+  await page.getByTestId('home.chromeMenu').click()
+  await page.getByTestId('menu.teammates').click()
+  await page.getByTestId('home.teammates').getByRole('button', { name: /^Fern/ }).click()
+  await expect(page.getByTestId('session.screen').filter({ visible: true })).toBeVisible()
+  await page.goto('/')
+
+  await choose('menu.filter', 'menu.filter.teammates', /^menu\.filter\.teammate:.*moss/)
+  await expect(page.getByRole('button', { name: /^Morning round/ })).toHaveCount(0)
+  await expect(page.getByRole('button', { name: /^Sort the labels/ })).toBeVisible()
+})

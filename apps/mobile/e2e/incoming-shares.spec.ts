@@ -64,6 +64,15 @@ test('photos with a caption go into a running task, a text into a new one', asyn
   await expect(page.getByTestId('incomingShare.screen')).toBeHidden()
 })
 
+test('photos with a caption go to a companion', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  await isKnownToSystem(page)
+  await share(page, /^Three photos/)
+  await page.getByRole('button', { name: /^Fern, / }).click()
+  await expect(page.getByTestId('companion.identity')).toContainText('Fern')
+  await expectPhotosInOrder(page)
+})
+
 test('photos that were on their way when the app ended are all there after a restart', async ({ page, world }) => {
   // Past the relay nothing gets through here: files go through the object storage.
   await page.addInitScript(() => Reflect.deleteProperty(window, 'RTCPeerConnection'))

@@ -18,6 +18,14 @@ export async function openRelaySettings(page: Page): Promise<void> {
   await expect(page.getByTestId('settings.ownRelay')).toBeVisible()
 }
 
+/** From home and back: from now on, what passes the relay is encrypted from end to end. */
+export async function encryptConnections(page: Page): Promise<void> {
+  await openRelaySettings(page)
+  await page.getByTestId('settings.skein.enabled.switch').click()
+  await expect(page.getByTestId('settings.skein.onlyEncrypted')).toBeVisible()
+  await page.getByTestId('settings.backButton').click()
+}
+
 /** Up to the digits that both sides compare. */
 export async function askToJoin(page: Page, { control }: World): Promise<void> {
   await page.goto('/relay-join')

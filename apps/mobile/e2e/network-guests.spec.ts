@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { send, shownMessages } from './conversation'
-import { askToJoin, letIn, openRelaySettings } from './joined-relay'
+import { askToJoin, encryptConnections, letIn } from './joined-relay'
 import { pickPhotos } from './photos'
 import { passSignIn, signInByEmail } from './sign-in'
 import { startWorld } from './start-world'
@@ -28,10 +28,7 @@ test('Grace joins a task in Ada’s own network, works in it with her, and is ou
     await askToJoin(page, relay)
     await letIn(page, relay)
     await page.goto('/')
-    await openRelaySettings(page)
-    await page.getByTestId('settings.skein.enabled.switch').click()
-    await expect(page.getByTestId('settings.skein.onlyEncrypted')).toBeVisible()
-    await page.getByTestId('settings.backButton').click()
+    await encryptConnections(page)
     await page.getByRole('button', { name: new RegExp(`^${TASK}`) }).click()
     await openSharing(page)
     await page.getByTestId('sharedTask.invite').click()

@@ -1,6 +1,8 @@
 import type { BrowserContext, Page } from '@playwright/test'
 import { composerInput } from './composer-input'
+import { askToJoin, letIn, openRelaySettings } from './joined-relay'
 import { signInByEmail } from './sign-in'
+import { startWorld } from './start-world'
 import { expect, test } from './world'
 
 test.use({ permissions: ['notifications'] })
@@ -104,4 +106,35 @@ test('a group calls the user who looks elsewhere, and a click leads to the messa
   await world.control.sayInGroup({ groupId: GARDEN_CLUB, from: 'grace', text: 'Cover the beans' })
   await expect(page.getByText('Cover the beans')).toBeVisible()
   expect(await shownNotifications(page)).toEqual([])
+})
+
+test('a computer of Ada’s own network calls her when she looks elsewhere', async ({ page, context, world }) => {
+  const relay = await startWorld({}, ['--relay-for', 'ada'])
+  try {
+    await signInByEmail(page, world)
+    await switchNotificationsOn(page)
+    await expect(page.getByTestId('devices.screen')).toBeVisible()
+    await askToJoin(page, relay)
+    await letIn(page, relay)
+    await page.goto('/')
+    await openRelaySettings(page)
+    const registered = page.waitForResponse(
+      (response) => response.request().method() === 'PUT' && response.url().endsWith('/api/skein/push-token'),
+    )
+    await page.getByTestId('settings.skein.enabled.switch').click()
+    await registered
+    await page.getByTestId('settings.backButton').click()
+    await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
+    await relay.control.holdAgents()
+    await ask(page, 'Please run the tests')
+    await expect(page.getByText('Thinking').last()).toBeVisible({ timeout: 30_000 })
+    await lookAway(page, true)
+    await relay.control.letAgentsGoOn()
+    await expect.poll(() => shownNotifications(page)).toEqual(['Explain the watering rules: Waits for you'])
+    await lookAway(page, false)
+    await clickNotification(context)
+    await expect(page.getByTestId('interaction.panel')).toBeVisible()
+  } finally {
+    await relay.end()
+  }
 })

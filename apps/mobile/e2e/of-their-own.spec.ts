@@ -79,6 +79,22 @@ test('a teammate is met once it is set up, and followed where its computer goes 
   await expect(page.getByText('Moss')).toHaveCount(0)
 })
 
+test('what was written to a companion goes along into its next conversation', async ({ page, world }) => {
+  const deviceId = await firstComputer(world)
+  await signInByEmail(page, world)
+  await strip(page).getByRole('button', { name: /^Fern/ }).click()
+  await expect(shownMessages(page)).toContainText('It droops before anything else does.')
+  await world.control.stopComputer(deviceId)
+  await send(page, 'Say good evening')
+  await composerInput(page).fill('half a thought')
+  await world.control.startComputer(deviceId)
+  await world.control.changeTeammate(deviceId, 'fern', { moves: true })
+  await expect(shownMessages(page).getByText('Let us go on here.')).toBeVisible()
+  await expect(shownMessages(page).getByTestId('message.userBubble')).toHaveText(['Say good evening'])
+  await expect(shownMessages(page).getByTestId('message.pendingSend')).toHaveCount(0)
+  await expect(composerInput(page)).toHaveText('half a thought')
+})
+
 test('one record that nobody can read costs nothing but itself', async ({ page, world }) => {
   await world.control.changeTeammate(await firstComputer(world), 'fern', { isSpoilt: true })
   await signInByEmail(page, world)

@@ -4,7 +4,7 @@ import { buildWebApp } from '../../../scripts/web-app.mjs'
 import { reportFigure } from '../testing/figures'
 import { composerInput } from './composer-input'
 import { send } from './conversation'
-import { askToJoin, letIn, openRelaySettings } from './joined-relay'
+import { askToJoin, encryptConnections, letIn } from './joined-relay'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
@@ -58,10 +58,7 @@ it('writing while an answer comes in over a network of one’s own', async () =>
     await letIn(page, relay)
     await page.goto('/')
     if (isEncrypted) {
-      await openRelaySettings(page)
-      await page.getByTestId('settings.skein.enabled.switch').click()
-      await page.getByTestId('settings.skein.onlyEncrypted').waitFor()
-      await page.getByTestId('settings.backButton').click()
+      await encryptConnections(page)
     }
     await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
     await slowDown()

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { composerInput } from './composer-input'
 import { send, shownMessages } from './conversation'
-import { askToJoin, letIn, openRelaySettings, test } from './joined-relay'
+import { askToJoin, encryptConnections, letIn, test } from './joined-relay'
 import { signInByEmail } from './sign-in'
 import { expect, type World } from './world'
 
@@ -14,10 +14,7 @@ async function openTaskInNetwork(page: Page, world: World, relay: World): Promis
   await askToJoin(page, relay)
   await letIn(page, relay)
   await page.goto('/')
-  await openRelaySettings(page)
-  await page.getByTestId('settings.skein.enabled.switch').click()
-  await expect(page.getByTestId('settings.skein.onlyEncrypted')).toBeVisible()
-  await page.getByTestId('settings.backButton').click()
+  await encryptConnections(page)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
 }
 

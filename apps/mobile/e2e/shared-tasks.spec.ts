@@ -60,6 +60,8 @@ test('two people work in one task, until its owner ends that', async ({ page, wo
   await expect(menuOf('Ada waits')).toBeVisible()
   await expect(menuOf('Grace waits')).toHaveCount(0)
   await expect(page.getByTestId('session.modelPill').filter({ visible: true })).toHaveCount(0)
+  await page.getByTestId('session.title').filter({ visible: true }).dblclick()
+  await expect(page.getByTestId('session.menuSheet')).toHaveCount(0)
 
   await openSharing(graces)
   await expect(graces.getByTestId('sharedTask.people')).toContainText('Ada Lovelace')

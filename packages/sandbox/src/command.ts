@@ -1,4 +1,4 @@
-import { SEED_PEOPLE } from './cloud/seeds.ts'
+import { SEED_PEOPLE } from './cloud/sign-in/seeds.ts'
 import type { ComputerOptions } from './computers.ts'
 import { createSandboxControl } from './control-client.ts'
 import { type CommandLine, helpText, howToSignIn, readCommandLine, UsageError, welcome } from './options.ts'
@@ -69,8 +69,8 @@ async function runRelay(accountId: string, options: CommandLine, createHost: Com
       ...{ relay: await (await fetch(`${relay.origin}/api/device-link/relay/info`)).json(), createJoinLink },
       deviceName: COMPUTER,
     })
-  console.log(`Join with ${await createJoinLink()}`)
-  console.log(`Then let it in: SANDBOX_ORIGIN=${relay.origin} npm run -w sandbox steer decidePairing <request> true`)
+  console.log(`Join it in the app's settings, under "Join a relay of your own", with this link:
+  ${await createJoinLink()}`)
   console.log(`ready ${relay.origin}`)
 }
 

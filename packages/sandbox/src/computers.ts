@@ -9,7 +9,7 @@ import type { Host, HostOptions, ScreenChange, TeammateChange } from 'computer/t
 import type { RegistryProvider } from 'model-providers/provider-registry'
 import type { Clock } from 'tamber-shared/clock'
 import type { OpenRecord } from 'tamber-shared/records'
-import type { Devices } from './cloud/devices.ts'
+import type { Devices } from './cloud/devices/devices.ts'
 import type { HostServices } from './host-services.ts'
 import { createHostRelayLink } from './relay/host-link.ts'
 import type { Relay } from './relay/relay.ts'

@@ -1,7 +1,7 @@
 import { parseArgs } from 'node:util'
 import { agentHelp } from 'computer/agent/scenes'
 import { GARDEN_CLUB } from './cloud/chat/seed-groups.ts'
-import { SEED_PEOPLE } from './cloud/seeds.ts'
+import { SEED_PEOPLE } from './cloud/sign-in/seeds.ts'
 import type { FrameFault } from './faults/frame-faults.ts'
 import type { Sandbox } from './sandbox.ts'
 
@@ -108,10 +108,11 @@ export const welcome = (
 
 ${howToSignIn(password)}
 
-Then open a task and write "Please run the tests": the agent asks before it does.
+Then open a task and write "Please run the tests": the agent asks before it does. Ask "What can you do?" for more.
 Grace shares a task: open ${sharedTask} as Ada to work in it with her.
 Dictation works too, but nobody here understands speech: whatever you say, sample words appear in step with it.
-What else it understands, and what can go wrong on request: npm start -- --help
+For a relay of Ada's own, run this in another terminal: npm start -- --relay-for ada --cloud ${origin}
+What can go wrong on request: npm start -- --help
 Ctrl-C ends it.`
 
 export const helpText = (password: string) => `A small cloud, a relay and a computer for the app, on this machine only.
@@ -137,6 +138,8 @@ ${howToSignIn(password)}
 
 Automations run by the clock (cronExpr "* * * * *" is every minute), and teammates change on their computers:
   npm run -w sandbox steer computers          names the computers
+  npm run -w sandbox steer stopComputer <computer>
+      turns one off, until startComputer; teammates who live there can move to another one
   npm run -w sandbox steer addAutomation <computer> '{"name":"Round","prompt":"What is thirsty?","cronExpr":"* * * * *"}'
       with "needsPlugin":"weather" each run fails until that plugin is there; runAutomation <computer> <id> begins it now
   npm run -w sandbox steer changeTeammate <computer> moss '{"stage":"profile"}'
@@ -147,7 +150,7 @@ Automations run by the clock (cronExpr "* * * * *" is every minute), and teammat
   npm run -w sandbox steer hangAfterNextCall <computer> tamber:remote-resources:invoke
       does what the next form asks, and never says so
 
-A computer that has one thing of everything that phones can show:
+Another computer like that of Iris:
   npm run -w sandbox steer addComputer '{"accountId":"ada","name":"Showcase","isShowcase":true}'
 
 A task leads a team of agents, also on Ada's second computer. Others join, answers are lost, changes refused, or the

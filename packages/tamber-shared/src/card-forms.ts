@@ -1,5 +1,5 @@
 import { isRecord } from './is-record.ts'
-import { parseMailAttachmentItems } from './mail-attachments.ts'
+import { parseMailAttachmentItems } from './mail/mail-attachments.ts'
 import { matches, parseJson, readList, readName, readOneOf, readText } from './read-record.ts'
 
 export const WISP_CARD_FORM_MAX_VALUE = 16_000

@@ -136,6 +136,7 @@ export interface NotifyPayload {
 type Check = (payload: unknown) => boolean
 const isText = (value: unknown): value is string => typeof value === 'string'
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value.length > 0
+const isTextOrAbsent = (value: unknown) => value == null || typeof value === 'string'
 const isFlagOrAbsent = (value: unknown) => value === undefined || typeof value === 'boolean'
 const isFailure = (value: unknown) => isRecord(value) && isText(value.code) && isText(value.message)
 const record =
@@ -183,9 +184,18 @@ export function createRequestId(): string {
 
 export function isKnownInboundEnvelope(value: unknown): value is DeviceLinkEnvelope {
   return (
-    isRecord(value) && value.v === PROTOCOL_VERSION && isText(value.kind) && Object.hasOwn(PAYLOAD_CHECKS, value.kind)
+    isRecord(value) &&
+    value.v === PROTOCOL_VERSION &&
+    isText(value.kind) &&
+    Object.hasOwn(PAYLOAD_CHECKS, value.kind) &&
+    isTextOrAbsent(value.id) &&
+    isTextOrAbsent(value.src) &&
+    isTextOrAbsent(value.dst)
   )
 }
+
+/** Whether a payload that came in numbered frames, and is put together by now, fits its kind. */
+export const isValidPayload = (kind: EnvelopeKind, payload: unknown): boolean => PAYLOAD_CHECKS[kind](payload)
 
 /** Whether the payload fits its kind. Says nothing about who sent it. */
 export function isValidInboundEnvelope(envelope: DeviceLinkEnvelope): boolean {

@@ -1,7 +1,7 @@
 import { startPicture } from '@/platform/screen/start-picture'
-import { clearAnalyticsConsent } from './analytics-consent'
+import { clearAnalyticsConsent } from './analytics/analytics-consent'
+import { setOxbowUser, stopMobileOxbowReporting } from './analytics/oxbow'
 import { getMobileAuthOwner, subscribeMobileAuthOwner } from './auth-owner'
-import { setOxbowUser, stopMobileOxbowReporting } from './oxbow'
 import type { AuthSessionPorts, EstablishedSession } from './session/session-core'
 
 type EndingSession = Parameters<AuthSessionPorts['releaseAccount']>[0]

@@ -58,7 +58,7 @@ class AppRun {
     }))
     const { AuthSession } = await import('./auth-session')
     const { authClientFor } = await import('./auth-client')
-    const { EDITION_MANIFEST } = await import('./builtin-manifests')
+    const { EDITION_MANIFEST } = await import('./endpoints/builtin-manifests')
     const { applyResolvedClientEndpoints } = await import('./session-realm')
     applyResolvedClientEndpoints({ ...EDITION_MANIFEST, region: null })
     this.session = new AuthSession({

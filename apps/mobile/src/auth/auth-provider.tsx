@@ -9,7 +9,7 @@ import { accountPorts, clearCachesWithAccount } from './account-features'
 import { authClientFor } from './auth-client'
 import { AuthReactContext } from './auth-context'
 import { AuthSession, authContextOf } from './auth-session'
-import { acquireNativeSocialCredential } from './native-social'
+import { acquireNativeSocialCredential } from './login/social/native-social'
 
 function openSession(): AuthSession {
   return new AuthSession({

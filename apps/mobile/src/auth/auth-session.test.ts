@@ -8,7 +8,7 @@ import { MOBILE_ACCOUNT_VAULT_KEY, readMobileAccountVault } from './accounts/vau
 import { authClientFor } from './auth-client'
 import { getMobileAuthOwner, setMobileAuthOwner, subscribeMobileAuthOwner } from './auth-owner'
 import { AuthSession } from './auth-session'
-import { EDITION_MANIFEST } from './builtin-manifests'
+import { EDITION_MANIFEST } from './endpoints/builtin-manifests'
 import { FakeAuthService } from './service/fake-auth-service'
 import type { AuthBrowserResult, AuthSessionPorts } from './session/session-core'
 import { applyResolvedClientEndpoints, resetMobileSessionRealm } from './session-realm'
@@ -176,6 +176,19 @@ test('of twenty quick switches the last one decides, and no account loses its cr
   for (const id of ['ben', 'anna', 'ben']) await session.operations.switchAccount(keyOf(id))
   expect(session.core.current.user?.id).toBe('ben')
   expect((await readMobileAccountVault()).activeAccountKey).toBe(keyOf('ben'))
+})
+
+test('a window follows the account that another one has chosen, with screens of its own', async () => {
+  const session = start()
+  await session.started
+  await signIn(session, 'anna')
+  const { accountGeneration } = session.core.current
+  const other = start()
+  await other.started
+  await signIn(other, 'ben')
+  await session.operations.refreshAccessToken()
+  expect(session.core.current.user?.id).toBe('ben')
+  expect(session.core.current.accountGeneration).toBe(accountGeneration + 1)
 })
 
 test('a refresh that finishes after a switch leaves its account usable', async () => {

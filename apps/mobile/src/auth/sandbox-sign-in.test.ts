@@ -4,7 +4,7 @@ import { startTestSandbox, type TestSandbox } from '../../../../packages/sandbox
 import { accountVaultKey } from './account-key'
 import { authClientFor } from './auth-client'
 import { AuthSession } from './auth-session'
-import { EDITION_MANIFEST } from './builtin-manifests'
+import { EDITION_MANIFEST } from './endpoints/builtin-manifests'
 import type { LoginAction } from './login/flow/login-flow'
 import type { AuthBrowserResult } from './session/session-core'
 import { applyResolvedClientEndpoints } from './session-realm'

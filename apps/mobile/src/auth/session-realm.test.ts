@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { EDITION_MANIFEST } from './builtin-manifests'
+import { EDITION_MANIFEST } from './endpoints/builtin-manifests'
 import * as realm from './session-realm'
 
 test('the relay of the user stays in use whatever happens to the realm', async () => {

@@ -6,9 +6,9 @@ import {
   ENDPOINT_MANIFEST_BASE_URL,
   FIXED_UPDATE_SERVER_URL,
 } from './build-config'
-import { EDITION_MANIFEST } from './builtin-manifests'
-import { CLIENT_ENDPOINT_KEYS, type ClientEndpoints } from './client-endpoint-manifest'
-import { resolveMobileEndpointManifest } from './endpoint-manifest'
+import { EDITION_MANIFEST } from './endpoints/builtin-manifests'
+import { CLIENT_ENDPOINT_KEYS, type ClientEndpoints } from './endpoints/client-endpoint-manifest'
+import { resolveMobileEndpointManifest } from './endpoints/endpoint-manifest'
 
 /** Where requests go right now. Read these at the moment of use: a change of account or relay moves them. */
 export let AUTH_API_BASE_URL: string = EDITION_MANIFEST.authApiBaseUrl

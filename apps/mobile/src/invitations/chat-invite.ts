@@ -1,5 +1,5 @@
+import { parseChatInvitationShareId, parseChatInvitationToken } from '@/invitations/invitation-links'
 import { useStore } from '@/lib/use-store'
-import { parseChatInvitationShareId, parseChatInvitationToken } from '@/sharing/invitation-links'
 import { PendingIntent } from './pending-intent'
 
 export interface ChatInviteIntent {

@@ -13,6 +13,7 @@ import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
 import { Text } from '@/ui/text/text'
+import { centredColumn } from '@/ui/window/centred-column'
 import {
   getProviderShareLinkIntentSequence,
   subscribeProviderShareLinkIntent,
@@ -100,7 +101,7 @@ const createStyles = (colors: Palette) =>
   ({
     screen: { flex: 1, backgroundColor: colors.surface },
     scroll: { flex: 1 },
-    content: { alignItems: 'flex-start', gap: spacing.lg, padding: spacing.xl },
+    content: { ...centredColumn, alignItems: 'flex-start', gap: spacing.lg, padding: spacing.lg },
     badge: {
       width: BADGE,
       height: BADGE,

@@ -5,7 +5,7 @@ import {
   buildProviderShareLink,
   PROVIDER_SHARE_LINK_TTL_MS,
   parseProviderShareInvitationIntent,
-} from '@/sharing/invitation-links'
+} from '@/invitations/invitation-links'
 import { withLeadingSlash, withoutScheme } from './link-paths'
 import { PendingIntent, sameOrFirstOwner } from './pending-intent'
 

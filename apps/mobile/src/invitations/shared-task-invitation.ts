@@ -1,7 +1,7 @@
 import { buildSkeinSharingInvitation, parseSkeinSharingInvitation } from 'tamber-shared/skein/sharing/invitations'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
+import { parseSharedTaskInvitationIntent, type SharingInvitation } from '@/invitations/invitation-links'
 import { useStore } from '@/lib/use-store'
-import { parseSharedTaskInvitationIntent, type SharingInvitation } from '@/sharing/invitation-links'
 import { PendingIntent } from './pending-intent'
 
 export interface SharedTaskInvitationIntent extends SharingInvitation {

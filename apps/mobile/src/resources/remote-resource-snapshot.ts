@@ -99,6 +99,22 @@ export const cacheRemoteCollectionRows = (
     }
   })
 
+/** Its computer has told again how it is called and looks: whoever shows it as it was listed sees that, too. */
+export const cacheRemoteResourceFace = (
+  userId: string,
+  deviceId: string,
+  { ref, display: { title, subtitle, avatar } }: Pick<RemoteResource, 'ref' | 'display'>,
+): Promise<void> =>
+  updateRemoteResourceSnapshot(userId, (snapshot) => {
+    const rows = snapshot.items[ref.collectionId] ?? []
+    const isIt = ({ host, item }: RemoteCollectionRow) =>
+      host.deviceId === deviceId && item.ref.kind === ref.kind && item.ref.id === ref.id
+    const face = { title, ...(subtitle && { subtitle }), ...(avatar && { avatar }) }
+    const renew = ({ item }: RemoteCollectionRow) => ({ ...item, display: { ...item.display, ...face } })
+    const renewed = rows.map((row) => (isIt(row) ? { ...row, item: renew(row) } : row))
+    return rows.some(isIt) ? { ...snapshot, items: { ...snapshot.items, [ref.collectionId]: renewed } } : snapshot
+  })
+
 const readKey = (deviceId: string, resourceId: string): string => JSON.stringify([deviceId, resourceId])
 
 /** Numbers of replies have no fixed length. */

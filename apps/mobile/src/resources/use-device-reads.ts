@@ -28,7 +28,8 @@ const BREATH_MS = 300
 /** Reads something of a computer for as long as its screen is before the user, and again after each change. */
 export function useDeviceReads(options: DeviceReads): { readAgain: (delayMs?: number) => void } {
   const { deviceId, binding } = options
-  const { status, connectionEpoch, subscribe, unsubscribe, onRemoteResourceChanged } = useDeviceLink(deviceId)
+  const link = useDeviceLink(deviceId)
+  const { status, connectionEpoch, subscribe, unsubscribe, onRemoteResourceChanged } = link
   const latest = useRef(options)
   useEffect(() => {
     latest.current = options
@@ -89,5 +90,13 @@ export function useDeviceReads(options: DeviceReads): { readAgain: (delayMs?: nu
       }
     }, [isOnline, deviceId, binding, connectionEpoch, subscribe, unsubscribe, onRemoteResourceChanged]),
   )
+  // A computer that was away tells nobody what has changed meanwhile.
+  const listening = link.getSubscriptionIdentity(deviceId, [SESSIONS_TOPIC])
+  const heardSince = useRef(listening)
+  useEffect(() => {
+    if (listening === null || listening === heardSince.current) return
+    if (heardSince.current !== null) ask.current?.(BREATH_MS)
+    heardSince.current = listening
+  }, [listening])
   return { readAgain: useCallback((delayMs = 0) => ask.current?.(delayMs), []) }
 }

@@ -1,4 +1,5 @@
 import type { LinkFeature } from '@/device-link/link-features'
+import { setRemoteSessionStoreSizeSource } from '@/device-link/provider/metering/jank-metrics'
 import { connectSessionMirror } from '@/device-link/provider/session-mirror'
 import { evictComposerPaletteCacheForDevice } from './composer/palettes/palette-cache'
 import { clearAllInteractionDrafts } from './conversation/requests/interaction-drafts'
@@ -14,6 +15,11 @@ import { remoteSessionStore } from './store/remote-session-store'
 import { provideSessionBelongings } from './store/session-belongings'
 
 connectSessionMirror(remoteSessionStore, remoteHistoryViews)
+setRemoteSessionStoreSizeSource(() => {
+  const sessions = remoteSessionStore.getSessions()
+  const messages = sessions.reduce((sum, { id }) => sum + remoteSessionStore.getMessages(id).length, 0)
+  return { sessions: sessions.length, messages }
+})
 provideSessionBelongings({
   clearHistoryDisk,
   clearRemoteHistoryViews,

@@ -8,6 +8,7 @@ import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing } from '@/theme/tokens'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
+import { centredColumn } from '@/ui/window/centred-column'
 
 interface FrameProps {
   title: string
@@ -41,16 +42,12 @@ export function SettingsFrame({ title, parent = '/settings', testID, children }:
   )
 }
 
-const COLUMN_WIDTH = 760
-
 const createStyles = (colors: Palette) =>
   ({
     screen: { flex: 1, backgroundColor: colors.surface },
     scroll: { flex: 1 },
     content: {
-      width: '100%',
-      maxWidth: COLUMN_WIDTH,
-      alignSelf: 'center',
+      ...centredColumn,
       gap: spacing.xl,
       padding: spacing.lg,
     },

@@ -1,3 +1,4 @@
+import { lazy } from 'react'
 import { connectAccountFeatures } from '@/auth/account-features'
 import { chatOfAccount } from '@/chat/account-feature'
 import { companionsOfAccount } from '@/companions/account-feature'
@@ -8,6 +9,7 @@ import { homeOfAccount } from '@/home/account-feature'
 import { modelsOfAccount } from '@/models/account-feature'
 import { modelsOfComputers } from '@/models/link-feature'
 import { pluginsOfAccount } from '@/plugins/account-feature'
+import { drawCardIntentsWith } from '@/plugins/cards/card-intents'
 import { remoteDesktopOfAccount } from '@/remote-desktop/account-feature'
 import { resourcesOfAccount } from '@/resources/account-feature'
 import { resourcesOfComputers } from '@/resources/link-feature'
@@ -42,3 +44,7 @@ connectAccountFeatures([
 
 /** What computers push to a feature, and what it keeps of them. */
 connectLinkFeatures([resourcesOfComputers, modelsOfComputers, sessionsOfComputers, voiceOfComputers, skeinOfComputers])
+
+drawCardIntentsWith(
+  lazy(async () => ({ default: (await import('@/plugins/screen/requests/native-intent')).PluginNativeIntent })),
+)

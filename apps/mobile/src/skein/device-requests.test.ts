@@ -1,9 +1,16 @@
 import { expect, test } from 'vitest'
 import { ApiError } from '@/auth/api-fetch'
+import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import { joinNetwork } from '@/device-link/provider/testing/join-network'
 import { mobileSkeinDeviceRequest } from './device-requests'
 
 const PATH = '/api/device-link/devices'
+
+test('asked while the app starts, it waits until it is known what may go out in the clear', async () => {
+  const request = { baseUrl: DEVICE_LINK_API_BASE_URL, assertCurrent() {} }
+  const phone = { deviceId: 'phone', deviceName: 'Phone', getAccessToken: async () => null }
+  expect(await mobileSkeinDeviceRequest(PATH, request, phone, async () => null)).toEqual({ handled: false })
+})
 
 test('computers are listed, renamed and removed through their network, and through the relay where it knows them too', async () => {
   const { baseUrl, computer, enrollment } = await joinNetwork({ onlyEncrypted: false })

@@ -7,7 +7,7 @@ import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import type { DeviceDirectoryEntry } from '@/device-link/provider/device-link-types'
 import { writeMobileSkeinDirectory } from '@/device-link/skein/directory-cache'
 import { ensureMobileSkeinIdentity } from '@/device-link/skein/identity/identity'
-import { mobileSkeinRequiresEncryption } from '@/device-link/skein/skein-preferences'
+import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '@/device-link/skein/skein-preferences'
 import { captureSkeinScope, isMobileSkeinActive } from '@/device-link/skein/skein-runtime'
 import { CodedError, errorCode } from '@/lib/coded-error'
 import { asRecord, readText } from '@/lib/read-record'
@@ -36,6 +36,8 @@ export async function mobileSkeinDeviceRequest(
   const match = DEVICES.exec(path)
   const base = normalizeSelfHostedRelayBase(options.baseUrl)
   if (!match || base !== normalizeSelfHostedRelayBase(DEVICE_LINK_API_BASE_URL)) return { handled: false }
+  // While the app starts, nobody knows yet whether this may go out in the clear.
+  await waitForMobileSkeinPreferences().catch(() => undefined)
   if (!isMobileSkeinActive()) {
     if (mobileSkeinRequiresEncryption()) throw new CodedError('SKEIN_ENCRYPTED_IDENTITY_REQUIRED')
     return { handled: false }

@@ -32,7 +32,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** A text field, and somebody who speaks into it. */
 async function speak(words = SAID, text = '') {
-  const microphone = await import('@/platform/device/microphone.node')
+  const microphone = await import('@/platform/sound/microphone.node')
   microphone.playIntoMicrophone(recordWords(words), { speed: SPEED })
   const field = { text }
   const dictation = createDictation(() => ({
@@ -134,7 +134,7 @@ test.each([
   ['the service never answers', /doesn’t answer/, () => sandbox.control.troubleVoice({ isSilent: true })],
 ])('one sentence says that %s; the microphone is off and the text stays', async (name, sentence, trouble) => {
   await trouble()
-  const microphone = await import('@/platform/device/microphone.node')
+  const microphone = await import('@/platform/sound/microphone.node')
   microphone.allowMicrophone(!name.includes('refused'))
   const { dictation, field } = await speak(SAID, 'Kept')
   await vi.waitFor(() => expect(dictation.status.get().error).toMatch(sentence), { timeout: 20_000 })

@@ -1,7 +1,7 @@
 import { subscribeMobileAuthOwner } from '@/auth/auth-owner'
 import { createStore, type ReadableStore } from '@/lib/store'
 import { appState } from '@/platform/device/app-state'
-import { speakerModels } from '@/platform/device/speaker-models'
+import { speakerModels } from '@/platform/sound/speaker-models'
 import { playHaptic } from '@/ui/play-haptic'
 import { isMobileRealtimeAudioAvailable } from './capture/capture'
 import { playMobileVoiceInputEndCue } from './capture/end-cue'
@@ -76,7 +76,7 @@ interface Run {
 let current: { cancel(): void } | null = null
 
 const RESTING: DictationStatus = { state: 'idle', isStarting: false, error: null, isFiltering: false }
-const FILTER_NOTICE_MS = 4_000
+const SPEAKER_FILTER_NOTICE_MS = 4_000
 
 export function createDictation(field: () => DictationField): Dictation {
   const status = createStore<DictationStatus>(RESTING)
@@ -96,7 +96,7 @@ export function createDictation(field: () => DictationField): Dictation {
   const noticeOthers = (heardIn: Run) => {
     if (run !== heardIn) return
     clearTimeout(noticeTimer)
-    noticeTimer = setTimeout(() => set({ isFiltering: false }), FILTER_NOTICE_MS)
+    noticeTimer = setTimeout(() => set({ isFiltering: false }), SPEAKER_FILTER_NOTICE_MS)
     set({ isFiltering: true })
   }
   const release = (ended: Run) => {

@@ -17,12 +17,34 @@ import { runCommand } from './scenes/run-command.ts'
 import { showSmallApp } from './scenes/show-small-app.ts'
 import { showValve } from './scenes/show-valve.ts'
 import { startSprinkler } from './scenes/start-sprinkler.ts'
-import { fail, talkLong, tellImpossibleTime, workInSteps, workThroughOverload } from './scenes/states.ts'
+import {
+  fail,
+  ponder,
+  recite,
+  talkLong,
+  tellImpossibleTime,
+  workInSteps,
+  workThroughOverload,
+} from './scenes/states.ts'
 import { tellModel } from './scenes/tell-model.ts'
 import type { Turn } from './turn.ts'
 
+/** For somebody who has no manual at hand. */
+const tellAbilities: Scene = {
+  words: /\bwhat can you do\b|^\W*help\W*$/i,
+  about: '"what can you do" it lists all of this',
+  async play(turn) {
+    const lines = SCENES.map(({ about }) => {
+      const [, words, what = ''] = /^("[^"]+"(?:, "[^"]+")*|.+?(?= {2})) +(.+)$/s.exec(about) ?? [about, about]
+      return `- **${words}**: ${what.replace(/\s+/g, ' ')}`
+    })
+    await turn.say(`Write to me, with one of these words in it:\n\n${lines.join('\n')}`, { isLast: true })
+  },
+}
+
 /** What the agent does on request; the first that fits, or the last one. */
 const SCENES: readonly Scene[] = [
+  tellAbilities,
   draftMail,
   rewriteMail,
   linkMail,
@@ -35,6 +57,7 @@ const SCENES: readonly Scene[] = [
   connectMeter,
   connectPlugin,
   fail,
+  ponder,
   tellImpossibleTime,
   tellModel,
   workThroughOverload,
@@ -51,6 +74,7 @@ const SCENES: readonly Scene[] = [
   lookAround,
   workInSteps,
   talkLong,
+  recite,
   runCommand,
   changeFile,
   explore,

@@ -116,6 +116,14 @@ export class Turn {
     this.check()
   }
 
+  /** Goes on until somebody ends the turn or says more. */
+  async wait(): Promise<never> {
+    for (;;) {
+      this.check()
+      await this.sleep(HELD_MS)
+    }
+  }
+
   private sleep(ms: number): Promise<void> {
     return new Promise((resolve) => {
       const end = () => {

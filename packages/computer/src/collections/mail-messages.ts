@@ -1,4 +1,4 @@
-import { mailReaderMatches, parseMailReader } from 'tamber-shared/mail-reader'
+import { mailReaderMatches, parseMailReader } from 'tamber-shared/mail/mail-reader'
 import { parseJson } from 'tamber-shared/read-record'
 import { invalidRequest } from '../refusal.ts'
 import type { CreateCollection } from './collection.ts'

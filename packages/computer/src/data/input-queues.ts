@@ -1,5 +1,5 @@
 import type { Clock } from 'tamber-shared/clock'
-import type { InputProjection } from 'tamber-shared/records'
+import type { InputProjection, OpenRecord } from 'tamber-shared/records'
 import { outdated, unknownId } from '../refusal.ts'
 import type { HostStore } from './store.ts'
 
@@ -43,7 +43,7 @@ export class InputQueues {
     const { pending, steering, isPaused, failure } = this.read(sessionId)
     return {
       sessionId,
-      pendingQueue: pending,
+      pendingQueue: pending.map((input) => this.asSent(sessionId, input)),
       steeringQueueClientIds: steering,
       queueInteractionLocks: [],
       queueEditLocks: pending.map((input) => input.clientId).filter((clientId) => this.isLocked(sessionId, clientId)),
@@ -63,6 +63,20 @@ export class InputQueues {
       usageLimitWait: null,
       inputDeliveryVersion: 1,
       clearBoundaryMs: this.clearBoundary(sessionId),
+    }
+  }
+
+  /** Phones read whole messages only; what the computer itself has put into the queue is no more than its words. */
+  private asSent(sessionId: string, input: QueuedInput): QueuedInput {
+    const session: OpenRecord = this.store.session(sessionId) ?? {}
+    const { agentKind, effort, permissionMode, updatedAt: createdAt } = session
+    const settings = { model: String(session.model ?? ''), workingDir: String(session.workingDir ?? '') }
+    const { clientId, text } = input
+    return {
+      ...{ persistedContent: text, ...settings, effort, permissionMode },
+      createOpts: { agentKind, effort, permissionMode, ...settings },
+      chatMessage: { clientId, role: 'user', content: text, createdAt },
+      ...input,
     }
   }
 

@@ -21,6 +21,8 @@ import { invalidRequest, unknownId } from '../refusal.ts'
 import { BotTurns } from './bot-turns.ts'
 import { GroupPlans, type StepResult } from './group-plans.ts'
 import type { GroupTurnOutcome } from './group-turn.ts'
+import type { Mask } from './personal-mask.ts'
+import { actOnServiceGroup } from './service-groups.ts'
 
 export type StoredGroup = Omit<BotGroupChatData, 'round' | 'members' | 'messages'> & {
   memberIds: string[]
@@ -28,6 +30,11 @@ export type StoredGroup = Omit<BotGroupChatData, 'round' | 'members' | 'messages
   readAt: number
   /** Others than this computer's own helpers. */
   members?: BotGroupMember[]
+  /** Out of the list until something is said. */
+  isHidden?: boolean
+  mask?: Mask
+  /** Messages that mentioned the owner and that they have seen. */
+  seenMentions?: readonly string[]
 }
 interface Helper {
   id: string
@@ -38,6 +45,10 @@ interface Helper {
 const COLLECTION = 'bot-groups'
 const SHOWN_MESSAGES = 200
 const refOf = (id: string) => ({ collectionId: COLLECTION, kind: 'bot-group', id })
+const memberOf = ({ id, name, emoji }: Helper): BotGroupMember => {
+  const own = { actorKind: 'bot', isOwned: true, status: 'active' } as const
+  return { botId: id, name, avatar: emoji, avatarColor: '', ...own }
+}
 
 /** Groups that live on this computer, with its owner and its own helpers, and the part that it has in those of the cloud. */
 export class HostGroups {
@@ -65,7 +76,7 @@ export class HostGroups {
   }
 
   list(): OpenRecord[] {
-    return this.groups().map((group) => this.toResource(group))
+    return this.groups().flatMap((group) => (group.isHidden ? [] : [this.toResource(group)]))
   }
 
   /** With the conversation itself for whoever can draw it. */
@@ -84,12 +95,19 @@ export class HostGroups {
     const id = request.resourceRef?.id ?? ''
     const group = this.groups().find((one) => one.id === id)
     if (!group) throw unknownId('group')
+    const around = { now: this.now(), companions: this.helpers().map(memberOf) }
+    const outcome = group.serverBacked ? actOnServiceGroup(group, request.actionId, input, around) : null
+    if (outcome) {
+      if (outcome.group) this.save(outcome.group)
+      return { effects: [], ...(outcome.result && { result: outcome.result }) }
+    }
     if (request.actionId.startsWith('plan-')) this.plans.act(id, request.actionId, input, this.helpers())
     else if (request.actionId === 'send') this.send(group, input)
     else if (request.actionId === 'update') this.update(group, input)
     else if (request.actionId === 'stop')
       await Promise.all(this.turns.speakers(id).map(({ executionId }) => this.turns.stop(executionId)))
     else if (request.actionId === 'read') this.save({ ...group, readAt: Number(input.at ?? this.now()) })
+    else if (request.actionId === 'hide') this.save({ ...group, isHidden: true })
     else if (request.actionId === 'delete') {
       this.desktop.store.setValue(
         'groups',
@@ -145,6 +163,8 @@ export class HostGroups {
     const { name, organizerBotId, botIds, replyMode } = input
     const next = { ...group, revision: (group.revision ?? 0) + 1, updatedAt: this.now() }
     if (name !== undefined) next.name = text(name, 'name', BOT_GROUP_NAME_MAX_CHARS)
+    if (typeof input.topic === 'string') next.topic = input.topic
+    if (typeof input.description === 'string') next.description = input.description
     if (botIds !== undefined) next.memberIds = this.readMembers(botIds)
     if (organizerBotId !== undefined) next.organizerBotId = text(organizerBotId, 'organizerBotId')
     if (replyMode === 'all' || replyMode === 'mentioned') next.replyMode = replyMode
@@ -189,7 +209,7 @@ export class HostGroups {
       ...message,
       sequence,
     }
-    if (group) this.save({ ...group, messages: [...group.messages, written], updatedAt: this.now() })
+    if (group) this.save({ ...group, messages: [...group.messages, written], updatedAt: this.now(), isHidden: false })
     return written
   }
 
@@ -262,14 +282,10 @@ export class HostGroups {
       })),
     }
   }
-  private toData({ memberIds, readAt: _, members: others, ...group }: StoredGroup): BotGroupChatData {
-    const helpers = this.helpers()
-      .filter(({ id }) => memberIds.includes(id))
-      .map(({ id, name, emoji }): BotGroupMember => {
-        const own = { actorKind: 'bot', isOwned: true, status: 'active' } as const
-        return { botId: id, name, avatar: emoji, avatarColor: '', ...own }
-      })
-    const members = others ?? helpers
+  private toData({ memberIds, members: others, ...stored }: StoredGroup): BotGroupChatData {
+    const { readAt: _, isHidden: _hidden, mask: _mask, seenMentions: _seen, ...group } = stored
+    const own = this.helpers().filter(({ id }) => memberIds.includes(id))
+    const members = others ?? own.map(memberOf)
     return { ...group, members, messages: group.messages.slice(-SHOWN_MESSAGES), round: this.roundOf(group.id) }
   }
   private roundOf(groupId: string): BotGroupChatData['round'] {

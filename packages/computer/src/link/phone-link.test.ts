@@ -52,7 +52,7 @@ test('an answer that fits no frame is refused, not cut', async () => {
   await phone.open([])
   await phone.invoke('tamber:input:stop', session.id, { keepQueue: true, pauseQueue: true })
   const enqueue = (clientId: string) =>
-    phone.invoke('tamber:input:enqueue', session.id, { clientId, text: 'x'.repeat(3_000_000) }, {})
+    phone.invoke('tamber:input:enqueue', session.id, { clientId, text: 'x'.repeat(1_000_000) }, {})
   expect(await enqueue('one')).toMatchObject({ queuePaused: true })
   await expect(enqueue('two')).rejects.toMatchObject({ code: 'PAYLOAD_TOO_LARGE' })
 })

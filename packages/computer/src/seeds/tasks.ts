@@ -49,7 +49,7 @@ const longHistory = Array.from({ length: BEDS }, (_, at) => {
 const springPlan = [
   '## The plan',
   'Sow **early** beds first, ~~not~~ *late* ones last. See `data/plants.json` and [the seed list](https://example.com/seeds).',
-  '1. Loosen the soil\n2. Sow\n3. Water\n\n- [x] Seeds ordered\n- [ ] Fleece mended',
+  '1. Loosen the soil\n2. Sow\n3. Water\n\n- [x] Seeds ordered\n- [ ] Fleece mended\n  - the small one first\n  - the large one needs new pegs, and somebody who holds the other end of it',
   '> Frost may come until the middle of May.',
   '| Bed | Plant | Weeks |\n| --- | --- | --- |\n| 1 | Radish | 4 |\n| 2 | Carrot | 12 |',
   '```ts\nexport function weeks(sown: Date, now: Date): number {\n  // A week is a week.\n  return Math.floor((now.getTime() - sown.getTime()) / 604_800_000)\n}\n```',

@@ -1,6 +1,7 @@
 import type { BotGroupMember, BotGroupMessage } from 'tamber-shared/bot-groups/chat-data'
 import type { Teammate } from '../collections/teammates.ts'
 import type { StoredGroup } from '../groups/host-groups.ts'
+import { rowIdOf } from './ui-mock-rows.ts'
 
 export const SHOWCASE_HELPERS: readonly Omit<Teammate, 'sessionId'>[] = [
   { id: 'zephyn-default', name: 'Zephyn', about: 'Works on whatever comes up', emoji: '✨' },
@@ -47,6 +48,8 @@ function switchMessages(prefix: string, last: string): Said[] {
 }
 
 const PROCESSES = ['empty', 'unavailable', 'tools']
+/** What a bot did stands in a task of its own, behind the message that it answered. */
+const workOf = (sessionId: string) => ({ sessionId, clientId: rowIdOf(sessionId, 1) })
 
 const person = (botId: string, name: string, more: Partial<BotGroupMember> = {}): BotGroupMember => ({
   ...{ botId, actorId: botId, name, actorKind: 'human', role: 'member', status: 'active', avatar: '', avatarColor: '' },
@@ -57,6 +60,75 @@ const MENTIONED: BotGroupMember[] = [
   person('wren', 'Wren', { role: 'admin' }),
   ...[person('same-1', '同名'), person('same-2', '同名')],
 ]
+
+const ADA = { id: 'mask-human', name: 'Ada', avatarUrl: '🙂' }
+const asPerson = ({ id, name, emoji }: Omit<Teammate, 'sessionId'>) => ({ id, name, avatarUrl: emoji })
+const TO_ADA = { all: false, botIds: [ADA.id] }
+/** Zephyn answers here while Ada is away. */
+const masked = (now: number) =>
+  group(
+    'mask-qa',
+    'Mask QA · Synthetic data',
+    now,
+    [
+      {
+        ...{ id: 'mask-question', authorBotId: 'peer', authorName: 'Mina', mentions: TO_ADA },
+        content: '@Ada Can we confirm the delivery time before 3 p.m. tomorrow?',
+      },
+      {
+        ...{ id: 'mask-answer', authorBotId: ADA.id, authorName: ADA.name, isSelf: true },
+        maskAttribution: { self: ADA, companion: asPerson(ZEPHYN), sourceMessageId: 'mask-question' },
+        content: 'I have noted that the delivery time is to be confirmed. Ada decides when she is back.',
+      },
+      {
+        ...{ id: 'mask-question-2', authorBotId: 'peer', authorName: 'Jonas', mentions: TO_ADA },
+        content: '@Ada Does the batch import take spreadsheets?',
+      },
+    ],
+    {
+      ...{ serverBacked: true, supportsPersonalMask: true, selfActorId: ADA.id },
+      members: [
+        person(ADA.id, ADA.name, { avatar: ADA.avatarUrl, isSelf: true }),
+        person('peer', 'Mina', { avatar: '👩', isSelf: false }),
+      ],
+      mask: {
+        ...{ revision: 1, status: 'enabled', manualRunning: false },
+        settings: {
+          ...{ companionId: ZEPHYN.id, enabled: true, access: 'chat', trigger: 'always', start: '09:00', end: '18:00' },
+          ...{ timeZone: 'Asia/Shanghai', resumeMinutes: 15, collectTodos: true, digest: 'manual' },
+        },
+      },
+    },
+  )
+
+/** A group that its owner may change in every way. */
+const managed = (now: number) =>
+  group(
+    'settings-qa',
+    'Zephyn 讨论',
+    now,
+    [
+      {
+        ...{ id: 'qa-1', authorBotId: 'qa-wren', authorName: 'Wren', mentions: { all: false, botIds: [ZEPHYN.id] } },
+        content: '@Zephyn 看一下这一版群设置在手机上的样子。',
+      },
+    ],
+    {
+      ...{ topic: 'Zephyn 产品与群聊体验', revision: 3, speakingMode: 'auto', selfActorId: 'qa-me', archived: false },
+      description:
+        '这里讨论产品方向、群聊体验和伙伴协作。\n有问题请点名对应的伙伴；写代码的事交给组织者，由它分工，并在项目文件夹里开新分支。',
+      ...{ projectDir: null, projectDirName: 'zephyn', serverBacked: true, allowMentionAllBots: true },
+      ...{ supportsSettingsManagement: true, supportsMentionAudiences: true, supportsMemberRemoval: true },
+      ...{ supportsListRemoval: true, supportsGroupLeave: true, supportsDissolve: true },
+      members: [
+        person('qa-me', 'Ada', { role: 'owner', isSelf: true, isOwned: true }),
+        person(ZEPHYN.id, ZEPHYN.name, { actorKind: 'bot', avatar: ZEPHYN.emoji, isOwned: true }),
+        person('qa-wren', 'Wren', { role: 'admin', isOwned: false }),
+        person('qa-willow', 'Willow (Wren)', { actorKind: 'bot', avatar: WILLOW.emoji, isOwned: false }),
+        ...['Mina', 'Jonas', 'Ines'].map((name) => person(`qa-${name.toLowerCase()}`, name, { isOwned: false })),
+      ],
+    },
+  )
 
 /** What people and bots have said to each other, each with something that is hard to draw right. */
 export const showcaseGroups = (now: number): StoredGroup[] => [
@@ -102,11 +174,13 @@ export const showcaseGroups = (now: number): StoredGroup[] => [
       ...{ id: `process-${kind}`, ...byBot(ZEPHYN) },
       content: kind === 'tools' ? '已经查到天气信息。' : '想看哪个城市的天气？',
       process: {
-        ...{ groupId: 'process-qa', executionId: `qa-${kind}`, sessionId: `qa-process-${kind}` },
-        ...{ clientId: 'qa-source', durationMs: 250_137 },
+        ...{ groupId: 'process-qa', executionId: `qa-${kind}`, ...workOf(`qa-process-${kind}`) },
+        durationMs: 250_137,
       },
     })),
   ),
+  masked(now - 7),
+  managed(now - 8),
   // Small ones, to see how an answer and its work stand on a narrow screen.
   ...['execution-qa', 'execution-qa-work', 'execution-qa-talk'].map((id, at) =>
     group(id, ['执行验收', '执行验收 · 工作', '执行验收 · 闲聊'][at] ?? id, now - 4 - at, [
@@ -116,7 +190,7 @@ export const showcaseGroups = (now: number): StoredGroup[] => [
         content: '先看试玩反馈，再改教程。\n\n- 三步教程\n- 更早的花园门',
         ...(id !== 'execution-qa-talk' && {
           process: {
-            ...{ groupId: id, executionId: `${id}-run`, sessionId: 'qa-process-tools', clientId: 'qa-source' },
+            ...{ groupId: id, executionId: `${id}-run`, ...workOf('qa-process-tools') },
             durationMs: 41_000,
           },
         }),

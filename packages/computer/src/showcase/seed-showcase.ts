@@ -31,14 +31,13 @@ export const showcase = (
 const seedShowcase =
   ({ stall }: { stall?: () => void } = {}) =>
   (desktop: Desktop): void => {
-    const { store, files, options, activities } = desktop
+    const { store, files, options } = desktop
     files.disk.makeFolder(files.root)
     if (store.value<unknown>('seeded', null) === null) {
       writeProjects(desktop)
       store.transaction(() => writeRecords(desktop))
       store.setValue('seeded', options.accountId)
     }
-    activities.show('visual-running', { phase: 'running', workingPhase: 'thinking' })
     askOpenQuestions(desktop)
     replayEntries(desktop, stall)
   }
@@ -94,6 +93,7 @@ function writeRecords({ store, files, options, plugins, inputs }: Desktop): void
   store.setValue('teammates', helpers)
   inputs.add('visual-queue', { clientId: 'visual-queue-1', text: 'Review the visual baseline before you send it.' })
   inputs.update('visual-queue', { isPaused: true })
+  inputs.add('visual-running', { clientId: 'visual-running-1', text: 'Ponder how it could be shorter.' })
   store.setValue('pull requests', PULL_REQUESTS)
   store.setValue('schedules', [SCHEDULE])
   store.setValue('schedule runs', runsAt(options.clock.now()))

@@ -42,10 +42,7 @@ export const UI_MOCK_TASKS: readonly UiMockTask[] = [
   ...UI_MOCK_SHOWCASE_TASKS,
   task({
     ...{ id: 'visual-running', title: 'Rewrite the tutorial', project: 'fernlight-en', minutesAgo: 9 },
-    messages: [
-      user('Rewrite the tutorial in three steps.'),
-      { role: 'thinking', text: 'The first step should be to move.' },
-    ],
+    messages: [user('How long does the tutorial take?'), answer('Four minutes, and most of it is reading.')],
   }),
   task({
     ...{ id: 'visual-pending', title: '确认测试计划', project: 'fernlight-zh', minutesAgo: 11 },
@@ -116,8 +113,8 @@ export const UI_MOCK_TASKS: readonly UiMockTask[] = [
     ...{ id: 'ui-mock-archived', title: 'Collect names for the game', status: 'archived', minutesAgo: 60 * 24 * 9 },
     messages: [user('What could the game be called?'), answer('Fernlight, Greenhouse Nights, or The Quiet Garden.')],
   }),
-  // Behind the work of bots in groups.
-  ...['empty', 'unavailable', 'tools'].map((kind) =>
+  // Behind the work of bots in groups; one more run has left nothing.
+  ...['empty', 'tools'].map((kind) =>
     task({
       ...{ id: `qa-process-${kind}`, title: `Weather (${kind})`, source: 'bot', minutesAgo: 60 * 5 },
       messages:
@@ -127,7 +124,7 @@ export const UI_MOCK_TASKS: readonly UiMockTask[] = [
               tool('Bash', { command: 'weather wellington' }, '14 °C, light rain'),
               answer('已经查到天气信息。'),
             ]
-          : [],
+          : [user('What is the weather like?'), answer('想看哪个城市的天气？')],
     }),
   ),
 ]

@@ -60,11 +60,14 @@ function rowsOf(entry: UiMockEntry, toolUseId: string): Row[] {
   }
 }
 
+/** Rows of a task count from 1. */
+export const rowIdOf = (sessionId: string, place: number): string => `${ID_PREFIX}${sessionId}-${place}`
+
 /** One row a second; the last one stands at `updatedAt`. */
 export function taskMessageRows({ id: sessionId, messages }: UiMockTask, updatedAt: number) {
   const rows = messages.flatMap((entry, at) => rowsOf(entry, `${ID_PREFIX}${sessionId}-tool-${at + 1}`))
   return rows.map((row, at) => {
-    const id = `${ID_PREFIX}${sessionId}-${at + 1}`
+    const id = rowIdOf(sessionId, at + 1)
     const createdAt = updatedAt - (rows.length - 1 - at) * STEP_MS
     return { toolUseId: null, ...row, id, clientId: id, sessionId, createdAt }
   })

@@ -8,7 +8,7 @@ import type { ModelRegistry } from 'model-providers/registry/registry-record'
 import { MODEL_ACCESS_MODELS_PATH } from 'model-providers/vocabulary'
 import { json, notFound, Refusal, Reply } from '../server/reply.ts'
 import type { RequestContext, Routes } from '../server/router.ts'
-import type { Accounts } from './accounts.ts'
+import type { Accounts } from './sign-in/accounts.ts'
 
 /** What is wrong with the catalogue that is served now. */
 export const CATALOG_TROUBLES = ['older', 'damaged', 'huge', 'endless', 'silent'] as const

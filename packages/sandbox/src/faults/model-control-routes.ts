@@ -1,5 +1,5 @@
 import { CATALOG_TROUBLES, type ModelService } from '../cloud/model-service.ts'
-import type { ProviderShares } from '../cloud/provider-shares.ts'
+import type { ProviderShares } from '../cloud/sharing/provider-shares.ts'
 import type { Computers } from '../computers.ts'
 import { type ServedModel, startModelServer } from '../model-server.ts'
 import { invalidParams } from '../server/reply.ts'

@@ -9,7 +9,7 @@ import {
   ROUTED_KINDS,
 } from 'tamber-shared/envelope'
 import { CONTROL_KINDS, MAX_FRAME_BYTES, PROTOCOL_VERSION } from 'tamber-shared/protocol'
-import { type Devices, deviceName } from '../cloud/devices.ts'
+import { type Devices, deviceName } from '../cloud/devices/devices.ts'
 import type { FrameGate, Member, RelayLink, Wire } from './relay-link.ts'
 
 /** A device that takes no more is told so to its senders, instead of the relay keeping its frames. */

@@ -61,10 +61,9 @@ export function createMembers(state: State, clock: Clock, accountId: string) {
       tell()
       return { credential, cert }
     },
-    /** Its credential ends, and nobody takes its signature for good any more. */
+    /** Its credential ends, and nobody takes its signature for good any more. It may belong to the peer network alone. */
     dismiss(deviceId: string): void {
-      if (state.run('DELETE FROM own_relay_members WHERE device_id = ?', deviceId) === 0) return
-      tell()
+      if (state.run('DELETE FROM own_relay_members WHERE device_id = ?', deviceId) > 0) tell()
       for (const listener of [...dismissals]) listener(deviceId)
     },
     /** Returns its own unsubscribe. */

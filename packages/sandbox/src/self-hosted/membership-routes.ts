@@ -1,6 +1,6 @@
 import { DEVICE_ONLINE_REFUSAL } from 'tamber-shared/http'
-import type { Devices } from '../cloud/devices.ts'
-import type { CallerSource } from '../cloud/identity.ts'
+import type { Devices } from '../cloud/devices/devices.ts'
+import type { CallerSource } from '../cloud/sign-in/identity.ts'
 import { forRunnerOnly } from '../faults/control-routes.ts'
 import type { Relay } from '../relay/relay.ts'
 import { Refusal } from '../server/reply.ts'

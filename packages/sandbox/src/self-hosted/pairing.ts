@@ -41,13 +41,14 @@ export interface PairingOptions {
   clock: Clock
   accountId: string
   name: string
+  origin: () => string
   print: (line: string) => void
   inNetwork: boolean
 }
 
 /** How a phone joins: the link proves that the owner invited it, the owner says that it is the right phone. */
 export function pairingRoutes(options: PairingOptions): Routes {
-  const { members, joinRequests, clock, accountId, name, print, inNetwork } = options
+  const { members, joinRequests, clock, accountId, name, origin, print, inNetwork } = options
   const invitations = new Map<string, { pairSecret: string; expiresAt: number }>()
   const requests = new Map<string, Waiting>()
   const find = (id = '') => {
@@ -85,7 +86,8 @@ export function pairingRoutes(options: PairingOptions): Routes {
         wake: new Set(),
       }
       requests.set(request.id, request)
-      print(`${request.deviceName} wants to join (code ${request.verifyCode}, request ${request.id})`)
+      print(`${request.deviceName} wants to join. If it shows ${request.verifyCode}, let it in:
+  SANDBOX_ORIGIN=${origin()} npm run -w sandbox steer decidePairing ${request.id} true`)
       return { requestId: request.id, pollToken: request.pollToken, verifyCode: request.verifyCode }
     },
     'GET /api/device-link/relay/pair/:id': async ({ params, headers, url }) => {

@@ -3,10 +3,10 @@ import { systemClock } from 'tamber-shared/clock'
 import { createRelaySigningKey } from 'tamber-shared/own-relay/relay-certificates'
 import { RelayFrameAuthenticator } from 'tamber-shared/own-relay/relay-frame-authenticator'
 import { RELAY_SOCKET_PATH } from 'tamber-shared/protocol'
-import { deviceDirectoryRoutes } from '../cloud/device-directory.ts'
-import { createDevices, type Devices } from '../cloud/devices.ts'
-import { addObjectRoutes } from '../cloud/object-routes.ts'
-import { createObjectStore } from '../cloud/object-store.ts'
+import { deviceDirectoryRoutes } from '../cloud/devices/device-directory.ts'
+import { createDevices, type Devices } from '../cloud/devices/devices.ts'
+import { addObjectRoutes } from '../cloud/files/object-routes.ts'
+import { createObjectStore } from '../cloud/files/object-store.ts'
 import { type ComputerOptions, createComputers } from '../computers.ts'
 import { forRunnerOnly } from '../faults/control-routes.ts'
 import { createFrameFaults } from '../faults/frame-faults.ts'
@@ -132,6 +132,7 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
       clock,
       accountId,
       name,
+      origin: () => origin,
       print,
       inNetwork,
     }),
@@ -153,11 +154,13 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
       },
       'POST /__sandbox/shared-tasks/:id/close': ({ params, body }) =>
         skein.sharedTasks(textField(body, 'deviceId')).close(params.id ?? ''),
+      'POST /__sandbox/agents': ({ body }) => computers.holdAgents(body.held === true),
       'GET /__sandbox/computers': () => ({ computers: computers.list() }),
       'POST /__sandbox/relay/away': ({ body }) => {
         skein.goAway(Number(body.ms))
         relay.disconnect(() => true, 1001, 'relay is away')
       },
+      'POST /__sandbox/relay/silent': ({ body }) => gate.silence(Number(body.ms), optionalText(body, 'deviceId')),
     }),
   )
   addObjectRoutes(router, {

@@ -4,8 +4,8 @@ import type { SkeinDirectoryDevice, SkeinNotificationKey } from './certificates.
 import { verifyMobileSkeinCertificate } from './certificates.ts'
 import type { PortableSkeinClient } from './client/signed-client.ts'
 import { fromBase64Url } from './encodings.ts'
-import { openSealedNotification } from './engine/sealed-notifications.ts'
 import type { SkeinEngine } from './engine/engine-types.ts'
+import { openSealedNotification } from './engine/sealed-notifications.ts'
 import { isSignedBy } from './signatures.ts'
 import { SkeinError } from './skein-error.ts'
 

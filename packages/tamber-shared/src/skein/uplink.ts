@@ -52,6 +52,7 @@ export class PortableUplink extends SocketEvents<{ directory: () => void; close:
   notifications = false
   private isClosed = false
   private isGreeted = false
+  private heardAt: number
   private receiver: DatagramReceiver | null = null
   private early: { deviceId: string; bytes: Uint8Array }[] = []
   private earlyBytes = 0
@@ -66,6 +67,7 @@ export class PortableUplink extends SocketEvents<{ directory: () => void; close:
     this.socket = socket
     this.client = client
     this.clock = clock
+    this.heardAt = clock.monotonic()
   }
 
   /** Resolves with the service's first word, which must be a directory that this device can believe. */
@@ -88,6 +90,7 @@ export class PortableUplink extends SocketEvents<{ directory: () => void; close:
       }
       socket.onmessage = ({ data }) => {
         if (uplink.isClosed) return
+        uplink.heardAt = clock.monotonic()
         try {
           uplink.receive(data)
         } catch (error) {
@@ -99,6 +102,11 @@ export class PortableUplink extends SocketEvents<{ directory: () => void; close:
         resolve(uplink)
       }
     })
+  }
+
+  /** For how long the service has said nothing. */
+  get silentMs(): number {
+    return this.clock.monotonic() - this.heardAt
   }
 
   private receive(data: unknown): void {

@@ -1,13 +1,13 @@
-import { Check } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
 import type { Palette } from '@/theme/palettes'
-import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, iconSize, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
+import { ChosenMark } from '@/ui/buttons/chosen-mark'
 import { Touchable } from '@/ui/buttons/touchable'
 import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { Spinner } from '@/ui/notices/spinner'
@@ -129,7 +129,6 @@ interface AccountRowProps {
 }
 
 function AccountRow({ account, switching, disabled, onPress }: AccountRowProps) {
-  const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { imageUrl, title, subtitle } = presentSavedAccount(account)
   return (
@@ -154,11 +153,7 @@ function AccountRow({ account, switching, disabled, onPress }: AccountRowProps) 
           </Text>
         ) : null}
       </View>
-      {switching ? (
-        <Spinner size={iconSize.md} />
-      ) : account.isCurrent ? (
-        <Check size={iconSize.lg} strokeWidth={iconStroke.medium} color={colors.cta} />
-      ) : null}
+      {switching ? <Spinner size={iconSize.md} /> : account.isCurrent ? <ChosenMark /> : null}
     </Touchable>
   )
 }

@@ -1,8 +1,8 @@
 import { useCallback, useRef, useState } from 'react'
 import { Keyboard } from 'react-native'
-import { acceptPrivacyConsent } from '../analytics-consent'
+import { acceptPrivacyConsent } from '../analytics/analytics-consent'
+import { initMobileOxbow } from '../analytics/oxbow'
 import { useAuth } from '../auth-context'
-import { initMobileOxbow } from '../oxbow'
 import { type ConsentStamp, canResumePendingConsent, makeConsentStamp } from './login-input-rules'
 
 /** Recording the consent never holds up a sign-in. */

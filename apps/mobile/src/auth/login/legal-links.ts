@@ -1,5 +1,5 @@
 import { AUTH_REGION } from '../build-config'
-import { EDITION_MANIFEST } from '../builtin-manifests'
+import { EDITION_MANIFEST } from '../endpoints/builtin-manifests'
 
 const site =
   (AUTH_REGION === 'global' ? process.env.EXPO_PUBLIC_LEGAL_SITE_GLOBAL : process.env.EXPO_PUBLIC_LEGAL_SITE_CN) ||

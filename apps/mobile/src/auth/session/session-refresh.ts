@@ -184,7 +184,13 @@ async function takeRefreshedSession(
     core.current.user,
     passportIdOf(core, vault, realm, pair) || null,
   )
-  core.holdUser(user, { accessToken, restorePending: false })
+  const { user: before, accountGeneration } = core.current
+  // Another window has changed the account: nothing of the last one may stay on the screens of this one.
+  const isOther = before !== null && before.id !== user.id
+  core.holdUser(user, {
+    ...{ accessToken, restorePending: false },
+    accountGeneration: isOther ? accountGeneration + 1 : accountGeneration,
+  })
   void reloadSavedAccounts(core)
   core.ports.afterSignIn({ accessToken, deviceId, user, isCurrent: session.isCurrent })
   return accessToken

@@ -1,7 +1,7 @@
 import { CHAT_ACCESS_LOST_CODES } from 'tamber-shared/chat'
 import { isChatCursor, isChatId } from 'tamber-shared/chat-records'
 import { isServiceUrl } from 'tamber-shared/secure-url'
-import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
+import { EDITION_MANIFEST } from '@/auth/endpoints/builtin-manifests'
 import { CodedError, errorCode, errorMessage } from '@/lib/coded-error'
 import { parseUrl } from '@/lib/parse-url'
 import { asRecord, readNumber, type UnknownRecord } from '@/lib/read-record'

@@ -1,5 +1,5 @@
 import type { ChatHistory } from '../history/chat-history'
-import type { ChatInviteShares } from '../invitations/invite-shares'
+import type { ChatInviteShares } from '../invitation/invite-shares'
 import type { ConversationListState } from '../list/conversation-list-state'
 
 /** One request to the chat service in the name of the account, or of a member that it speaks for. */

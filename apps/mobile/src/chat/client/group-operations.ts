@@ -1,6 +1,7 @@
 import { CHAT_PATHS } from 'tamber-shared/chat'
 import type { ChatInvitePreview, ChatMember, ChatSnapshot } from 'tamber-shared/chat-records'
 import { INVITATION_TOKEN } from 'tamber-shared/identifiers'
+import { parseChatInvitationShareId, parseChatInvitationToken } from '@/invitations/invitation-links'
 import { CodedError } from '@/lib/coded-error'
 import {
   asRecord,
@@ -12,7 +13,6 @@ import {
   readText,
   type UnknownRecord,
 } from '@/lib/read-record'
-import { parseChatInvitationShareId, parseChatInvitationToken } from '@/sharing/invitation-links'
 import { managingMember } from '../records/managing-member'
 import { chatId } from './chat-checks'
 import type { ChatIdentity } from './chat-identity'

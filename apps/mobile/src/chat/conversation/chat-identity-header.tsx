@@ -4,7 +4,7 @@ import { Keyboard, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, iconStroke, navigationChrome, spacing, textStyles } from '@/theme/tokens'
 import { Chevron } from '@/ui/buttons/chevron'
 import { HomeHeaderGlassButton } from '@/ui/buttons/header-glass-button'
 import { Touchable } from '@/ui/buttons/touchable'
@@ -75,17 +75,19 @@ export function ChatIdentityHeader(props: ChatIdentityHeaderProps) {
           {typeof subtitle === 'string' ? <ChatIdentitySubtitle>{subtitle}</ChatIdentitySubtitle> : subtitle}
         </View>
       </Touchable>
-      {props.accessory}
-      {onOpenSettings ? (
-        <HomeHeaderGlassButton
-          accessibilityLabel={props.settingsLabel ?? ''}
-          disabled={!controlsReady}
-          onPress={withoutKeyboard(onOpenSettings)}
-          testID={props.settingsTestID ?? `${prefix}.settings`}
-        >
-          <SettingsIcon size={iconSize.lg} strokeWidth={CHAT_HEADER_GLYPH_STROKE} color={colors.textPrimary} />
-        </HomeHeaderGlassButton>
-      ) : null}
+      <View style={[styles.actions, onOpenSettings && styles.settingsLast]}>
+        {props.accessory}
+        {onOpenSettings ? (
+          <HomeHeaderGlassButton
+            accessibilityLabel={props.settingsLabel ?? ''}
+            disabled={!controlsReady}
+            onPress={withoutKeyboard(onOpenSettings)}
+            testID={props.settingsTestID ?? `${prefix}.settings`}
+          >
+            <SettingsIcon size={iconSize.lg} strokeWidth={CHAT_HEADER_GLYPH_STROKE} color={colors.textPrimary} />
+          </HomeHeaderGlassButton>
+        ) : null}
+      </View>
     </View>
   )
 }
@@ -102,11 +104,16 @@ export function ChatIdentitySubtitle({ children }: { children: ReactNode }) {
 export function NativeChromeBackButton(props: { label: string; onPress: () => void; testID?: string }) {
   const { colors } = useTheme()
   return (
-    <HomeHeaderGlassButton accessibilityLabel={props.label} onPress={props.onPress} testID={props.testID}>
-      <Chevron direction="left" size={iconSize.action} color={colors.textPrimary} />
-    </HomeHeaderGlassButton>
+    <View style={backAtMargin}>
+      <HomeHeaderGlassButton accessibilityLabel={props.label} onPress={props.onPress} testID={props.testID}>
+        <Chevron direction="left" size={iconSize.action} color={colors.textPrimary} />
+      </HomeHeaderGlassButton>
+    </View>
   )
 }
+
+/** The arrow's tip, not its touch target, stands at the header's margin. */
+const backAtMargin = { marginLeft: -15 }
 
 const createStyles = (colors: Palette) =>
   ({
@@ -125,6 +132,8 @@ const createStyles = (colors: Palette) =>
       alignItems: 'center',
       gap: spacing.sm + 2,
     },
+    actions: { flexDirection: 'row', alignItems: 'center' },
+    settingsLast: { marginRight: (iconSize.lg - navigationChrome.target) / 2 },
     mark: { width: CHAT_HEADER_MARK_SIZE, height: CHAT_HEADER_MARK_SIZE },
     texts: { flexShrink: 1, minWidth: 0 },
     title: { ...textStyles.body, fontWeight: fontWeight.semibold, color: colors.textPrimary },

@@ -1,4 +1,3 @@
-import { Check } from 'lucide-react-native'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { BOT_GROUP_MAX_MEMBERS, BOT_GROUP_MIN_MEMBERS, BOT_GROUP_NAME_MAX_CHARS } from 'tamber-shared/remote-resources'
@@ -7,8 +6,6 @@ import { useDeviceLinkOperations } from '@/device-link/provider/device-link-cont
 import { useTranslation } from '@/i18n/use-translation'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
-import { useTheme } from '@/theme/theme-provider'
-import { iconSize, iconStroke } from '@/theme/tokens'
 import {
   ContextSheetError,
   ContextSheetFooterButton,
@@ -17,9 +14,9 @@ import {
   ContextSheetRow,
 } from '@/ui/context-sheet/context-sheet-rows'
 import { ContextSheetTextField } from '@/ui/context-sheet/context-sheet-text-field'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
-import { showConfirm } from '@/ui/sheets/confirm'
+import { confirmDiscard } from '@/ui/sheets/confirm-discard'
 import { BOT_GROUP_ROW_AVATAR_SIZE } from '../faces/bot-group-avatar'
 import { botGroupActionErrorText } from '../records/group-errors'
 import { RemoteCompanionAvatar } from '../teammates/remote-companion-avatar'
@@ -42,7 +39,6 @@ export function BotGroupCreateSheet(props: SheetProps) {
 
 function Form({ host, visible, onClose, onClosed, onCreated }: SheetProps) {
   const { t, language } = useTranslation()
-  const { colors } = useTheme()
   const { openLink, invoke } = useDeviceLinkOperations()
   const [name, setName] = useState('')
   const [isNameMissing, setNameMissing] = useState(false)
@@ -87,13 +83,7 @@ function Form({ host, visible, onClose, onClosed, onCreated }: SheetProps) {
   const close = async () => {
     if (isCreating.current) return
     if (name || botIds.length > 0) {
-      const isSure = await showConfirm({
-        title: t('devices.companions.automation.unsavedTitle'),
-        message: t('devices.companions.automation.unsavedBody'),
-        cancelLabel: t('devices.common.cancel'),
-        confirmLabel: t('devices.companions.automation.discard'),
-        destructive: true,
-      })
+      const isSure = await confirmDiscard(t)
       if (!isSure || isCreating.current) return
     }
     onClose()
@@ -161,15 +151,13 @@ function Form({ host, visible, onClose, onClosed, onCreated }: SheetProps) {
                 label={title}
                 onPress={() => toggle(id)}
                 testID={`botGroup.create.bot.${id}`}
-                trailing={
-                  isChosen ? <Check size={iconSize.md} strokeWidth={iconStroke.medium} color={colors.cta} /> : undefined
-                }
+                chosen={isChosen}
               />
             )
           })}
         </ContextSheetGroup>
       </View>
-      {teammates.loading && teammates.rows.length === 0 ? <Spinner /> : null}
+      {teammates.loading && teammates.rows.length === 0 ? <RemoteListSyncingPlaceholder /> : null}
       {!teammates.loading && teammates.rows.length === 0 ? (
         <ContextSheetNote text={text(teammates.failed ? 'botsFailed' : 'noBots')} />
       ) : null}

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Pressable, StyleSheet, View } from 'react-native'
+import { Pressable, View } from 'react-native'
 import type { BotGroupMessage } from 'tamber-shared/bot-groups/chat-data'
 import { formatPresentationTime } from '@/i18n/presentation-localizer'
 import { useTranslation } from '@/i18n/use-translation'
@@ -8,8 +8,9 @@ import { shareSelectionStore } from '@/sessions/share-image/selection/share-sele
 import { useShareSelectionActive } from '@/sessions/share-image/selection/use-share-selection'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, spacing, textStyles } from '@/theme/tokens'
 import { useUserBubbleTint } from '@/theme/user-bubble/use-user-bubble-appearance'
+import { userBubbleBox } from '@/theme/user-bubble/user-bubble-box'
 import { Text } from '@/ui/text/text'
 import { BotGroupMessageAttachments } from '../attachments/bot-group-message-attachments'
 import { BotGroupQuote } from '../cards/bot-group-quote'
@@ -238,15 +239,6 @@ const createStyles = (colors: Palette) =>
     author: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: BOT_GROUP_MESSAGE_AVATAR_SIZE },
     name: { ...textStyles.bodySmall, flexShrink: 1, fontWeight: fontWeight.semibold, color: colors.textPrimary },
     time: { ...textStyles.caption, flexShrink: 0, color: colors.textTertiary },
-    bubble: {
-      maxWidth: '86%',
-      minWidth: 0,
-      paddingHorizontal: spacing.lg,
-      paddingVertical: spacing.md,
-      borderRadius: radius.container,
-      borderWidth: StyleSheet.hairlineWidth,
-      borderColor: colors.border,
-      backgroundColor: colors.ownUserBubble,
-    },
+    bubble: userBubbleBox(colors),
     deleted: { ...textStyles.footnote, color: colors.textTertiary },
   }) as const

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { composerDocumentProjectedText } from '@/sessions/composer/document/composer-document'
 import { readComposerDocumentDraft } from '@/sessions/composer/drafts/mobile-composer-drafts'
@@ -85,7 +85,9 @@ const createStyles = (colors: Palette) =>
       marginTop: spacing.lg,
       padding: spacing.lg,
       borderRadius: radius.container,
-      backgroundColor: colors.surfaceListRow,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
+      backgroundColor: colors.surfaceElevated,
     },
     line: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
     label: { ...textStyles.footnote, fontWeight: fontWeight.medium, color: colors.textSecondary },

@@ -1,12 +1,12 @@
 import type { ChatInvitePreview } from 'tamber-shared/chat-records'
 import { parseChatInviteLink } from '@/invitations/chat-invite'
+import { parseChatInvitationShareId, parseChatInvitationToken } from '@/invitations/invitation-links'
 import { abortAfter } from '@/lib/abort'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { errorCode, errorMessage } from '@/lib/coded-error'
 import { readMoment } from '@/lib/read-record'
 import { createStore } from '@/lib/store'
 import { randomUuid } from '@/platform/device/crypto'
-import { parseChatInvitationShareId, parseChatInvitationToken } from '@/sharing/invitation-links'
 import type { ChatAccount } from '../client/chat-account'
 
 export type ChatInviteError = 'format' | 'invalid' | 'forbidden' | 'auth' | 'network' | 'expired' | 'uncertain'

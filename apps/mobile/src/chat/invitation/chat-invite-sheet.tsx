@@ -9,13 +9,13 @@ import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { ContextSheetTextField } from '@/ui/context-sheet/context-sheet-text-field'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
 import { Text } from '@/ui/text/text'
 import { useChatClient } from '../client/use-chat-client'
-import { resolveChatInviteShare } from '../invitations/invite-shares'
 import { ChatInviteAvatar } from './chat-invite-avatar'
 import { ChatInviteModel, type ChatInviteStatus } from './chat-invite-model'
+import { resolveChatInviteShare } from './invite-shares'
 
 interface SheetProps {
   visible: boolean
@@ -87,7 +87,7 @@ export function ChatInviteSheet(props: SheetProps) {
             </Text>
           </>
         ) : null}
-        {phase === 'reading' ? <Spinner /> : null}
+        {phase === 'reading' ? <RemoteListSyncingPlaceholder /> : null}
         {face.title ? (
           <Text accessibilityLiveRegion="polite" style={styles.name} testID="groupInvite.state">
             {face.title}

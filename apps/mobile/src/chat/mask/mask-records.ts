@@ -22,7 +22,7 @@ export interface MissedMention {
   reply?: { companion: Person | null; text: string }
 }
 
-function readPerson(value: unknown): Person | null {
+export function readPerson(value: unknown): Person | null {
   const record = asRecord(value)
   const id = readName(record?.id)
   return id ? { id, name: readText(record?.name) ?? '', avatarUrl: readText(record?.avatarUrl) } : null

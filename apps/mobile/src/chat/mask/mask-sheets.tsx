@@ -1,4 +1,4 @@
-import { Check, ChevronDown, ChevronUp } from 'lucide-react-native'
+import { ChevronDown, ChevronUp } from 'lucide-react-native'
 import { useState } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
@@ -126,7 +126,12 @@ function MentionRow({ mention, isOpen, onToggle, onLocate }: RowProps) {
           </Touchable>
         ) : null}
       </View>
-      <Touchable onPress={onLocate} style={styles.line} testID={`botGroup.mask.mention.${mention.messageId}`}>
+      <Touchable
+        hitSlop={{ top: 8, bottom: 12 }}
+        onPress={onLocate}
+        style={styles.line}
+        testID={`botGroup.mask.mention.${mention.messageId}`}
+      >
         <Text numberOfLines={3} style={styles.text}>
           {text}
         </Text>
@@ -159,7 +164,6 @@ export function GroupMaskSettingsSheet({ mask, visible, onClose }: SettingsProps
   const settings = state?.settings ?? {}
   const save = (change: object) => void act.call(mask.mask, { type: 'save', settings: { ...settings, ...change } })
   const chosen = state ? standIn(state) : undefined
-  const tick = <Check size={iconSize.md} strokeWidth={iconStroke.medium} color={colors.cta} />
   const isPaused = state?.status === 'paused' || state?.status === 'waiting'
   return (
     <CompanionSheet visible={visible} title={text('title')} onClose={onClose} testID="botGroup.mask.settings">
@@ -196,7 +200,7 @@ export function GroupMaskSettingsSheet({ mask, visible, onClose }: SettingsProps
             icon={<BotGroupAvatar identity={maskIdentity(companion)} size={BOT_GROUP_ROW_AVATAR_SIZE} />}
             label={companion.name}
             onPress={() => companion.id !== chosen?.id && save({ companionId: companion.id })}
-            trailing={companion.id === chosen?.id ? tick : undefined}
+            chosen={companion.id === chosen?.id}
           />
         ))}
       </ContextSheetGroup>
@@ -209,7 +213,7 @@ export function GroupMaskSettingsSheet({ mask, visible, onClose }: SettingsProps
               disabled={saving}
               label={t(`groupChat.groupSettings.access.${access}`)}
               onPress={() => access !== settings.access && save({ access })}
-              trailing={access === settings.access ? tick : undefined}
+              chosen={access === settings.access}
             />
           ))}
         </ContextSheetGroup>

@@ -1,9 +1,9 @@
-import { Check } from 'lucide-react-native'
 import { type ReactElement, useRef, useState } from 'react'
 import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, spacing, textStyles } from '@/theme/tokens'
+import { ChosenMark } from '@/ui/buttons/chosen-mark'
 import { Touchable } from '@/ui/buttons/touchable'
 import { NativePullDownMenu, usesNativePullDownMenu } from '@/ui/menus/pull-down-menu'
 import type { PullDownMenuAction } from '@/ui/menus/pull-down-menu-action'
@@ -139,7 +139,7 @@ function MenuSection({ section, testID, onPress }: SectionProps) {
             </Text>
             {subtitle ? <Text style={styles.subtitle}>{subtitle}</Text> : null}
           </View>
-          {selected ? <Check size={iconSize.md} strokeWidth={iconStroke.medium} color={colors.cta} /> : null}
+          {selected ? <ChosenMark /> : null}
         </Touchable>
       ))}
     </View>

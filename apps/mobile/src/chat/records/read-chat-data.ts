@@ -20,6 +20,7 @@ import {
   type BotGroupPlanStep,
   type BotGroupSpeaker,
 } from 'tamber-shared/bot-groups/chat-data'
+import type { ChatMaskAttribution } from 'tamber-shared/chat-records'
 import { BOT_GROUP_CHAT_PRIMITIVE } from 'tamber-shared/remote-resources'
 import { parseUrl } from '@/lib/parse-url'
 import {
@@ -40,6 +41,7 @@ import { isBotGroupCapabilityNoticeCode, isBotGroupRuntimeFailureCode } from '..
 import { parseBotGroupProcessRef } from '../cards/process-refs'
 import { parseBotGroupQuoteView } from '../cards/quotes'
 import { parseBotGroupLiveTaskView, parseBotGroupTaskCardView } from '../cards/task-cards'
+import { readPerson } from '../mask/mask-records'
 
 export const BOT_GROUP_CLIENT_PRIMITIVES = [BOT_GROUP_CHAT_PRIMITIVE]
 export const botGroupResourceRef = (groupId: string) => ({
@@ -87,6 +89,8 @@ function readMember(value: unknown): BotGroupMember | null {
       homeDeviceId: readId(record.homeDeviceId),
       actorKind: readOneOf(record.actorKind, BOT_GROUP_ACTOR_KINDS),
       role: readOneOf(record.role, BOT_GROUP_MEMBER_ROLES),
+      guestAccess: readName(record.guestAccess, MAX_COLOR),
+      accessRevision: readInteger(record.accessRevision),
       isOwned: readFlag(record.isOwned),
       isSelf: readFlag(record.isSelf),
       avatarUrl: readAvatarUrl(record.avatarUrl),
@@ -169,6 +173,14 @@ function readMentions(value: unknown): BotGroupMentions {
   return { all: record?.all === true, ...allBots, botIds: readFitting(record?.botIds, readId) }
 }
 
+/** Somebody's companion wrote in their name. */
+function readMaskAttribution(value: unknown): ChatMaskAttribution | null {
+  const record = asRecord(value)
+  const [self, companion] = [readPerson(record?.self), readPerson(record?.companion)]
+  const sourceMessageId = readName(record?.sourceMessageId, MAX_NAME)
+  return self && companion && { self, companion, ...(sourceMessageId && { sourceMessageId }) }
+}
+
 function readMessage(value: unknown): BotGroupMessage | null {
   const record = asRecord(value)
   const id = readName(record?.id, MAX_NAME)
@@ -193,6 +205,7 @@ function readMessage(value: unknown): BotGroupMessage | null {
       task: parseBotGroupTaskCardView(record.task),
       liveTask: parseBotGroupLiveTaskView(record.liveTask),
       process: parseBotGroupProcessRef(record.process),
+      maskAttribution: readMaskAttribution(record.maskAttribution),
       capabilityNoticeCode: isBotGroupCapabilityNoticeCode(capability) ? String(capability) : null,
       runtimeFailureCode: isBotGroupRuntimeFailureCode(failure) ? String(failure) : null,
       runtimeFailureReason: readText(record.runtimeFailureReason, MAX_NAME),

@@ -8,7 +8,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
 import { ContextSheetGroup, ContextSheetNote } from '@/ui/context-sheet/context-sheet-rows'
-import { ContextSheetTextField } from '@/ui/context-sheet/context-sheet-text-field'
+import { SearchField } from '@/ui/text/search-field'
 import { Text } from '@/ui/text/text'
 import { BOT_GROUP_ROW_AVATAR_SIZE, BotGroupAvatar } from '../faces/bot-group-avatar'
 import { identityOfMember } from '../faces/group-identities'
@@ -96,12 +96,12 @@ export function MembersTab(props: MembersProps) {
   return (
     <View testID="botGroup.settings.members">
       {group.members.length >= SEARCHED_FROM ? (
-        <ContextSheetTextField
-          accessibilityLabel={k('searchMembers')}
-          onChange={setSearch}
-          placeholder={k('searchMembers')}
-          testID="botGroup.settings.memberSearch"
+        <SearchField
+          label={k('searchMembers')}
           value={search}
+          onChange={setSearch}
+          style={{ marginTop: spacing.lg }}
+          testID="botGroup.settings.memberSearch"
         />
       ) : null}
       <ContextSheetGroup label={k('members', { count: group.members.length })}>

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import type { BotGroupChatData, BotGroupMember } from 'tamber-shared/bot-groups/chat-data'
 import { BOT_GROUP_NAME_MAX_CHARS } from 'tamber-shared/remote-resources'
 import { useTranslation } from '@/i18n/use-translation'
@@ -11,7 +11,8 @@ import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { ContextSheetTextField } from '@/ui/context-sheet/context-sheet-text-field'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
+import { SearchField } from '@/ui/text/search-field'
 import { Text } from '@/ui/text/text'
 import { useCloudGroupCandidates, useHostTeammates } from '../create/group-candidates'
 import { BOT_GROUP_MENTION_AVATAR_SIZE, BOT_GROUP_ROW_AVATAR_SIZE, BotGroupAvatar } from '../faces/bot-group-avatar'
@@ -205,7 +206,7 @@ export function CompanionPage({ member, editable, choose }: CompanionProps) {
               label={k(`access.${level}`)}
               onPress={() => level !== current && choose(level)}
               testID={`botGroup.settings.access.${level}`}
-              value={level === current ? '✓' : undefined}
+              chosen={level === current}
             />
           ))}
         </ContextSheetGroup>
@@ -272,14 +273,14 @@ export function InviteBotsPage({ group, host, direct, visible, disabled, add }: 
         : k(all.length > 0 ? 'inviteBotsAllIn' : 'noTeammates')
   return (
     <>
-      <ContextSheetTextField
-        accessibilityLabel={k('searchTeammates')}
-        onChange={setSearch}
-        placeholder={k('searchTeammates')}
-        testID="botGroup.settings.inviteSearch"
+      <SearchField
+        label={k('searchTeammates')}
         value={search}
+        onChange={setSearch}
+        style={styles.search}
+        testID="botGroup.settings.inviteSearch"
       />
-      {isLoading && free.length === 0 ? <Spinner /> : null}
+      {isLoading && free.length === 0 ? <RemoteListSyncingPlaceholder /> : null}
       {!isLoading && shown.length === 0 ? <ContextSheetNote text={emptyText} /> : null}
       <View testID="botGroup.settings.inviteBots">
         <ContextSheetGroup>
@@ -317,7 +318,8 @@ const createStyles = (colors: Palette) =>
       marginTop: spacing.lg,
       padding: spacing.lg,
       borderRadius: radius.container,
-      backgroundColor: colors.sheetActionSurface,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
     },
     line: { flexDirection: 'row', justifyContent: 'space-between' },
     heading: { ...textStyles.footnote, fontWeight: fontWeight.semibold, color: colors.textTertiary },
@@ -325,5 +327,6 @@ const createStyles = (colors: Palette) =>
     text: { ...textStyles.body, color: colors.textPrimary },
     note: { ...textStyles.footnote, color: colors.textSecondary, textAlign: 'left' },
     portrait: { alignItems: 'center', gap: spacing.sm, paddingVertical: spacing.lg },
+    search: { marginTop: spacing.lg },
     end: { height: spacing.md },
   }) as const

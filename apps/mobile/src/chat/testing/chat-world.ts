@@ -4,8 +4,8 @@ import { CodedError } from '@/lib/coded-error'
 import { ManualClock } from '@/lib/manual-clock'
 import { createDurableOutbox, type OutboxStore } from '@/sessions/outbox/records/durable-outbox'
 import { createChatService } from '../../../../../packages/sandbox/src/cloud/chat/chat-service.ts'
-import type { Identity } from '../../../../../packages/sandbox/src/cloud/identity.ts'
-import type { ObjectStore } from '../../../../../packages/sandbox/src/cloud/object-store.ts'
+import type { ObjectStore } from '../../../../../packages/sandbox/src/cloud/files/object-store.ts'
+import type { Identity } from '../../../../../packages/sandbox/src/cloud/sign-in/identity.ts'
 import { Refusal } from '../../../../../packages/sandbox/src/server/reply.ts'
 import { type RequestContext, Router } from '../../../../../packages/sandbox/src/server/router.ts'
 import { openState } from '../../../../../packages/sandbox/src/state.ts'
@@ -44,7 +44,8 @@ export function createChatWorld() {
   const accountOf = (id: string) => ({ id, displayName: id, avatarUrl: null })
   const identity = {
     clock,
-    accounts: { membership: accountOf },
+    // Nobody who could be notified.
+    accounts: { membership: accountOf, people: () => [] },
     caller: ({ headers }: RequestContext) => ({ account: accountOf(String(headers.authorization)) }),
     authenticate: (authorization: string) => ({ account: accountOf(authorization.replace('Bearer ', '')) }),
   } as unknown as Identity

@@ -9,7 +9,7 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { Text } from '@/ui/text/text'
 import { readBotGroupProcessMessages } from '../cards/process'
 import { BotGroupProcessEntries } from './process-entries'
@@ -62,7 +62,7 @@ function Entries({ id, process, deviceId }: Omit<ProcessProps, 'owned'> & { id: 
       isOver = true
     }
   }, [process.sessionId, process.clientId, aroundMessagesByClientId, attempt])
-  if (messages === 'loading') return <Spinner />
+  if (messages === 'loading') return <RemoteListSyncingPlaceholder />
   if (messages === 'failed')
     return (
       <Touchable onPress={() => setAttempt(attempt + 1)} style={styles.retry}>

@@ -4,10 +4,10 @@ import { useAuth } from '@/auth/auth-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { resolveRemoteText } from '@/resources/remote-text'
 import { ContextSheetFooterButton, ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
-import { showConfirm } from '@/ui/sheets/confirm'
+import { confirmDiscard } from '@/ui/sheets/confirm-discard'
 import { FooterWithFailure } from '../footer-with-failure'
 import { CompanionImportSheet } from '../import/companion-import-sheet'
 import { useOffersImport } from '../import/use-offers-import'
@@ -62,13 +62,7 @@ function Sheet({ deviceId, deviceName, collectionId, visible, onCreated, onClose
   const close = async () => {
     if (creation.state.get().isBusy) return false
     if (creation.isDirty()) {
-      const isSure = await showConfirm({
-        title: t('devices.companions.automation.unsavedTitle'),
-        message: t('devices.companions.automation.unsavedBody'),
-        cancelLabel: t('devices.common.cancel'),
-        confirmLabel: t('devices.companions.automation.discard'),
-        destructive: true,
-      })
+      const isSure = await confirmDiscard(t)
       if (!isSure || creation.state.get().isBusy) return false
       creation.discard()
     }
@@ -124,7 +118,7 @@ function Sheet({ deviceId, deviceName, collectionId, visible, onCreated, onClose
             disabled={isBusy}
           />
         ) : null}
-        {isLoading && !panel ? <Spinner /> : null}
+        {isLoading && !panel ? <RemoteListSyncingPlaceholder /> : null}
         {!isLoading && !panel && isOnline ? (
           <ContextSheetRow label={t('devices.resources.retry')} onPress={() => void creation.reload()} />
         ) : null}

@@ -147,7 +147,8 @@ export class CompanionCreation {
     const isDefinite = DEFINITE.some((code) => message.includes(code))
     if (isDefinite) await this.forget()
     const isNameTaken = message.includes('ALREADY_EXISTS')
-    this.change({ hasFailed: true, isNameTaken, isOutcomeUnknown: !isDefinite })
+    // What could not be kept on the disk never went out.
+    this.change({ hasFailed: true, isNameTaken, isOutcomeUnknown: this.open !== null })
     void this.reload(true)
   }
 

@@ -1,6 +1,6 @@
 import type { OpenRecord } from 'tamber-shared/records'
 import { getSessionListActivityAt } from '@/labels/tasks/session-times'
-import { isTeammateTask } from '@/labels/tasks/teammate-task'
+import { taskTeammateId } from '@/labels/tasks/teammate-task'
 import { asRecord, readFitting, readMoment, readName, readText } from '@/lib/read-record'
 import type { RememberedCompanions } from './remembered-companions'
 
@@ -36,7 +36,7 @@ export const readListedSessions = (reply: unknown, deviceId: string): OpenRecord
 export function recentCompanionTasks({ sessions, answers, companion, except }: Listed): CompanionTask[] {
   const deviceOf = (session: OpenRecord) => readName(session.deviceLinkDeviceId) ?? ''
   const isOwn = (session: OpenRecord) => {
-    const botId = teammateOf(session)
+    const botId = taskTeammateId(session)
     if (!botId || session.id === except || session.brumeRole === 'worker') return false
     if (session.status !== 'active' && session.status !== 'archived') return false
     return companion.keyOf(botId, deviceOf(session)) === companion.key
@@ -54,7 +54,3 @@ export function recentCompanionTasks({ sessions, answers, companion, except }: L
       updatedAt: readText(session.updatedAt) ?? '',
     }))
 }
-
-const teammateOf = (session: OpenRecord): string | null =>
-  readName(asRecord(session.taskTeammate)?.id) ??
-  (isTeammateTask(session) ? readName(asRecord(session.companion)?.id) : null)

@@ -10,7 +10,7 @@ import {
   ContextSheetNote,
   ContextSheetRow,
 } from '@/ui/context-sheet/context-sheet-rows'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { FooterWithFailure } from '../footer-with-failure'
 import { ImportJob, importStateOf } from './import-job'
 import { ImportJobActions } from './import-job-actions'
@@ -112,7 +112,7 @@ function Sheet({ host, visible, onClose, onClosed }: SheetProps) {
         ))}
       </ContextSheetGroup>
       {sources?.length === 0 ? <ContextSheetNote text={text('empty')} /> : null}
-      {isBusy ? <Spinner /> : null}
+      {isBusy ? <RemoteListSyncingPlaceholder /> : null}
     </ContextSheet>
   )
 }

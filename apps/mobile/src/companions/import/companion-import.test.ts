@@ -114,3 +114,13 @@ test('a name that is taken can be changed, and the import is a new one', async (
   await follow(model.start())
   expect(status()).toBe('complete')
 })
+
+test('a sheet that was closed while it read can be used again', async () => {
+  const { model } = startApp()
+  await model.show()
+  const reading = model.choose('hermes-basil')
+  model.hide()
+  await reading
+  await model.show()
+  expect(model.state.get()).toMatchObject({ isBusy: false, preview: null })
+})

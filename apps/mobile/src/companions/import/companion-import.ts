@@ -215,7 +215,8 @@ export class CompanionImport {
       await this.settle(error)
     } finally {
       this.isRunning = false
-      this.change({ isBusy: false })
+      // Also while the sheet is closed, or it would open locked.
+      this.state.set((state) => ({ ...state, isBusy: false }))
     }
   }
 

@@ -29,7 +29,7 @@ export function ImportJobActions({ model, state, isBusy, isOnline, onDone }: Act
     onPress: () => void model.dismissJob(),
   }
   const actions = {
-    ...{ asking: [again], running: [again], unheard: [again, discard], attention: [again, done] },
+    ...{ asking: [again], running: [again], unheard: [discard, again], attention: [done, again] },
     complete: [{ ...done, tone: 'primary' as const }],
   }[state]
   return <MainWindowActionGroup primaryActions={actions} />

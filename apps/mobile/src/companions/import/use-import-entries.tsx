@@ -2,10 +2,11 @@ import { useMemo, useState } from 'react'
 import { FlatList } from 'react-native'
 import type { CompanionImportCategory, CompanionImportEntry } from 'tamber-shared/companion-import'
 import { useTranslation } from '@/i18n/use-translation'
+import { spacing } from '@/theme/tokens'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
-import { ContextSheetTextField } from '@/ui/context-sheet/context-sheet-text-field'
 import type { SheetSurfaceProps } from '@/ui/sheets/sheet-surface'
+import { SearchField } from '@/ui/text/search-field'
 
 interface EntriesProps {
   /** Null while none is open. */
@@ -29,14 +30,13 @@ export function useImportEntries({ category, entries, selected, disabled, onTogg
       entry.category === category && entry.name.toLocaleLowerCase().includes(wanted)
     return category ? entries.filter(isFound) : []
   }, [entries, category, query])
-  const label = t('devices.companionImport.search')
   return {
     pinnedTop: (
-      <ContextSheetTextField
-        accessibilityLabel={label}
-        placeholder={label}
+      <SearchField
+        label={t('devices.companionImport.search')}
         value={query}
         onChange={(text) => setSearch({ category, text })}
+        style={{ marginBottom: spacing.sm }}
         testID="companion.import.search"
       />
     ),

@@ -5,7 +5,7 @@ import { conversationSessionId } from '@/resources/remote-collection-rows'
 import type { RemoteResource } from '@/resources/remote-resource'
 import { spacing } from '@/theme/tokens'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { CompanionProfileArtifacts } from '../conversation/profile-artifacts'
 import { AutomationsPage } from './automations/automations-page'
 import { ChannelsPage } from './channels-page'
@@ -50,7 +50,7 @@ export function PageContents({ profile, place, requests, resource, online, visib
   ) : panel && (panel.text || panel.entries?.length || !hasLinks) ? (
     <PanelList panels={[{ ...panel, title: undefined }]} {...list} />
   ) : null
-  const reading = online && !failure ? <Spinner /> : null
+  const reading = online && !failure ? <RemoteListSyncingPlaceholder /> : null
 
   if (page === 'automations') return <AutomationsPage {...{ place, requests, online, visible }} />
   if (page === 'channelTasks') return <ChannelsPage {...{ deviceId, deviceName, botId, online, onOpenTask }} />

@@ -5,6 +5,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { describeClient, invokeRemoteResourceAction } from '@/resources/remote-resource-client'
 import { resolveRemoteText } from '@/resources/remote-text'
 import { showConfirm } from '@/ui/sheets/confirm'
+import { confirmDiscard } from '@/ui/sheets/confirm-discard'
 import { loadCompanionProfile } from './load-companion-profile'
 import type { CompanionProfileAction, CompanionProfileData } from './profile-data'
 
@@ -53,15 +54,7 @@ export function usePageRequests({ deviceId, deviceName, collectionId, companion:
           destructive: tone === 'destructive',
           cancelable: true,
         }),
-      mayDiscard: (): Promise<boolean> =>
-        showConfirm({
-          title: t('devices.companions.automation.unsavedTitle'),
-          message: t('devices.companions.automation.unsavedBody'),
-          cancelLabel: t('devices.common.cancel'),
-          confirmLabel: t('devices.companions.automation.discard'),
-          destructive: true,
-          cancelable: true,
-        }),
+      mayDiscard: (): Promise<boolean> => confirmDiscard(t),
     }
   }, [deviceId, deviceName, collectionId, kind, language, t, invoke, openLink, link])
 }

@@ -5,8 +5,9 @@ import { DEMO_PLUGINS } from 'computer/showcase/plugins/demo-plugins'
 import { PREVIEW_CARD } from 'computer/showcase/plugins/preview-plugin'
 import { prCardBlocks, UI_MOCK_PR_CARD_IDS } from 'computer/showcase/pr-cards'
 import { buildUiMockRows } from 'computer/showcase/ui-mock-rows'
+import type { BotGroupChatData } from 'tamber-shared/bot-groups/chat-data'
 import { hasRichAnswer } from 'tamber-shared/conversation/rich-answer-segments'
-import { parseMailReader } from 'tamber-shared/mail-reader'
+import { parseMailReader } from 'tamber-shared/mail/mail-reader'
 import { expect, test } from 'vitest'
 import { parseBotGroupChatData } from '@/chat/records/read-chat-data'
 import { parsePluginCardData } from '@/plugins/cards/card-data'
@@ -40,9 +41,12 @@ test('the app reads everything that the showcase holds', () => {
   const [reader] = DEMO_PLUGINS.flatMap(({ manifest }) => parseMailReader(manifest.mailReader) ?? [])
   expect(reader?.hosts).toContain(new URL(VISUAL_MAIL_URLS.thread).host)
 
-  for (const { memberIds: _, readAt: _read, members = [], ...group } of showcaseGroups(now)) {
-    const round = { status: 'idle', speakers: [], othersActive: false }
-    expect(parseBotGroupChatData({ ...group, members, round })?.messages).toHaveLength(group.messages.length)
+  const round = { status: 'idle', speakers: [], othersActive: false }
+  for (const { members = [], ...group } of showcaseGroups(now)) {
+    const read = parseBotGroupChatData({ ...group, members, round })
+    expect(read?.messages).toHaveLength(group.messages.length)
+    const answers = ({ messages }: Pick<BotGroupChatData, 'messages'>) => messages.map((one) => one.maskAttribution)
+    expect(read && answers(read)).toEqual(answers(group))
   }
   const requests = Object.values(OPEN_QUESTIONS).flat()
   const handled = requests.map((request) => remoteInteractionHandling({ request: { ...request, requestId: 'r' } }))

@@ -7,6 +7,7 @@ import type { DeviceLinkSocket } from '@/device-link/client/client-types'
 import { RoutedDeviceLinkClient } from '@/device-link/client/routed-client'
 import { DeviceLinkRuntime } from '@/device-link/provider/device-link-runtime'
 import { ProviderState } from '@/device-link/provider/provider-state'
+import { normalizeInputProjection } from '@/sessions/composer/queue/input-projection'
 import { visualMockApiFetch } from './device-services'
 import { createWorldInside, DESKTOP } from './world-inside'
 
@@ -58,6 +59,13 @@ test('a phone finds the computer beside it, reads its tasks and gets an answer',
   const rows = () =>
     operations.invoke<{ role: string }[]>(DESKTOP, 'local-db:messages:list', ['ui-mock-bidi', { limit: 50 }])
   await vi.waitFor(async () => expect((await rows())[0]?.role).toBe('assistant'), SOON)
+})
+
+test('what the computer itself has put on hold is an input like those of phones', async () => {
+  const { operations } = startPhone()
+  await vi.waitFor(() => expect(operations.getPresenceAvailability(DESKTOP)).toBe(true), SOON)
+  const told = await operations.invoke(DESKTOP, 'tamber:input:get-projection', ['visual-queue'])
+  expect(normalizeInputProjection(told)).toMatchObject({ queuePaused: true, pendingQueue: [{ model: 'sonnet-5' }] })
 })
 
 test('devices are renamed and removed as in the cloud', async () => {

@@ -149,7 +149,7 @@ describe('receiving', () => {
     expect(acks()).toEqual([0, 0, 2, 3, 3])
   })
 
-  it('hands a message on again when its handler failed, and skips one that will never parse', async () => {
+  it('hands a message on again when its handler failed, and skips those that can never be read', async () => {
     const { acks, client, clock, message, openLink } = await startClient()
     const heard: unknown[] = []
     let isReady = false
@@ -163,10 +163,11 @@ describe('receiving', () => {
     isReady = true
     message(1, 1)
     message(2, '{"channel": "test", "payl')
-    message(3, 3)
+    message(3, '0')
+    message(4, 4)
     await clock.advance(0)
-    expect(heard).toEqual([1, 3])
-    expect(acks().at(-1)).toBe(3)
+    expect(heard).toEqual([1, 4])
+    expect(acks().at(-1)).toBe(4)
   })
 
   it('does not hear a message twice when its link was closed and opened again', async () => {

@@ -1,6 +1,10 @@
 import { getActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
 import { i18n } from '@/i18n/i18n'
-import { getMobileSkeinPreferences, mobileSkeinRequiresEncryption } from '../skein/skein-preferences'
+import {
+  getMobileSkeinPreferences,
+  isMobileSkeinChoiceLost,
+  mobileSkeinRequiresEncryption,
+} from '../skein/skein-preferences'
 import { isMobileSkeinActive } from '../skein/skein-runtime'
 
 export type ConnectionIssueKind =
@@ -36,7 +40,8 @@ export const connectionIssueHint = (kind: ConnectionIssueKind): string => i18n.t
 const issueCopy = (group: string) => ({ title: i18n.t(`${group}Title`), hint: i18n.t(`${group}Hint`) })
 
 /** Why no try to connect can succeed as things are: waiting longer is no help, the user has to change something. */
-export function connectionObstacle(): 'relay.issue.removed' | 'relay.issue.onlyEncrypted' | null {
+export function connectionObstacle(): `relay.issue.${'unreadable' | 'removed' | 'onlyEncrypted'}` | null {
+  if (isMobileSkeinChoiceLost()) return 'relay.issue.unreadable'
   const relay = getActiveSelfHostedRelay()
   if (relay && !relay.credential && !relay.skeinOnly) return 'relay.issue.removed'
   const isShut = getMobileSkeinPreferences().ready && mobileSkeinRequiresEncryption() && !isMobileSkeinActive()

@@ -138,6 +138,26 @@ describe('recovery', () => {
     expect(client.opened).toEqual([MAC, MAC, MAC])
   })
 
+  test('what screens follow is live again once a computer that closed its link on purpose takes the phone back', async () => {
+    const { client, online, subscribe, openLink, getSubscriptionIdentity } = startRuntime()
+    const isLive = () => getSubscriptionIdentity(MAC, ['session:s1']) !== null
+    client.reply = () => []
+    await online()
+    await subscribe('screen', MAC, ['session:s1'])
+    client.closeFrom(MAC, 'toggle-off')
+    client.presence(MAC, true, false)
+    await settle(60)
+    expect(isLive()).toBe(false)
+    client.presence(MAC, true, true)
+    await settle(60)
+    expect(isLive()).toBe(true)
+
+    client.closeFrom(MAC, 'user')
+    await openLink(MAC)
+    await settle(60)
+    expect(isLive()).toBe(true)
+  })
+
   test('a link that a silent computer lost is opened again over the standing connection, until it answers', async () => {
     const { client, clock, online, openLink, subscribe, getSubscriptionIdentity } = startRuntime()
     await online()
@@ -349,7 +369,7 @@ describe('presence', () => {
     })
     const devices = () => {
       client.presence('a', false)
-      return [entry('a', true), entry('b', true), entry('tablet', true, 'android')]
+      return [entry('a', true), null as never, entry('b', true), entry('tablet', true, 'android')]
     }
     const { client, online, readDeviceList, getPresenceAvailability } = startRuntime({ devices })
     await online()
@@ -393,6 +413,16 @@ test('a read that still waits when its account leaves never takes the next accou
   await Promise.all(reads)
   uninstall()
   expect(byPeer).not.toHaveBeenCalled()
+})
+
+test('a push on which somebody here fails does not hold up those behind it', async () => {
+  const { client, online, onAgentsChanged } = startRuntime()
+  await online()
+  const end = onAgentsChanged(() => {
+    throw new Error('odd agents')
+  })
+  expect(() => client.push(MAC, 'tamber:agents:changed', {})).not.toThrow()
+  end()
 })
 
 describe('access', () => {

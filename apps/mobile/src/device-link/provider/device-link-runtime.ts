@@ -5,7 +5,7 @@ import type { MobileAuthOwner } from '@/auth/auth-owner'
 import { getActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
 import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
-import { errorCode } from '@/lib/coded-error'
+import { errorCode, errorMessage } from '@/lib/coded-error'
 import { log } from '@/lib/log'
 import type { NetworkNotice } from '@/platform/network/network-state-types'
 import type { DeviceLinkClientOptions, DeviceLinkSocket } from '../client/client-types'
@@ -24,7 +24,7 @@ import { ConnectionEvents } from './connection/connection-events'
 import type { LinkClient } from './connection/link-client'
 import { NetworkPath } from './connection/network-path'
 import { sessionConfirmed } from './connection/session-confirmed'
-import type { DeviceDirectoryEntry, DeviceInvoke, DeviceInvokeOptions, DeviceLinkOperations } from './device-link-types'
+import type { DeviceInvoke, DeviceInvokeOptions, DeviceLinkOperations } from './device-link-types'
 import { DeviceLinks } from './links/device-links'
 import { sharedTaskTopics } from './links/shared-task-topics'
 import { meterDeviceLinkInvokes } from './metering/traffic-meter'
@@ -130,6 +130,7 @@ export class DeviceLinkRuntime {
       diagnostics,
       onSessionsSubscribed: (id) => this.readAliases(id),
       onTopicsReleased: suspendRemoteProjectAliasesForReleasedTopics,
+      onWelcomeAgain: (id) => this.recovery.request(id),
     })
     this.presence = new DevicePresence(
       state,
@@ -148,7 +149,7 @@ export class DeviceLinkRuntime {
       {
         key: () => JSON.stringify([options.owner.accountKey, DEVICE_LINK_API_BASE_URL]),
         fetch: () =>
-          options.apiFetch<{ devices: DeviceDirectoryEntry[] }>(DEVICE_DIRECTORY_PATH, {
+          options.apiFetch<unknown>(DEVICE_DIRECTORY_PATH, {
             baseUrl: DEVICE_LINK_API_BASE_URL,
             timeoutMs: DEVICE_DIRECTORY_TIMEOUT_MS,
           }),
@@ -238,7 +239,14 @@ export class DeviceLinkRuntime {
       sessionConfirmed.add(() => {
         if (client.getStatus() === 'connecting') client.connectAllNow('session', { keepInFlightAttempt: true })
       }),
-      client.onFrame((frame) => routeFrameMeasured(frame, handlers)),
+      client.onFrame((frame) => {
+        try {
+          routeFrameMeasured(frame, handlers)
+        } catch (error) {
+          // It would come again and fail again, and everything behind it from that computer would wait for ever.
+          log('warn', 'device-link', 'frame could not be routed', { kind: frame.kind, error: errorMessage(error) })
+        }
+      }),
       onRemoteResponseEvidence((deviceId) => this.presence.noteResponse(deviceId)),
     ]
     // Without an account there is nobody whose computers could be reached.

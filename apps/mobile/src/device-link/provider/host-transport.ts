@@ -18,6 +18,7 @@ import { i18n } from '@/i18n/i18n'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { CodedError, WordedError } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
+import { readMessageRow } from '../remote-sync/read-message-row'
 import { pendingWispCardFormDelivery } from './calls/card-form-deliveries'
 import { expandPluginText, readComposerPlugins, startsWithPluginCommand } from './calls/composer-plugins'
 import { bindHostCalls, type HostInvoke } from './calls/host-calls'
@@ -139,9 +140,7 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
     /** Always newest first. Older hosts wrap the list. */
     async listMessages(sessionId: string, page: { limit: number; before?: string }): Promise<MessageRow[]> {
       const reply = await invoke<MessageRow[] | { messages: MessageRow[] }>('local-db:messages:list', [sessionId, page])
-      const messages = Array.isArray(reply) ? reply : reply?.messages
-      if (!Array.isArray(messages)) throw new CodedError('INVALID_RESPONSE', 'message page is no list')
-      return messages
+      return listOf(Array.isArray(reply) ? reply : reply?.messages)
     },
     readHistoryView: async (sessionId: string, cursor?: string) =>
       readHistoryPage(await host.messagesView(sessionId, cursor ? { cursor } : {})),
@@ -150,10 +149,13 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
       return { ...page, messages: readFitting(page.messages, readHistoryRow) }
     },
     setHistoryExpanded: (sessionId: string, works: HistoryWorkReference[]) => host.messagesViewIntent(sessionId, works),
-    aroundMessages: (sessionId: string, id: string, range: { radius: number }) =>
-      invoke<MessageRow[]>('local-db:messages:around', [sessionId, id, range]),
-    aroundMessagesByClientId: (sessionId: string, clientId: string, range: { radius: number }) =>
-      invoke<MessageRow[]>('local-db:messages:around-client-id', [sessionId, clientId, range]),
+    aroundMessages: async (sessionId: string, id: string, range: { radius: number }) =>
+      readFitting(listOf(await invoke('local-db:messages:around', [sessionId, id, range])), readMessageRow),
+    aroundMessagesByClientId: async (sessionId: string, clientId: string, range: { radius: number }) =>
+      readFitting(
+        listOf(await invoke('local-db:messages:around-client-id', [sessionId, clientId, range])),
+        readMessageRow,
+      ),
     patchSessionMeta: (sessionId: string, patch: SessionPatch) =>
       invoke<SessionPatch | null>('local-db:sessions:patch-meta', [sessionId, patch]),
     getPendingInteractions: (sessionId: string) =>
@@ -240,6 +242,12 @@ export function createMobileTamberTransport(options: MobileTamberTransportOption
       markRunRead,
     },
   }
+}
+
+/** Anything else than a list is a failed read, never "no messages". */
+function listOf(reply: unknown): MessageRow[] {
+  if (!Array.isArray(reply)) throw new CodedError('INVALID_RESPONSE', 'message page is no list')
+  return reply
 }
 
 /** The text in which a plugin's command could stand. */

@@ -1,7 +1,7 @@
 import { createHost } from 'computer/create-host'
 import type { SessionRecord } from 'tamber-shared/records'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
+import { EDITION_MANIFEST } from '@/auth/endpoints/builtin-manifests'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { createSandboxControl, type SandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'

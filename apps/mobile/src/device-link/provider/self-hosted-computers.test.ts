@@ -1,7 +1,7 @@
 import { createHost } from 'computer/create-host'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { setMobileAuthOwner } from '@/auth/auth-owner'
-import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
+import { EDITION_MANIFEST } from '@/auth/endpoints/builtin-manifests'
 import { setActiveSelfHostedRelay, waitForSelfHostedRelayRoute } from '@/auth/self-hosted-relay'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
 import { sharedTaskHostPeer } from '@/labels/computers/scoped-peers'

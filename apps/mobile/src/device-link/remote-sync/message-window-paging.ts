@@ -1,7 +1,8 @@
 import { MESSAGE_PAGE_SIZES } from 'tamber-shared/channels'
 import type { MessageRow } from 'tamber-shared/records'
 import { errorCode, errorMessage } from '@/lib/coded-error'
-import { asRecord } from '@/lib/read-record'
+import { asRecord, readFitting } from '@/lib/read-record'
+import { readMessageRow } from './read-message-row'
 
 export const MESSAGE_PAGE_SIZE = 80
 export const MESSAGE_FETCH_PAGE_SIZE = 20
@@ -10,7 +11,7 @@ export const LATEST_WINDOW_BRIDGE_MAX_PAGES = 20
 
 export interface MessagePage<Row extends MessageRow = MessageRow> {
   messages: Row[]
-  /** The limit the page was read with. */
+  /** A page with so many rows may not be the last one. */
   limit?: number
   reducedByPayloadTooLarge: boolean
   /** Set by bridging; alone answers whether older rows remain. */
@@ -66,9 +67,9 @@ export async function listMessagesWithPayloadRetry<Row extends MessageRow = Mess
   let failure: unknown = new Error('message page payload too large')
   for (const [attempt, limit] of limits.entries()) {
     try {
-      const messages = readRows(await read(limit))
+      const page = readMessagePage(await read(limit), limit)
       sizes.limits = limits.slice(attempt)
-      return { messages, limit, reducedByPayloadTooLarge: attempt > 0 }
+      return { ...page, reducedByPayloadTooLarge: attempt > 0 }
     } catch (error) {
       if (!isPayloadTooLargeError(error)) throw error
       failure = error
@@ -78,10 +79,15 @@ export async function listMessagesWithPayloadRetry<Row extends MessageRow = Mess
 }
 
 /** An answer without a list is a failed read: taken for "no messages" it would empty the conversation. */
-function readRows<Row extends MessageRow>(answer: Row[] | { messages?: Row[] }): Row[] {
+export function readMessagePage<Row extends MessageRow>(
+  answer: Row[] | { messages?: Row[] },
+  limit: number,
+): MessagePage<Row> {
   const rows = Array.isArray(answer) ? answer : asRecord(answer)?.messages
   if (!Array.isArray(rows)) throw new Error('The computer answered without a list of messages')
-  return rows
+  const messages = readFitting(rows, (row) => readMessageRow(row) as Row | null)
+  // Rows that can't be read filled the page all the same.
+  return { messages, limit: limit - (rows.length - messages.length), reducedByPayloadTooLarge: false }
 }
 
 export function shouldKeepOlderMessagesAffordance(page: MessagePage): boolean {

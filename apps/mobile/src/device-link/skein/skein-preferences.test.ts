@@ -48,9 +48,9 @@ test.each(['{"version":2,"enabled":true,"onlyEncrypted":false}', 'half a rec'])(
     const skein = await start(record)
     await expect(skein.waitForMobileSkeinPreferences()).rejects.toThrow('SKEIN_PREFERENCES_UNREADABLE')
     await expect(skein.setMobileSkeinPreferences({ enabled: true })).rejects.toThrow('SKEIN_PREFERENCES_UNREADABLE')
-    expect(skein.mobileSkeinRequiresEncryption()).toBe(true)
+    expect([skein.mobileSkeinRequiresEncryption(), skein.isMobileSkeinChoiceLost()]).toEqual([true, true])
     await skein.setMobileSkeinPreferences({ enabled: false })
     expect(await stored()).toEqual({ version: 1, enabled: false, onlyEncrypted: false })
-    expect(skein.mobileSkeinAllowsLegacy()).toBe(true)
+    expect([skein.mobileSkeinAllowsLegacy(), skein.isMobileSkeinChoiceLost()]).toEqual([true, false])
   },
 )

@@ -24,9 +24,15 @@ const OFF: Choice = { enabled: false, onlyEncrypted: false }
 const preferences = createStore<MobileSkeinPreferences>({ ready: false, ...OFF, generation: 0 })
 const write = createSerialQueue()
 const loading = new SingleFlight<'load', void>()
+let isLost = false
 
-const publish = ({ enabled, onlyEncrypted }: Choice) =>
+/** What the user has chosen is stored and can't be read: nothing connects until they choose anew. */
+export const isMobileSkeinChoiceLost = (): boolean => isLost
+
+const publish = ({ enabled, onlyEncrypted }: Choice) => {
+  isLost = false
   preferences.set(({ generation }) => ({ ready: true, enabled, onlyEncrypted, generation: generation + 1 }))
+}
 
 export const getMobileSkeinPreferences = preferences.get
 export const subscribeMobileSkeinPreferences = preferences.subscribe
@@ -40,7 +46,15 @@ export const useMobileSkeinPreferences = (): MobileSkeinPreferences => useStore(
 /** Rejects while the stored record can't be read; the next call reads it again. */
 export async function waitForMobileSkeinPreferences(): Promise<void> {
   if (!preferences.get().ready)
-    await loading.run('load', async () => publish(readRecord(await keyValueStore.getItem(KEY))))
+    await loading.run('load', async () => {
+      const text = await keyValueStore.getItem(KEY)
+      try {
+        publish(readRecord(text))
+      } catch (error) {
+        isLost = true
+        throw error
+      }
+    })
 }
 
 function readRecord(text: string | null): Choice {

@@ -15,11 +15,12 @@ import { getOfficialSkeinApiBaseUrl } from '@/auth/session-realm'
 import { CodedError } from '@/lib/coded-error'
 import { Generation } from '@/lib/owner-guard'
 import { asRecord, readText } from '@/lib/read-record'
+import { createStore } from '@/lib/store'
 import { appState } from '@/platform/device/app-state'
 import { keepCertificateFresh } from './certificate-renewal'
 import { readMobileSkeinDirectory, writeMobileSkeinDirectory } from './directory-cache'
 import type { SkeinEnrollment } from './identity/enrollment'
-import { clearMobileSkeinIdentity, ensureMobileSkeinIdentity } from './identity/identity'
+import { clearMobileSkeinIdentity, ensureMobileSkeinIdentity, type MobileSkeinIdentity } from './identity/identity'
 import { verifyMobileSkeinModeProof } from './identity/transport-proof'
 import { MobileSkeinEngine } from './skein-engine'
 import {
@@ -34,6 +35,15 @@ const ownerChanged = () => new CodedError('SKEIN_OWNER_CHANGED')
 /** The one socket of the account, and the check by which it notices that its time is over. */
 let live: { socket: SkeinSocket; guard: Guard } | null = null
 const opens = new Generation()
+
+/** The account's devices as the network's service has just named them. */
+export interface MobileSkeinDirectory {
+  identity: MobileSkeinIdentity
+  devices: readonly SkeinDirectoryDevice[]
+  /** Of one socket: another one has another. */
+  guard: Guard
+}
+export const mobileSkeinDirectory = createStore<MobileSkeinDirectory | null>(null)
 
 /** Whether the phone reaches its computers over the peer network now, and not over a plain relay. */
 export function isMobileSkeinActive(): boolean {
@@ -96,7 +106,10 @@ export async function openMobileSkeinSocket(enrollment: SkeinEnrollment): Promis
     userId: getMobileAuthOwner().accountId,
     cachedDirectory: withOwnEntry(cached?.devices ?? [], identity.api.certificate),
     directoryExpiresAt: cached?.expiresAt,
-    onDirectory: (devices) => void writeMobileSkeinDirectory(identity, devices).catch(() => undefined),
+    onDirectory(devices) {
+      mobileSkeinDirectory.set({ identity, devices, guard })
+      void writeMobileSkeinDirectory(identity, devices).catch(() => undefined)
+    },
     bindings: {
       verifyCertificate: verifyMobileSkeinCertificate,
       verifyDelegation: verifyMobileSkeinDelegation,
@@ -126,7 +139,7 @@ export async function openMobileSkeinSocket(enrollment: SkeinEnrollment): Promis
   const stopFollowing = appState.subscribe(() => {
     if (appState.get() !== 'active') return
     void certificate.renewNow()
-    socket.refreshDirectory().catch(() => undefined)
+    socket.wake().catch(() => undefined)
   })
   socket.on('close', () => {
     certificate.end()
@@ -146,6 +159,7 @@ function stopMobileSkeinRuntime(): void {
   opens.next()
   const ended = live
   live = null
+  mobileSkeinDirectory.set(null)
   ended?.socket.close()
   void clearMobileSkeinIdentity()
 }

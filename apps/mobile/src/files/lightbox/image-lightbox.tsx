@@ -57,7 +57,8 @@ export function ImageLightbox(props: ImageLightboxProps) {
   const drawn = useAnnotationStrokes(strokesOf(image))
   if (!image) return null
   const mimeType = image.payload.media.mimeType ?? imageMimeForUriFallback(image.url)
-  const mayDraw = annotation && pictures[image.key] && canAnnotateImageMime(mimeType)
+  const mayDraw =
+    annotation && pictures[image.key] && canAnnotateImageMime(mimeType.startsWith('image/') ? mimeType : null)
 
   async function submit(): Promise<void> {
     if (!annotation || !image || isBusy) return

@@ -1,7 +1,7 @@
 import { createHost } from 'computer/create-host'
 import type { SessionRecord } from 'tamber-shared/records'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
+import { EDITION_MANIFEST } from '@/auth/endpoints/builtin-manifests'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
 import { remoteProjectAliasesSnapshot } from '@/device-link/provider/remote-project-aliases'
 import { connectSessionMirror } from '@/device-link/provider/session-mirror'

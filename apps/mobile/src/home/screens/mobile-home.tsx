@@ -17,6 +17,7 @@ import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
 import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import type { ViewRef } from '@/ui/view-ref'
+import { centredColumn } from '@/ui/window/centred-column'
 import { useHomeList } from '../data/list/use-home-list'
 import { HomeRosterProvider } from '../data/roster/home-roster'
 import { shouldReplaceListWithSearchResults } from '../data/search/search-list-item'
@@ -31,7 +32,6 @@ import { HomeHeader } from './header/home-header'
 import { OpenSearch } from './header/open-search'
 import { computersWithScreen } from './header/remote-desktop-button'
 import { useHomeSearch } from './header/use-home-search'
-import { homeColumn } from './home-column'
 import { HomeChrome, HomeTeammates, SessionListActionOverlays } from './home-overlays'
 import { HomeList } from './list/home-list'
 import type { HomeTaskEntry } from './list/home-list-entries'
@@ -50,6 +50,7 @@ import { useStartPicture } from './use-start-picture'
 import { type HomeView, useHomeView } from './view/home-view'
 import { useHomeDisplay } from './view/use-home-display'
 import { useHomeScope } from './view/use-home-scope'
+import { useTeammateFilter } from './view/use-teammate-filter'
 
 /** All tasks on all computers, with their header: alone on the home screen, beside a conversation or in a drawer over it. */
 export function MobileHome() {
@@ -87,14 +88,15 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
   const root = useRef<ViewRef>(null)
   const [showsMenu, setShowsMenu] = useState(false)
   const [askedTeammates, askTeammates] = useState<AskedTeammates | null>(null)
-  const { preferences, folds } = view
+  const { folds } = view
+  const { preferences, teammateKey, options: teammateOptions } = useTeammateFilter(view.preferences)
   const now = useMinuteNow()
   const syncing = useStore(homeSyncState, (state) => state.syncing)
   const selectedDeviceId = preferences.selectedDevice?.deviceId ?? null
   const { sessionId } = useGlobalSearchParams()
   const viewedSessionId = typeof sessionId === 'string' ? sessionId : null
   const sharedTasks = useSharedTasks()
-  const list = useHomeList({ preferences, selectedDeviceId, sharedTasks, viewedSessionId, now })
+  const list = useHomeList({ preferences, selectedDeviceId, sharedTasks, teammateKey, viewedSessionId, now })
   const home = list.presentation
   const scope = useHomeScope(view, home)
   const search = useHomeSearch(view.session, home.selectedDeviceId)
@@ -106,7 +108,10 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
     presentation: home,
     visibleKeys: projectKeys,
   })
-  const display = useHomeDisplay({ view, home, projectOrder: order.projectOrder, onProjectOrder: order.choose })
+  const display = useHomeDisplay({
+    ...{ preferences, home, view, teammates: teammateOptions },
+    ...{ projectOrder: order.projectOrder, onProjectOrder: order.choose },
+  })
   const actions = useSessionListActions({ animateListChange: useDisclosure() })
   const selection = useTaskSelection({ visibleIds: taskIds, patchSession: actions.patchSession })
   const drag = useProjectDrag({ root, onStart: actions.swipeRegistry.closeOpenRow, onDrop: order.drop })
@@ -140,7 +145,7 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
             onSearch={search.isOpen ? search.close : search.open}
           />
         )}
-        <View style={homeColumn}>
+        <View style={centredColumn}>
           <HomeConnectionRow home={home} suppressed={showsGuide || showsFailure} />
           <Unfolding open={search.isOpen}>
             <OpenSearch search={search} />
@@ -149,7 +154,7 @@ function HomeScreenContent({ view, teammates }: ContentProps) {
           {entries.length > 0 ? (
             <HomeTeammatesSection
               entries={teammates.entries}
-              shown={!search.isOpen}
+              shown={view.showsTeammates && !search.isOpen}
               disabled={isSelecting}
               onAsk={askTeammates}
             />

@@ -1,10 +1,8 @@
 import { sessionProjectDirectory } from 'tamber-shared/project-dirs'
 import type { OpenRecord } from 'tamber-shared/records'
-import { asRecord, readName } from '@/lib/read-record'
+import { readName } from '@/lib/read-record'
 import { type HostProjectAliasesSnapshot, projectAliasComparisonKey } from './project-aliases'
 import { deviceProjectKeyPrefix, normalizeProjectOrderPath } from './project-order-keys'
-
-export const PROJECT_ALIASES_LIST_CHANNEL = 'local-db:project-aliases:list'
 
 /** Each computer's aliases under its id, or single aliases under the phone's project keys. */
 export type ProjectAliasMap = ReadonlyMap<string, HostProjectAliasesSnapshot | string>
@@ -59,25 +57,3 @@ function aliasOf(session: OpenRecord, aliases: ProjectAliasMap, fallbackDeviceId
 
 export const remoteProjectAliasKey = (deviceId: string, path: string): string =>
   deviceProjectKeyPrefix(deviceId) + normalizeProjectOrderPath(path)
-
-/** The older form of a computer's aliases, as single aliases. */
-export function parseHostProjectAliases(deviceId: string, reply: unknown): Map<string, string> {
-  if (!Array.isArray(reply)) throw new Error('Invalid project aliases response')
-  const aliases = new Map<string, string>()
-  for (const entry of reply) {
-    const path = /^local:([\s\S]*\S[\s\S]*)$/.exec(readName(asRecord(entry)?.projectKey) ?? '')?.[1]
-    const alias = readName(asRecord(entry)?.alias)?.trim()
-    if (!path || !alias) continue
-    const key = remoteProjectAliasKey(deviceId, path)
-    if (!aliases.has(key)) aliases.set(key, alias)
-  }
-  return aliases
-}
-
-export const remoteProjectAlias = (
-  aliases: ProjectAliasMap,
-  deviceId: string | null | undefined,
-  workingDir: string | null | undefined,
-): string | undefined =>
-  (deviceId && workingDir && resolveProjectAliasForSessions([{ deviceLinkDeviceId: deviceId, workingDir }], aliases)) ||
-  undefined

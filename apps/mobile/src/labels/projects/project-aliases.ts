@@ -3,8 +3,6 @@ import { asRecord, readText } from '@/lib/read-record'
 import { withPlainSlashes } from './project-order-keys'
 import { parseSyncedProjectOrderOwnerStamp, type SyncedProjectOrderOwnerStamp } from './synced-project-order'
 
-export const PROJECT_ALIASES_GET_CHANNEL = 'sidebar-settings:get-project-aliases'
-
 export const PROJECT_ALIASES_CHANGED_CHANNEL = 'local-db:project-aliases:changed'
 const MAX_ALIAS_LENGTH = 80
 

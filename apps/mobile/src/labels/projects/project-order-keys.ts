@@ -55,14 +55,6 @@ export function remapHostOrderToController(deviceId: string, hostKeys: readonly 
   return distinct(hostKeys.map((key) => remapHostProjectKeyToController(deviceId, key)))
 }
 
-export function remapControllerProjectKeyToHost(
-  deviceId: string,
-  key: string,
-  knownHostKeys: readonly string[] = [],
-): string | null {
-  return remapControllerOrderToHost(deviceId, [key], knownHostKeys)[0] ?? null
-}
-
 /** The host gets back its own spelling of every project that it knows. */
 export function remapControllerOrderToHost(
   deviceId: string,

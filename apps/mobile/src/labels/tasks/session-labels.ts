@@ -14,9 +14,6 @@ export function sessionCollaborationLabel(session: OpenRecord, localizer: TextSo
   return other ? text('labelRole', `协作 ${other}`, { role: other }) : null
 }
 
-export const isCollaborationSession = (session: OpenRecord | null | undefined): boolean =>
-  Boolean(readName(session?.brumeRole)?.trim())
-
 export function sessionWorktreeInfo(session: OpenRecord): { path: string; name: string } | null {
   const path = readName(session.worktreePath)?.trim()
   return path ? { path, name: basenameRemotePath(path) || path } : null

@@ -8,6 +8,11 @@ export function isTeammateTask(session: OpenRecord): boolean {
   return companion.role === 'routine' || companion.role === 'channel'
 }
 
+/** Who began a task, or works on it by itself; null where that is the user. */
+export const taskTeammateId = (session: OpenRecord): string | null =>
+  readName(asRecord(session.taskTeammate)?.id) ??
+  (isTeammateTask(session) ? readName(asRecord(session.companion)?.id) : null)
+
 /** The companion that everybody has. */
 export const DEFAULT_TEAMMATE_ID = 'zephyn-default'
 export const DEFAULT_TEAMMATE_KEY = JSON.stringify(['teammate', 'zephyn'])

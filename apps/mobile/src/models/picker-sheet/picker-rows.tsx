@@ -1,10 +1,11 @@
-import { Check, SlidersHorizontal, Star } from 'lucide-react-native'
+import { SlidersHorizontal, Star } from 'lucide-react-native'
 import { memo, useMemo } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { ChosenMark } from '@/ui/buttons/chosen-mark'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
 import { mobileAgentLabel } from '../agents/agent-names'
@@ -92,7 +93,7 @@ export const ModelRow = memo(function ModelRow(props: ModelRowProps) {
             {row.disabledHint ? <Text style={styles.detail}>{row.disabledHint}</Text> : null}
           </View>
           {row.favorite ? <Star size={iconSize.md} color={colors.textSecondary} fill={colors.textSecondary} /> : null}
-          {selected ? <Check size={iconSize.lg} strokeWidth={iconStroke.medium} color={colors.cta} /> : null}
+          {selected ? <ChosenMark /> : null}
         </Touchable>
         <Touchable
           accessibilityLabel={t('models.picker.configureAccessibility', { model: entry.displayName })}

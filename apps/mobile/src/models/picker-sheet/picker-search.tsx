@@ -1,12 +1,12 @@
-import { LayoutGrid, Search, Star, X } from 'lucide-react-native'
+import { LayoutGrid, Star } from 'lucide-react-native'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
+import { SearchField } from '@/ui/text/search-field'
 import { Text } from '@/ui/text/text'
-import { TextInput } from '@/ui/text/text-input'
 import { MobileProviderMark } from '../marks/provider-mark'
 import type { UnifiedSourceFilter } from '../unified/picker-types'
 import { FAVORITES } from './picker-list'
@@ -43,35 +43,16 @@ export function PickerSearchBar({ query, onChangeQuery, filter, onOpenSources, t
 
 export function ModelSearchField({ query, onChangeQuery, testID }: Omit<SearchBarProps, 'filter' | 'onOpenSources'>) {
   const { t } = useTranslation()
-  const { colors } = useTheme()
-  const styles = useThemedStyles(createStyles)
   return (
-    <View style={styles.field}>
-      <Search size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-      <TextInput
-        accessibilityLabel={t('models.picker.searchAccessibility')}
-        autoCapitalize="none"
-        autoCorrect={false}
-        onChangeText={onChangeQuery}
-        placeholder={t('models.picker.searchPlaceholder')}
-        placeholderTextColor={colors.textPlaceholder}
-        returnKeyType="search"
-        style={styles.input}
-        testID={`${testID}.search`}
-        value={query}
-      />
-      {query ? (
-        <Touchable
-          accessibilityLabel={t('devices.detail.search.clearA11y')}
-          hitSlop={4}
-          onPress={() => onChangeQuery('')}
-          style={styles.clear}
-          testID={`${testID}.clearSearch`}
-        >
-          <X size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-        </Touchable>
-      ) : null}
-    </View>
+    <SearchField
+      label={t('models.picker.searchAccessibility')}
+      placeholder={t('models.picker.searchPlaceholder')}
+      value={query}
+      onChange={onChangeQuery}
+      style={{ flexGrow: 1, flexShrink: 1 }}
+      testID={`${testID}.search`}
+      clearTestID={`${testID}.clearSearch`}
+    />
   )
 }
 
@@ -86,20 +67,6 @@ export function SourceMark({ filter, active = false }: { filter: UnifiedSourceFi
 const createStyles = (colors: Palette) =>
   ({
     bar: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, paddingVertical: spacing.xs },
-    field: {
-      flexGrow: 1,
-      flexShrink: 1,
-      minHeight: 44,
-      flexDirection: 'row',
-      alignItems: 'center',
-      gap: spacing.sm,
-      paddingLeft: spacing.md,
-      paddingRight: spacing.xs,
-      borderRadius: radius.pill,
-      backgroundColor: colors.surfaceChip,
-    },
-    input: { ...textStyles.bodySmall, flex: 1, minWidth: 0, color: colors.textPrimary, paddingVertical: 0 },
-    clear: { width: 36, height: 36, alignItems: 'center', justifyContent: 'center' },
     source: {
       minHeight: 44,
       maxWidth: 140,

@@ -1,9 +1,9 @@
-import { Check } from 'lucide-react-native'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
-import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { spacing, textStyles } from '@/theme/tokens'
+import { ChosenMark } from '@/ui/buttons/chosen-mark'
 import { Touchable } from '@/ui/buttons/touchable'
 import { ContextSheetGroup } from '@/ui/context-sheet/context-sheet-rows'
 import { Text } from '@/ui/text/text'
@@ -52,7 +52,6 @@ interface SourceRowProps {
 }
 
 function SourceRow({ filter, selected, onPress, testID }: SourceRowProps) {
-  const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { quota, remote } = filter
   const label = remote?.providerLabel ?? filter.label
@@ -81,7 +80,7 @@ function SourceRow({ filter, selected, onPress, testID }: SourceRowProps) {
         {quota && lines.length === 0 ? <Text style={styles.detail}>{quota.label}</Text> : null}
       </View>
       {quota?.remaining === undefined ? null : <ModelQuotaBar remaining={quota.remaining} label={quota.label} />}
-      {selected ? <Check size={iconSize.lg} strokeWidth={iconStroke.medium} color={colors.cta} /> : null}
+      {selected ? <ChosenMark /> : null}
     </Touchable>
   )
 }

@@ -1,4 +1,3 @@
-import { Check } from 'lucide-react-native'
 import { View } from 'react-native'
 import type { AgentKind } from 'tamber-shared/agent-kind'
 import type { FastMode } from 'tamber-shared/channels'
@@ -6,8 +5,9 @@ import type { MobileAgentCapabilities } from '@/device-link/provider/catalogs/ag
 import type { ModelPricing } from '@/device-link/provider/device-model-meta'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
-import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { spacing, textStyles } from '@/theme/tokens'
+import { ChosenMark } from '@/ui/buttons/chosen-mark'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { Touchable } from '@/ui/buttons/touchable'
 import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
@@ -160,7 +160,6 @@ interface ChoiceProps {
 }
 
 function ChoiceRow({ role, label, accessibilityLabel = label, chosen, disabled, onPress, testID }: ChoiceProps) {
-  const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   return (
     <Touchable
@@ -173,7 +172,7 @@ function ChoiceRow({ role, label, accessibilityLabel = label, chosen, disabled, 
       testID={testID}
     >
       <Text style={styles.label}>{label}</Text>
-      {chosen ? <Check size={iconSize.lg} strokeWidth={iconStroke.medium} color={colors.cta} /> : null}
+      {chosen ? <ChosenMark /> : null}
     </Touchable>
   )
 }

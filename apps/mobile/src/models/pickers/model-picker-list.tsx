@@ -1,4 +1,4 @@
-import { Check, SlidersHorizontal } from 'lucide-react-native'
+import { SlidersHorizontal } from 'lucide-react-native'
 import { Fragment, type ReactNode, useRef } from 'react'
 import { type LayoutChangeEvent, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
 import type { AgentKind } from 'tamber-shared/agent-kind'
@@ -11,6 +11,7 @@ import { asRecord } from '@/lib/read-record'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { ChosenMark } from '@/ui/buttons/chosen-mark'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
 import { MobileModelIconMark } from '../marks/provider-mark'
@@ -277,7 +278,7 @@ function ModelRow(props: ModelRowProps) {
           ) : null}
           {hint ? <Text style={styles.detail}>{hint}</Text> : null}
         </View>
-        {selected ? <Check size={iconSize.lg} strokeWidth={iconStroke.medium} color={colors.cta} /> : null}
+        {selected ? <ChosenMark /> : null}
       </Touchable>
       {options ? (
         <Touchable

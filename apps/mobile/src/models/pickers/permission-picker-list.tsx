@@ -1,4 +1,3 @@
-import { Check } from 'lucide-react-native'
 import { Fragment } from 'react'
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
 import type { MobileChoiceOption } from '@/device-link/provider/catalogs/agent-capabilities'
@@ -6,6 +5,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
+import { ChosenMark } from '@/ui/buttons/chosen-mark'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Text } from '@/ui/text/text'
 import { permissionOptionsForDisplay } from './permission-options'
@@ -50,7 +50,7 @@ export function MobilePermissionPickerList(props: PickerListProps) {
             <Text style={styles.label}>{label}</Text>
             <Text style={styles.description}>{description}</Text>
           </View>
-          {selected ? <Check size={iconSize.lg} strokeWidth={iconStroke.medium} color={colors.cta} /> : null}
+          {selected ? <ChosenMark /> : null}
         </Touchable>
       </Fragment>
     )

@@ -1,10 +1,12 @@
 const LOCK = 'zephyn.front-window'
 const TURNS = ['focus', 'pointerdown', 'keydown'] as const
+const LOOK_MS = 500
 
 /** Until another window says otherwise. */
 let isFront = true
 let isTaking = false
 let queue: AbortController | null = null
+let looking: ReturnType<typeof setInterval> | undefined
 const listeners = new Set<() => void>()
 
 const hold = () => {
@@ -21,7 +23,22 @@ function wait(): void {
   isFront = false
   isTaking = false
   queue = new AbortController()
-  navigator.locks.request(LOCK, { signal: queue.signal }, hold).catch(() => undefined)
+  const { signal } = queue
+  navigator.locks.request(LOCK, { signal }, hold).catch(() => {
+    if (!signal.aborted) wait()
+  })
+  lookForFocus()
+}
+
+/** Whoever comes back into the text of a message touches another page: this one hears of no event. */
+function lookForFocus(): void {
+  let wasLeft = false
+  clearInterval(looking)
+  looking = setInterval(() => {
+    if (isFront) clearInterval(looking)
+    else if (!document.hasFocus()) wasLeft = true
+    else if (wasLeft) turn()
+  }, LOOK_MS)
 }
 
 function take(): void {

@@ -4,7 +4,8 @@ import { type EmbeddedPageProps, hiddenPageStyle } from './embedded-page-types'
 
 const BRIDGE = `<script>window.hostPage = { onmessage: null, post: (text) => parent.postMessage(String(text), '*') };
 addEventListener('message', (event) => { if (event.source === parent) window.hostPage.onmessage?.(event.data) })
-addEventListener('keydown', (event) => { if (event.key === 'Escape' && !event.isComposing) parent.postMessage({ key: 'Escape' }, '*') })</script>`
+addEventListener('keydown', (event) => { if (event.key === 'Escape' && !event.isComposing) parent.postMessage({ key: 'Escape' }, '*') })
+for (const move of ['wheel', 'touchmove']) addEventListener(move, () => parent.postMessage({ move }, '*'), { passive: true })</script>`
 
 /** Behind the doctype: anything before it would put the page into quirks mode. */
 const withBridge = (html: string) => html.replace(/^(\s*<!doctype[^>]*>)?/i, (start) => start + BRIDGE)
@@ -25,6 +26,8 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
       // A key pressed in the page is none of the app's, yet Escape closes what is open there.
       else if (event.data?.key === 'Escape' && document.activeElement === frame.current)
         window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+      // What scrolls over the page scrolls the list around it, which must know that it was a person.
+      else if (event.data?.move) frame.current.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
     }
     window.addEventListener('message', listen)
     return () => window.removeEventListener('message', listen)

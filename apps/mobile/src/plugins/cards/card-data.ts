@@ -1,5 +1,5 @@
 import { parseWispCardForm, type WispCardFormField } from 'tamber-shared/card-forms'
-import { type MailCard, parseMailCard } from 'tamber-shared/mail-card'
+import { type MailCard, parseMailCard } from 'tamber-shared/mail/mail-card'
 import { asRecord, readFitting, readInteger, readOneOf, readText } from '@/lib/read-record'
 
 const PR_STATES = ['open', 'draft', 'merged', 'closed'] as const

@@ -1,5 +1,5 @@
 import { useEffect, useReducer } from 'react'
-import { type MailCard, mailCardStatus } from 'tamber-shared/mail-card'
+import { type MailCard, mailCardStatus } from 'tamber-shared/mail/mail-card'
 import { every } from '@/lib/clock'
 import { Text } from '@/ui/text/text'
 import { usePluginFormStyles } from '../plugin-form-styles'

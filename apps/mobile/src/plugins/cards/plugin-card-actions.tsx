@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useRef, useState } from 'react'
+import { type ComponentType, Suspense, useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
@@ -12,6 +12,7 @@ import type { MailFormProps } from '../mail/mail-form'
 import type { FetchMailPicture } from '../mail/use-mail-pictures'
 import { usePluginFormStyles } from '../plugin-form-styles'
 import type { PluginCardData, PrStatusSlot } from './card-data'
+import { cardIntentView } from './card-intents'
 import { CardItems } from './card-items'
 import { LiveStatus } from './live-status'
 import { MailStatus } from './mail-status'
@@ -52,7 +53,8 @@ export function PluginCardActions(props: PluginCardActionsProps) {
   const [hasMissedAnswer, setMissedAnswer] = useState(false)
   const isLocked = busy || !mayPress(card, { id: '' })
   const disabled = busy || failed || !isWithinReach
-  const { question, isAnswering } = questions
+  const { question, isAnswering, intent } = questions
+  const Intent = cardIntentView()
   const answer = async (confirmed: boolean) => setMissedAnswer(!(await questions.answer(confirmed)))
   const hasFailed = failed || hasMissedAnswer
   const notice = !isWithinReach ? 'cardOffline' : tooLong ? 'cardTooLong' : hasFailed ? 'cardActionFailed' : null
@@ -104,6 +106,17 @@ export function PluginCardActions(props: PluginCardActionsProps) {
             />
           </View>
         </View>
+      ) : null}
+      {intent && Intent ? (
+        <Suspense fallback={null}>
+          <Intent
+            key={intent.id}
+            intent={intent}
+            deviceId={props.deviceId}
+            onClose={questions.closeIntent}
+            read={questions.readForIntent}
+          />
+        </Suspense>
       ) : null}
       {notice ? (
         <Text accessibilityRole="alert" style={styles.hint} testID="plugins.card.notice">

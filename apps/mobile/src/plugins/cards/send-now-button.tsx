@@ -1,6 +1,6 @@
 import { useEffect, useReducer } from 'react'
 import { StyleSheet, View } from 'react-native'
-import { type MailCard, mailCardStatus, mailSendRemainingFraction } from 'tamber-shared/mail-card'
+import { type MailCard, mailCardStatus, mailSendRemainingFraction } from 'tamber-shared/mail/mail-card'
 import { every } from '@/lib/clock'
 import { useTheme } from '@/theme/theme-provider'
 import { radius } from '@/theme/tokens'

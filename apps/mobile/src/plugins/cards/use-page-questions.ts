@@ -4,6 +4,7 @@ import { every } from '@/lib/clock'
 import { asRecord, readFitting, readName, readText } from '@/lib/read-record'
 import { appState } from '@/platform/device/app-state'
 import { invokePlugin } from '../plugin-calls'
+import { type CardIntent, readCardIntent } from './card-intents'
 
 /** Something that the plugin wants to have confirmed before it goes on. */
 export interface PageQuestion {
@@ -23,31 +24,44 @@ export function usePageQuestions(deviceId: string, pluginId: string, isShown: bo
   const { invoke } = useDeviceLinkOperations()
   const [page, setPage] = useState<{ id: string; until: number } | null>(null)
   const [question, setQuestion] = useState<PageQuestion | null>(null)
+  const [intent, setIntent] = useState<CardIntent | null>(null)
   const [isAnswering, setAnswering] = useState(false)
   const isAsking = useRef(false)
+  /** Requests that the user has left; the computer may not know yet. */
+  const closed = useRef(new Set<string>())
   const call = (actionId: string, input: object) => invokePlugin(invoke, deviceId, pluginId, actionId, input)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the page says whose it is
   useEffect(() => {
     if (!page || !isShown) return
     return every(POLL_MS, async () => {
-      if (isAsking.current || appState.get() !== 'active' || (!question && Date.now() > page.until)) return
+      if (isAsking.current || appState.get() !== 'active' || (!question && !intent && Date.now() > page.until)) return
       isAsking.current = true
       try {
         const news = asRecord(await call('poll', { pageId: page.id, after: 0 }))
         const [first] = readFitting(news?.confirms, readQuestion, 1)
         setQuestion((shown) => (shown?.id === first?.id ? shown : (first ?? null)))
+        const wanted = readFitting(news?.intents, readCardIntent).find(({ id }) => !closed.current.has(id))
+        setIntent((shown) => (shown?.id === wanted?.id ? shown : (wanted ?? null)))
       } catch {
         // Asked again in a moment.
       } finally {
         isAsking.current = false
       }
     })
-  }, [page, isShown, question])
+  }, [page, isShown, question, intent])
 
   return {
     question,
     isAnswering,
+    intent,
+    readForIntent: (actionId: string, input: object) => call(actionId, { ...input, pageId: page?.id }),
+    closeIntent(): void {
+      if (!intent) return
+      closed.current.add(intent.id)
+      setIntent(null)
+      call('intent:ack', { pageId: page?.id, intentId: intent.id }).catch(() => undefined)
+    },
     /** From now on questions may come on this page. */
     follow: (id: string) => setPage({ id, until: Date.now() + PATIENCE_MS }),
     /** False when the plugin didn't hear it. */

@@ -1,5 +1,5 @@
 import { View } from 'react-native'
-import type { MailAttachmentItem } from 'tamber-shared/mail-attachments'
+import type { MailAttachmentItem } from 'tamber-shared/mail/mail-attachments'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, spacing } from '@/theme/tokens'

@@ -1,7 +1,7 @@
 import { type RefObject, useState } from 'react'
 import { View } from 'react-native'
 import type { WispCardFormField, WispCardFormValues } from 'tamber-shared/card-forms'
-import type { MailCard } from 'tamber-shared/mail-card'
+import type { MailCard } from 'tamber-shared/mail/mail-card'
 import { useTranslation } from '@/i18n/use-translation'
 import { errorMessage } from '@/lib/coded-error'
 import { useTheme } from '@/theme/theme-provider'

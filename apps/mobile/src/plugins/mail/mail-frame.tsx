@@ -6,6 +6,7 @@ import { randomBytes } from '@/platform/device/crypto'
 import { EmbeddedPage } from '@/platform/views/embedded-page'
 import type { EmbeddedPageHandle } from '@/platform/views/embedded-page-types'
 import { useTheme } from '@/theme/theme-provider'
+import { radius } from '@/theme/tokens'
 import { mailPage } from './mail-page'
 import type { ToMailPage } from './page/mail-messages'
 
@@ -72,7 +73,7 @@ export function MailFrame(props: MailFrameProps) {
     onMessage?.(type, message)
   }
   return (
-    <View ref={box}>
+    <View ref={box} style={{ overflow: 'hidden', borderRadius: radius.micro }}>
       <EmbeddedPage
         key={markup}
         ref={page}

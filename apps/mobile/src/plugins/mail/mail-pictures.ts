@@ -1,7 +1,7 @@
 import type { WispCardFormValues } from 'tamber-shared/card-forms'
 import { MAIL_HTML_MAX_VALUE, WISP_CARD_FORM_MAX_VALUE } from 'tamber-shared/card-forms'
-import { type MailAttachmentItem, parseMailAttachmentItems, plainContentId } from 'tamber-shared/mail-attachments'
-import type { MailPicture } from 'tamber-shared/mail-card'
+import { type MailAttachmentItem, parseMailAttachmentItems, plainContentId } from 'tamber-shared/mail/mail-attachments'
+import type { MailPicture } from 'tamber-shared/mail/mail-card'
 import { mailPictureIds } from './mail-source'
 
 /** Attachments of a draft, and which of them stand in its text as pictures. Each change gives new values. */

@@ -152,6 +152,7 @@ function RecipientSummary({ fields, hasHiddenDetails, readOnly, onExpand }: Summ
                   accessibilityLabel={`${label}: ${person.address}`}
                   accessibilityRole={canExpand ? 'button' : 'text'}
                   disabled={!canExpand}
+                  hitSlop={{ top: 8, bottom: 8 }}
                   onPress={onExpand}
                   style={styles.chip}
                 >
@@ -164,6 +165,7 @@ function RecipientSummary({ fields, hasHiddenDetails, readOnly, onExpand }: Summ
                 <Touchable
                   accessibilityLabel={`${label}: ${expandText} (${people.length})`}
                   accessibilityRole="button"
+                  hitSlop={12}
                   onPress={onExpand}
                 >
                   <Text style={styles.more}>{countText(hidden)}</Text>
@@ -176,6 +178,7 @@ function RecipientSummary({ fields, hasHiddenDetails, readOnly, onExpand }: Summ
           <Touchable
             accessibilityRole="button"
             accessibilityState={{ expanded: false }}
+            hitSlop={{ left: 12, right: 12 }}
             onPress={onExpand}
             style={styles.expand}
             testID="plugins.mail.recipients.expand"

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { encodeBase64 } from 'tamber-shared/base64'
-import type { MailPicture } from 'tamber-shared/mail-card'
+import type { MailPicture } from 'tamber-shared/mail/mail-card'
 import { files } from '@/platform/files/files'
 import { httpRequest } from '@/platform/network/http'
 

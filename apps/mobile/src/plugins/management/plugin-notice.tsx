@@ -57,6 +57,7 @@ export function PluginNotice({
           size={iconSize.md}
           strokeWidth={iconStroke.regular}
           color={icon === 'warning' ? colors.warningFg : colors.textSecondary}
+          style={{ flexShrink: 0 }}
         />
         <View style={styles.words}>
           <Text style={styles.title}>{title}</Text>

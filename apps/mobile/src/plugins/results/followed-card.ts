@@ -1,4 +1,4 @@
-import { parseMailCard } from 'tamber-shared/mail-card'
+import { parseMailCard } from 'tamber-shared/mail/mail-card'
 import { readName } from '@/lib/read-record'
 import type { RemoteBlock } from '@/resources/remote-resource-blocks'
 

@@ -1,5 +1,5 @@
-import { aesGcm } from '@/platform/device/aes-gcm'
 import type { AesGcm } from 'tamber-shared/aes-gcm'
+import { aesGcm } from '@/platform/device/aes-gcm'
 import { randomBytes } from '@/platform/device/crypto'
 
 export interface PluginOauthCrypto extends AesGcm {

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
-import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
+import { EDITION_MANIFEST } from '@/auth/endpoints/builtin-manifests'
 import { useTranslation } from '@/i18n/use-translation'
 import { errorMessage } from '@/lib/coded-error'
 import { showAlert } from '@/platform/device/alerts'

@@ -65,11 +65,10 @@ export function DisplaySettings() {
           {modes.map((mode) => (
             <ActionInfoRow
               key={mode.id}
-              chevron={false}
-              disabled={disabled || mode.current}
+              chosen={mode.current}
+              disabled={disabled}
               label={sizeOf(mode)}
-              value={mode.current ? '✓' : undefined}
-              onPress={() => change(() => connection.displaySize.choose(mode))}
+              onPress={() => mode.current || change(() => connection.displaySize.choose(mode))}
               testID={`remoteDesktop.mode.${mode.width}x${mode.height}`}
             />
           ))}

@@ -38,6 +38,8 @@ export interface RemoteCollectionListState {
   /** The connection on which each computer answered last. */
   readonly replies: ReadonlyMap<string, number>
   readonly loading: boolean
+  /** The computers of the last reading that came to its end, whatever each of them said. */
+  readonly asked: ReadonlySet<string>
   readonly refreshing: boolean
   readonly error: string | null
 }
@@ -49,6 +51,7 @@ export class RemoteCollectionList {
     remembered: false,
     replies: new Map(),
     loading: true,
+    asked: new Set(),
     refreshing: false,
     error: null,
   })
@@ -135,7 +138,7 @@ export class RemoteCollectionList {
       }
     }
     await Promise.all(Array.from({ length: READS_AT_ONCE }, work))
-    if (!run.isStale()) this.finish(errors)
+    if (!run.isStale()) this.finish(errors, targets)
   }
 
   private async readHost(host: RemoteResourceTarget, run: RemoteSyncRun): Promise<void> {
@@ -178,13 +181,14 @@ export class RemoteCollectionList {
     void this.seeded.then(() => cacheRemoteCollectionRows(this.userId, this.collectionId, this.state.get().items))
   }
 
-  private finish(errors: readonly unknown[]): void {
+  private finish(errors: readonly unknown[], asked: readonly RemoteResourceTarget[]): void {
     const noHosts = this.targets.length === 0 ? i18n.t('devices.resources.noHosts') : null
     const error = [...new Set(errors.slice(0, SHOWN_ERRORS).map(humanizeRemoteError))].join('\n') || noHosts
     this.state.set((state) => ({
       ...state,
       items: mergeRemoteCollectionHostShards(state.items, [], new Set(), this.targets),
       loading: false,
+      asked: new Set(asked.map(({ deviceId }) => deviceId)),
       refreshing: false,
       error,
     }))

@@ -5,7 +5,6 @@ import type { ScheduleRecord, ScheduleRunRecord } from './schedule-records'
 import {
   countUnreadRuns,
   displayRunsForMobile,
-  runsBehindRow,
   shouldShowFailedScheduleNotice,
   sortSchedulesForMobile,
 } from './schedule-runs'
@@ -31,15 +30,13 @@ test('paused automations come last, and the others by when they last ran', () =>
   expect(ids(sortSchedulesForMobile([schedule('b'), schedule('a')]))).toBe('b a')
 })
 
-test('the runs of one task share a row, which stands for all of them', () => {
+test('the runs of one task share a row', () => {
   const runs = [
     run('old', { sessionId: 't' }),
     run('new', { sessionId: 't', firedAt: 2_000 }),
     run('alone', { firedAt: 500 }),
   ]
-  const [first = run('none')] = displayRunsForMobile(runs)
   expect(ids(displayRunsForMobile(runs))).toBe('new alone')
-  expect(ids(runsBehindRow(runs, first))).toBe('old new')
 })
 
 test('what is still to come, was read or was made good is no news', () => {

@@ -32,10 +32,6 @@ export function displayRunsForMobile(runs: readonly ScheduleRunRecord[]): Schedu
     .filter(({ sessionId }) => !sessionId || (!seen.has(sessionId) && seen.add(sessionId)))
 }
 
-/** The runs that a row stands for: reading it reads them all, or their mark would stay for good. */
-export const runsBehindRow = (runs: readonly ScheduleRunRecord[], shown: ScheduleRunRecord): ScheduleRunRecord[] =>
-  shown.sessionId ? runs.filter(({ sessionId }) => sessionId === shown.sessionId) : [shown]
-
 export const isUnreadRunAt = (run: ScheduleRunRecord, now = Date.now()): boolean =>
   isUnreadScheduleRun(run) && isFired(run, now)
 

@@ -1,5 +1,5 @@
-import { type MailAttachmentItem, readMailAttachmentItems } from 'tamber-shared/mail-attachments'
-import { plainHttpsUrl } from 'tamber-shared/mail-reader'
+import { type MailAttachmentItem, readMailAttachmentItems } from 'tamber-shared/mail/mail-attachments'
+import { plainHttpsUrl } from 'tamber-shared/mail/mail-reader'
 import { asRecord, readFitting, readList, readName, readText } from '@/lib/read-record'
 
 /** A mail that a conversation links to, as the computer read it. */

@@ -16,6 +16,7 @@ import { ActionPill } from '@/ui/buttons/choice-buttons'
 import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
 import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
 import { Text } from '@/ui/text/text'
+import { centredColumn } from '@/ui/window/centred-column'
 import { addQuoteToDraft } from '../composer/drafts/add-path-to-draft'
 import { createSessionMedia } from '../session-screen/files/session-media'
 import { DraftEditor } from './draft-editor'
@@ -127,8 +128,14 @@ function useMailFiles(deviceId: string, sessionId: string): FetchMailPicture {
 const createStyles = (colors: Palette) =>
   ({
     screen: { flex: 1, backgroundColor: colors.surface },
-    content: { padding: spacing.lg, gap: spacing.lg },
+    content: { ...centredColumn, padding: spacing.lg, gap: spacing.lg },
     choices: { flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm },
     notice: { alignItems: 'center', gap: spacing.md, paddingVertical: spacing.xxl },
-    replies: { flexDirection: 'row', gap: spacing.sm, paddingHorizontal: spacing.lg, paddingVertical: spacing.sm },
+    replies: {
+      ...centredColumn,
+      flexDirection: 'row',
+      gap: spacing.sm,
+      paddingHorizontal: spacing.lg,
+      paddingVertical: spacing.sm,
+    },
   }) as const

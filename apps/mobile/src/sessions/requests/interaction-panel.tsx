@@ -10,9 +10,9 @@ import { ChatFilePathContext, type ChatFilePaths } from '../rich-text/links/chat
 import { type CompanionIdentity, CompanionLookContext } from './companion-look'
 import { InteractionItem } from './interaction-item'
 import { PendingTaskHeader } from './pending-task-header'
+import { PendingAnswerFocusContext, usePendingQuestionScroll } from './questions/use-pending-question-scroll'
 import { useRequestStyles } from './request-styles'
 import { buildInteractionTouchLayout } from './touch-layout'
-import { PendingAnswerFocusContext, usePendingQuestionScroll } from './use-pending-question-scroll'
 
 interface InteractionPanelContentProps {
   deviceId: string

@@ -132,7 +132,10 @@ export function PlanReviewCard({ item, busy, onDecision, touchLayout, ...host }:
           accessibilityLabel={t('interaction.plan.edit')}
           editable={!busy}
           onChangeText={(next) => change({ planText: next })}
-          style={[styles.planEditor, { maxHeight: touchLayout.planPreviewFullMinHeight }]}
+          style={[
+            styles.planEditor,
+            { maxHeight: feedbackOpen ? HEIGHT_BESIDE_FEEDBACK : touchLayout.planPreviewFullMinHeight },
+          ]}
           testID="interaction.plan.editor"
           value={planText}
         />

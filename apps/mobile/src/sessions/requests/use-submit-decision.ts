@@ -12,7 +12,7 @@ import {
 import { interactionKind, readRequestId } from '../conversation/requests/pending-interaction'
 import { remoteSessionStore as store } from '../store/remote-session-store'
 import { useSessionInputProjection, useSessionRunStatus } from '../store/use-session-store'
-import { answerWithdrawnQuestion } from './withdrawn-question'
+import { answerWithdrawnQuestion } from './questions/withdrawn-question'
 
 export interface SubmitOptions {
   /** False keeps the card on screen while the decision travels. */

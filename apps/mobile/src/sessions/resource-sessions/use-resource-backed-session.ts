@@ -9,7 +9,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, readFitting, readText, type UnknownRecord } from '@/lib/read-record'
 import { reuseJsonSnapshot } from '@/lib/reuse-json'
 import { conversationSessionId } from '@/resources/remote-collection-rows'
-import { forgetRemoteResource } from '@/resources/remote-resource-snapshot'
+import { cacheRemoteResourceFace, forgetRemoteResource } from '@/resources/remote-resource-snapshot'
 import { useDeviceReads } from '@/resources/use-device-reads'
 import type { ScreenNavigation } from '@/ui/navigation/front-screen'
 import { inheritTaskListEntry } from '@/ui/navigation/task-list-destinations'
@@ -78,6 +78,7 @@ export function useResourceBackedSession(
   const confirm = async (run: RemoteSyncRun) => {
     const resource = await readBackingResource(run, link, place, ref, language)
     if (run.isStale()) return
+    if (user) void cacheRemoteResourceFace(user.id, deviceId, resource)
     if (threadRoot || isHistory) {
       const isOwn = await isAmongItsOwn(run)
       if (!isOwn && !run.isStale()) openResolver()

@@ -3,10 +3,12 @@ import { useMemo, useState } from 'react'
 import { Keyboard, useWindowDimensions, View } from 'react-native'
 import { shareRemoteFile } from '@/files/transfers/share-remote-file'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
+import { useSteadyCallback } from '@/lib/use-steady-callback'
 import { useStore } from '@/lib/use-store'
 import { pushRoute } from '@/ui/navigation/guarded-push'
 import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
 import { usePaneViewport } from '@/ui/window/pane-viewport'
+import { collectMobileMessageGalleryImages } from '../conversation/messages/gallery-images'
 import { MessageRenderer } from '../conversation-view/message-renderer'
 import { usePayloadViewer } from '../conversation-view/payload/use-payload-viewer'
 import type { MessageRowActions } from '../conversation-view/row-actions'
@@ -71,7 +73,11 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
     { deviceId, sessionId, workdir },
     setChipTarget,
   )
-  const viewer = usePayloadViewer({ fileOf, onReadTextFilePreview: readFile, onResolveRemoteMedia })
+  const remoteHostId = paths?.remoteHostId
+  const galleryOf = useSteadyCallback(() =>
+    collectMobileMessageGalleryImages(items, { workdir, remoteHostId, sessionId }),
+  )
+  const viewer = usePayloadViewer({ fileOf, galleryOf, onReadTextFilePreview: readFile, onResolveRemoteMedia })
   const openPayload = viewer.open
   const diagnose = useErrorDiagnosis(screen)
   const { draft } = composer

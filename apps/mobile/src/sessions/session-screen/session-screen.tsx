@@ -173,7 +173,7 @@ const KEPT_COPY_MS = 500
 
 /** Stands in the conversation's place while that is empty. It looks for itself: the screen is not drawn again for it. */
 function NothingToShow({ screen, hasPending }: { screen: SessionScreenState; hasPending: boolean }) {
-  const { sync, conversation } = screen
+  const { session, sync, conversation } = screen
   const hasItems = useStore(conversation, (shown) => !!shown?.items.length)
   const isIncomplete = useStore(conversation, (shown) => shown?.isIncomplete === true)
   const [isLate, setLate] = useState(false)
@@ -181,7 +181,8 @@ function NothingToShow({ screen, hasPending }: { screen: SessionScreenState; has
     const timer = setTimeout(() => setLate(true), KEPT_COPY_MS)
     return () => clearTimeout(timer)
   }, [])
-  const isEmpty = sync.isHistoryLoaded && !isIncomplete
+  // A computer that was shut to phones takes its tasks along: nobody knows any more what they hold.
+  const isEmpty = session !== null && sync.isHistoryLoaded && !isIncomplete
   if ((!isIncomplete && (hasItems || hasPending)) || !(isEmpty || isLate)) return null
   return (
     <View

@@ -8,7 +8,7 @@ import {
   type SharedTaskRequest,
   SharedTaskScopeChangedError,
   type SharedTaskTransport,
-} from '@/sharing/shared-task-api'
+} from '@/invitations/shared-task-api'
 import { joinMobileSkeinSharedTask, requestMobileSkeinSharedTask } from '@/skein/sharing/shared-task-requests'
 
 const TIMEOUT_MS = 12_000

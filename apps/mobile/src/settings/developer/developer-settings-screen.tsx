@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { clipboard } from '@/platform/device/clipboard'
-import { scriptUpdates } from '@/platform/device/script-updates'
+import { scriptUpdates } from '@/platform/updates/script-updates'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { LocalLogsGroup } from '../diagnostics/local-logs-group'
 import type { MobileSettingsRow } from '../overview/settings-overview'

@@ -1,7 +1,6 @@
-import { Check } from 'lucide-react-native'
 import { View } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
-import { iconSize, iconStroke } from '@/theme/tokens'
+import { ChosenMark } from '@/ui/buttons/chosen-mark'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { MenuTriggerFace, Touchable } from '@/ui/buttons/touchable'
 import { useSettingsRowStyles } from '@/ui/settings-rows/settings-row-styles'
@@ -44,7 +43,6 @@ interface KeyOptionRowProps {
 }
 
 export function KeyOptionRow({ label, onPress, selected }: KeyOptionRowProps) {
-  const { colors } = useTheme()
   const styles = useSettingsRowStyles()
   return (
     <Touchable
@@ -57,7 +55,7 @@ export function KeyOptionRow({ label, onPress, selected }: KeyOptionRowProps) {
     >
       <View style={styles.rowLine}>
         <Text style={styles.rowLabel}>{label}</Text>
-        {selected ? <Check size={iconSize.md} strokeWidth={iconStroke.medium} color={colors.cta} /> : null}
+        {selected ? <ChosenMark /> : null}
       </View>
     </Touchable>
   )

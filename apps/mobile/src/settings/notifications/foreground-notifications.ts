@@ -1,4 +1,4 @@
-import type { ForegroundPresentation } from '@/platform/device/notifications-types'
+import type { ForegroundPresentation } from '@/platform/notifications/notifications-types'
 import { notificationService } from './notification-service'
 import { readPushEnabled } from './push/push-preferences'
 import { parseNotificationResponseDeepLink } from './taps/notification-deep-link'

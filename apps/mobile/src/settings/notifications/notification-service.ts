@@ -1,7 +1,11 @@
 import { withDeadline } from '@/lib/abort'
 import { SingleFlight } from '@/lib/single-flight'
-import { notifications } from '@/platform/device/notifications'
-import type { NotificationChannel, NotificationPermission, PushToken } from '@/platform/device/notifications-types'
+import { notifications } from '@/platform/notifications/notifications'
+import type {
+  NotificationChannel,
+  NotificationPermission,
+  PushToken,
+} from '@/platform/notifications/notifications-types'
 import { BRAND_NAME } from '@/theme/brand'
 import { setAndroidPushAvailability } from './push/push-availability'
 

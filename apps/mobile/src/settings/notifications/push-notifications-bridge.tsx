@@ -6,6 +6,7 @@ import { ChatBackgroundBridge } from './background/chat-background-bridge'
 import { configureForegroundNotificationBehavior, isNotificationRouteVisible } from './foreground-notifications'
 import { isPushSupported } from './push/push-registration'
 import { usePushRegistration } from './push/use-push-registration'
+import { useSealedNotifications } from './sealed/use-sealed-notifications'
 import { useNotificationTaps } from './taps/use-notification-taps'
 
 /** Connects the system's notifications with the account and the screens. */
@@ -17,6 +18,7 @@ function Notifications() {
   useForegroundRule()
   usePushRegistration()
   useNotificationTaps()
+  useSealedNotifications()
   return <ChatBackgroundBridge />
 }
 

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { invalidateMobileAuthOwnerForSwitch, setMobileAuthOwner } from '@/auth/auth-owner'
 import { getActiveSelfHostedRelay, waitForSelfHostedRelayRoute } from '@/auth/self-hosted-relay'
 import { clearSelfHostedRelay } from '@/device-link/own-relay/relay-settings'
+import { ensureMobileSkeinIdentity } from '@/device-link/skein/identity/identity'
 import { getPendingRelayJoinIntent, receiveRelayJoinIntent } from '@/invitations/relay-join'
 import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
 import { startSelfHostedRelay } from '../../../../../packages/sandbox/src/self-hosted/self-hosted-relay.ts'
@@ -99,7 +100,7 @@ test('a refusal ends it, a relay that is away can be asked again, and who gives 
   expect(phone.status()).toMatchObject({ code: 'ACCOUNT_MISMATCH', retry: null })
 })
 
-test('a relay behind its peer network alone lets the phone in by the same four digits', async () => {
+test('a relay behind its peer network alone lets the phone in by the same four digits, and puts it out again', async () => {
   setMobileAuthOwner('ada')
   const { owner, origin } = await openRelay()
   const phone = startPhone()
@@ -112,6 +113,12 @@ test('a relay behind its peer network alone lets the phone in by the same four d
   await phone.reaches('joined')
   const signing = { deviceId: 'phone-1', skein: { certificate: { role: 'member', subject: 'ada' } } }
   expect(getActiveSelfHostedRelay()).toMatchObject({ baseUrl: origin, credential: null, skeinOnly: true, signing })
+
+  const enrollment = { deviceId: 'phone-1', deviceName: 'Phone', getAccessToken: async () => null }
+  const { api } = await ensureMobileSkeinIdentity(enrollment)
+  expect(await api.directory()).not.toEqual([])
+  await owner.removeMember('phone-1')
+  await expect(api.directory()).rejects.toMatchObject({ status: 401 })
   await clearSelfHostedRelay()
 })
 

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { MOBILE_VISUAL_MOCK_ENABLED } from '@/auth/build-config'
+import { isSkeinOnlyRoute } from '@/auth/self-hosted-relay'
 import { getOfficialSkeinApiBaseUrl } from '@/auth/session-realm'
 import { useSelfHostedRelay } from '@/device-link/own-relay/relay-settings'
 import { MobileSkeinEngine } from '@/device-link/skein/skein-engine'
@@ -31,17 +32,18 @@ export function SkeinSettingsGroup({ deviceName }: { deviceName: string }) {
   const change = pretend ?? store
   // A record that can't be read keeps all connections shut: switching off must stay possible.
   const isShut = !ready && hasFailed
+  const isAlwaysOn = isSkeinOnlyRoute(useSelfHostedRelay())
   return (
     <SettingsGroup
       title="Skein"
-      footer={t(obstacle ?? 'relay.skein.hint')}
+      footer={t(obstacle ?? (isAlwaysOn ? 'relay.skein.always' : 'relay.skein.hint'))}
       messages={[hasFailed && { text: t('relay.skein.failed'), testID: 'settings.skein.message' }]}
       testID="settings.skein"
     >
       <SettingsSwitchRow
         label={t('relay.skein.enabled')}
-        value={enabled || isShut}
-        disabled={isBusy || !(ready || isShut) || (!enabled && !isShut && obstacle !== null)}
+        value={enabled || isShut || isAlwaysOn}
+        disabled={isBusy || !(ready || isShut) || (!isShut && (isAlwaysOn || (!enabled && obstacle !== null)))}
         onValueChange={(next) => void change({ enabled: next })}
         testID="settings.skein.enabled"
         switchTestID="settings.skein.enabled.switch"

@@ -1,4 +1,8 @@
-import { getAnalyticsConsentState, hydrateAnalyticsConsent, subscribeAnalyticsConsent } from '@/auth/analytics-consent'
+import {
+  getAnalyticsConsentState,
+  hydrateAnalyticsConsent,
+  subscribeAnalyticsConsent,
+} from '@/auth/analytics/analytics-consent'
 
 /** Whether the user has accepted the privacy terms. Never rejects: a record that can't be read is no consent. */
 export const hydratePrivacyConsent = async (): Promise<boolean> => (await hydrateAnalyticsConsent()).consent

@@ -5,7 +5,7 @@ import {
   isAnalyticsAllowed,
   setAnalyticsEnabled,
   subscribeAnalyticsConsent,
-} from '@/auth/analytics-consent'
+} from '@/auth/analytics/analytics-consent'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { showAlert } from '@/platform/device/alerts'

@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react-native'
 import { useState } from 'react'
-import { StyleSheet, View } from 'react-native'
+import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
 import type { Palette } from '@/theme/palettes'
@@ -11,6 +11,7 @@ import {
   useUserBubbleAppearance,
   useUserBubbleTint,
 } from '@/theme/user-bubble/use-user-bubble-appearance'
+import { userBubbleBox } from '@/theme/user-bubble/user-bubble-box'
 import {
   bubbleHueColor,
   parseUserBubblePreference,
@@ -174,17 +175,7 @@ const HUE = 28
 
 const createStyles = (colors: Palette) =>
   ({
-    sample: {
-      alignSelf: 'flex-end',
-      maxWidth: '86%',
-      marginTop: spacing.md,
-      paddingHorizontal: spacing.lg,
-      paddingVertical: spacing.md,
-      borderRadius: radius.container,
-      borderWidth: StyleSheet.hairlineWidth,
-      borderColor: colors.border,
-      backgroundColor: colors.ownUserBubble,
-    },
+    sample: { ...userBubbleBox(colors), marginTop: spacing.md },
     sampleText: { ...textStyles.body, color: colors.textPrimary },
     presets: { flexDirection: 'row', flexWrap: 'wrap', rowGap: spacing.md, paddingTop: spacing.xl },
     preset: { width: '33.33%', alignItems: 'center', gap: spacing.xs },

@@ -1,5 +1,5 @@
 import { useTranslation } from '@/i18n/use-translation'
-import { speakerModels } from '@/platform/device/speaker-models'
+import { speakerModels } from '@/platform/sound/speaker-models'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { ActionInfoRow } from '@/ui/settings-rows/settings-rows'

@@ -8,13 +8,13 @@ import {
   DEV_SERVER_ENVIRONMENT_SWITCH_ENABLED,
   hydrateDevServerEnvironment,
   runDevServerEndpointStartupSteps,
-} from '@/auth/dev-server-environment'
+} from '@/auth/endpoints/dev-server-environment'
 import {
   classifyEndpointManifestFailure,
   fetchMobileEndpointManifest,
   type ManifestFetch,
   resolveMobileEndpointManifest,
-} from '@/auth/endpoint-manifest'
+} from '@/auth/endpoints/endpoint-manifest'
 import { applyResolvedClientEndpoints, type ResolvedClientEndpoints } from '@/auth/session-realm'
 import { sleep as wait } from '@/lib/clock'
 

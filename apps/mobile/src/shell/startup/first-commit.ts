@@ -1,5 +1,5 @@
+import { initMobileOxbow } from '@/auth/analytics/oxbow'
 import { MOBILE_VISUAL_MOCK_ENABLED } from '@/auth/build-config'
-import { initMobileOxbow } from '@/auth/oxbow'
 import { migrateLegacySessionMessageCache } from '@/sessions/history-view/disk/session-message-cache'
 import { resumeRecording } from '@/settings/diagnostics/resume-recording'
 import { removeLegacyClipboardInvitationHistory } from './clipboard-history'

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { setDevServerEnvironment } from '@/auth/dev-server-environment'
+import { setDevServerEnvironment } from '@/auth/endpoints/dev-server-environment'
 import { resolveStartupEndpoints } from './endpoint-resolution'
 
 interface GateState {

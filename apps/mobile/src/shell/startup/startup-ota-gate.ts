@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { IS_OTA_SELFHOST } from '@/auth/build-config'
 import { REVIEW_MODE } from '@/auth/session-realm'
-import { scriptUpdates } from '@/platform/device/script-updates'
+import { scriptUpdates } from '@/platform/updates/script-updates'
 
 /** Holds the signed-in app back while newer scripts get their short chance. Open at once where there are none to get. */
 export function useStartupOtaGate(): boolean {

@@ -71,6 +71,16 @@ export function MainWindowOptionButton(props: OptionButtonProps) {
   )
 }
 
+/** The track in which buttons of the variant "segmented" lie: each leads to another view of the same thing. */
+export function SegmentTrack({ label, children }: { label?: string; children: ReactNode }) {
+  const styles = useThemedStyles(createStyles)
+  return (
+    <View accessibilityLabel={label} accessibilityRole="tablist" style={styles.track}>
+      {children}
+    </View>
+  )
+}
+
 interface RowButtonProps extends ChoiceProps {
   children: ReactNode
   expanded?: boolean
@@ -164,6 +174,12 @@ const createStyles = (colors: Palette) =>
       justifyContent: 'center',
       gap: spacing.xs,
       paddingHorizontal: spacing.md,
+      borderRadius: radius.pill,
+      backgroundColor: colors.surfaceChip,
+    },
+    track: {
+      flexDirection: 'row',
+      padding: spacing.xs,
       borderRadius: radius.pill,
       backgroundColor: colors.surfaceChip,
     },

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
 import { navigationChrome, radius } from '@/theme/tokens'
+import { touchSlop } from './interaction-styles'
 import { Touchable } from './touchable'
 
 interface HeaderButtonProps {
@@ -24,6 +25,7 @@ export function HomeHeaderGlassButton(props: HeaderButtonProps) {
       accessibilityLabel={props.accessibilityLabel}
       disabled={disabled}
       disabledStyle={styles.disabled}
+      hitSlop={touchSlop(size, size)}
       onPress={props.onPress}
       testID={props.testID}
       style={[

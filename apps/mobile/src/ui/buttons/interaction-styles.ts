@@ -8,8 +8,9 @@ export const mobileInteractionStyles = StyleSheet.create({
 
 const TOUCH_TARGET = 44
 
-/** What a control adds above and below a face that is lower than a finger needs. */
-export function touchSlop(minHeight: number): Insets | undefined {
-  const slop = Math.max(0, (TOUCH_TARGET - minHeight) / 2)
-  return slop > 0 ? { top: slop, bottom: slop } : undefined
+/** What a control adds around a face that is smaller than a finger needs. */
+export function touchSlop(height: number, width = TOUCH_TARGET): Insets | undefined {
+  const upright = Math.max(0, (TOUCH_TARGET - height) / 2)
+  const aside = Math.max(0, (TOUCH_TARGET - width) / 2)
+  return upright + aside > 0 ? { top: upright, bottom: upright, left: aside, right: aside } : undefined
 }

@@ -5,6 +5,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, lineHeight, spacing, textStyles, typeScale } from '@/theme/tokens'
 import { MainWindowActionButton } from '../buttons/action-button'
 import { Chevron } from '../buttons/chevron'
+import { ChosenMark } from '../buttons/chosen-mark'
 import { mobileInteractionStyles } from '../buttons/interaction-styles'
 import { Touchable } from '../buttons/touchable'
 import { AnchoredPullDownMenu } from '../menus/pull-down-menu'
@@ -48,6 +49,8 @@ interface RowProps {
   value?: string
   trailing?: 'chevron' | ReactNode
   trailingSize?: number
+  /** Of a row among others to choose from: whether it is the present choice. */
+  chosen?: boolean
   onPress?: () => void
   onLongPress?: () => void
   /** The sheet closes first; the action runs once it has gone. */
@@ -95,7 +98,7 @@ export function ContextSheetRow(props: RowProps) {
     <Touchable
       accessibilityLabel={label}
       accessibilityHint={props.accessibilityHint}
-      accessibilityState={{ busy: busy || undefined }}
+      accessibilityState={{ busy: busy || undefined, selected: props.chosen }}
       disabled={disabled || busy}
       disabledStyle={busy && !disabled ? null : undefined}
       onPress={press}
@@ -108,11 +111,11 @@ export function ContextSheetRow(props: RowProps) {
   )
 }
 
-function RowEnd({ busy, value, trailing, trailingSize }: RowProps) {
+function RowEnd({ busy, chosen = false, value, trailing, trailingSize }: RowProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   if (busy) return <Spinner color={colors.textSecondary} />
-  if (!value && !trailing) return null
+  if (!value && !trailing && !chosen) return null
   const sized = trailingSize ? { width: trailingSize, height: trailingSize, ...centred } : null
   return (
     <View style={styles.end}>
@@ -122,6 +125,7 @@ function RowEnd({ busy, value, trailing, trailingSize }: RowProps) {
         </Text>
       ) : null}
       {trailing === 'chevron' ? <Chevron direction="right" /> : trailing ? <View style={sized}>{trailing}</View> : null}
+      {chosen ? <ChosenMark /> : null}
     </View>
   )
 }

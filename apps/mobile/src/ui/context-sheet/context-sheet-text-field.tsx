@@ -133,6 +133,7 @@ const createStyles = (colors: Palette) => {
   }
   return {
     input: {
+      minHeight: 44,
       fontSize: textStyles.body.fontSize,
       color: colors.textPrimary,
       paddingHorizontal: spacing.md,

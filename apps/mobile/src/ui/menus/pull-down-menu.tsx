@@ -1,11 +1,12 @@
 import { cloneElement, isValidElement, type ReactElement, type ReactNode, useRef, useState } from 'react'
-import { Pressable, ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
+import { type Insets, Pressable, ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native'
 import Animated from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
 import { Modal } from '@/platform/views/modal'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, motionDuration, radius, spacing, textStyles } from '@/theme/tokens'
+import { touchSlop } from '../buttons/interaction-styles'
 import { MenuTriggerFace, Touchable } from '../buttons/touchable'
 import { useMotionDuration } from '../motion/motion'
 import { Text } from '../text/text'
@@ -42,6 +43,7 @@ export function NativePullDownMenu({ disabled = false, ...props }: PullDownMenuP
 export function AnchoredPullDownMenu(props: PullDownMenuProps) {
   const trigger = useRef<ViewRef>(null)
   const [anchor, setAnchor] = useState<WindowRect | null>(null)
+  const [slop, setSlop] = useState<Insets>()
   const open = () => trigger.current?.measureInWindow((x, y, width, height) => setAnchor({ x, y, width, height }))
   return (
     <>
@@ -49,6 +51,8 @@ export function AnchoredPullDownMenu(props: PullDownMenuProps) {
         ref={trigger}
         accessibilityLabel={props.accessibilityLabel}
         accessibilityState={{ expanded: anchor !== null }}
+        hitSlop={slop}
+        onLayout={({ nativeEvent: { layout } }) => setSlop(touchSlop(layout.height, layout.width))}
         onPress={props.longPress ? props.onPress : open}
         onLongPress={props.longPress ? open : undefined}
         testID={props.testID}

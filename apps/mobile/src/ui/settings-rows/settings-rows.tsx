@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { type AccessibilityRole, View } from 'react-native'
 import { useTheme } from '@/theme/theme-provider'
 import { Chevron } from '../buttons/chevron'
+import { ChosenMark } from '../buttons/chosen-mark'
 import { NativeSwitch } from '../buttons/native-switch'
 import { Touchable } from '../buttons/touchable'
 import { Text } from '../text/text'
@@ -45,6 +46,8 @@ interface ActionInfoRowProps {
   disabled?: boolean
   destructive?: boolean
   chevron?: boolean
+  /** Of a row among others to choose from: whether it is the present choice. */
+  chosen?: boolean
   /** Of a row that shows and hides others. */
   expanded?: boolean
   accessibilityLabel?: string
@@ -53,13 +56,13 @@ interface ActionInfoRowProps {
 }
 
 export function ActionInfoRow(props: ActionInfoRowProps) {
-  const { disabled = false, chevron = true, lead } = props
+  const { disabled = false, chosen, chevron = chosen === undefined, lead } = props
   const styles = useSettingsRowStyles()
   return (
     <Touchable
       accessibilityRole={props.accessibilityRole}
       accessibilityLabel={props.accessibilityLabel}
-      accessibilityState={{ expanded: props.expanded }}
+      accessibilityState={{ expanded: props.expanded, selected: chosen }}
       disabled={disabled}
       onPress={props.onPress}
       testID={props.testID}
@@ -70,6 +73,7 @@ export function ActionInfoRow(props: ActionInfoRowProps) {
         {lead}
         <LabelAndValue label={props.label} value={props.value} destructive={props.destructive} />
         {chevron ? <Chevron direction="right" /> : null}
+        {chosen ? <ChosenMark /> : null}
       </View>
     </Touchable>
   )

@@ -1,5 +1,5 @@
 import { encodeBase64 } from 'tamber-shared/base64'
-import { playSound } from '@/platform/device/play-sound'
+import { playSound } from '@/platform/sound/play-sound'
 
 export interface CueNote {
   fromFrequency: number

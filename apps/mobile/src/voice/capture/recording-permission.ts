@@ -1,6 +1,6 @@
 import { appState } from '@/platform/device/app-state'
 import type { AppStateSource } from '@/platform/device/app-state-types'
-import { microphone } from '@/platform/device/microphone'
+import { microphone } from '@/platform/sound/microphone'
 
 /** Completes with true once the user has the app before them, with false when it is called off. */
 export function waitForMobileVoiceAppActive(signal: AbortSignal, app: AppStateSource = appState): Promise<boolean> {

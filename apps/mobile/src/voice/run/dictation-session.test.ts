@@ -21,7 +21,7 @@ const load = async () => ({
   ...(await import('../service/voice-credential')),
   ...(await import('../service/voice-run-context')),
   ...(await import('../history/voice-history')),
-  ...(await import('@/platform/device/microphone.node')),
+  ...(await import('@/platform/sound/microphone.node')),
 })
 
 beforeAll(async () => {

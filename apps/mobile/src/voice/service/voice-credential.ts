@@ -1,6 +1,6 @@
 import { isLoopbackUrl } from 'tamber-shared/secure-url'
 import { AUTH_REGION } from '@/auth/build-config'
-import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
+import { EDITION_MANIFEST } from '@/auth/endpoints/builtin-manifests'
 import { VOICE_API_BASE_URL } from '@/auth/session-realm'
 import { i18n } from '@/i18n/i18n'
 import { asRecord, type UnknownRecord } from '@/lib/read-record'

@@ -5,7 +5,6 @@ import type { AudioGate, EmitAudio } from '../run/audio-gate'
 
 export const SPEAKER_GATE_SAMPLE_RATE = 16_000
 export const SPEAKER_GATE_VAD_FRAME = 512
-export const SPEAKER_FILTER_NOTICE_MS = 4_000
 export const SPEAKER_GATE_STRICTNESS_VALUES = ['relaxed', 'standard', 'strict'] as const
 export type SpeakerGateStrictness = (typeof SPEAKER_GATE_STRICTNESS_VALUES)[number]
 export const DEFAULT_SPEAKER_GATE_STRICTNESS: SpeakerGateStrictness = 'standard'

@@ -4,6 +4,7 @@ import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { every } from '@/lib/clock'
 import { appState } from '@/platform/device/app-state'
+import { buildSessionDeepLinkUrl } from '@/sessions/rich-text/links/session-links'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { type AgentActivityModule, agentActivityNative } from './activity-native'
 import { activityAccountScope, startActivityPushSync } from './activity-push-sync'
@@ -71,8 +72,8 @@ const projectSessions = (details: Parameters<typeof projectAgentActivity>[2]) =>
     remoteSessionStore.getSessions(),
     ({ id, deviceLinkDeviceId }) => remoteSessionStore.getSessionLiveActivity(id, deviceLinkDeviceId),
     details,
-    ({ id, deviceLinkDeviceId = '' }) =>
-      `${URL_SCHEME}://session/${encodeURIComponent(id)}?device=${encodeURIComponent(deviceLinkDeviceId)}`,
+    ({ id, deviceLinkDeviceId }) =>
+      buildSessionDeepLinkUrl({ sessionId: id, ...(deviceLinkDeviceId && { deviceId: deviceLinkDeviceId }) }),
   )
 
 /** The surface is only told of what differs. */

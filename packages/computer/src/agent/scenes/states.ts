@@ -9,6 +9,15 @@ export const fail: Scene = {
   },
 }
 
+export const ponder: Scene = {
+  words: /\bponder\b/i,
+  about: '"ponder"          it thinks until you stop it',
+  async play(turn) {
+    await turn.think('The first step should be to move.')
+    await turn.wait()
+  },
+}
+
 export const tellImpossibleTime: Scene = {
   words: /\bodd clock\b/i,
   about: '"odd clock"       a thought that ended in a time that no calendar has',
@@ -70,5 +79,17 @@ export const talkLong: Scene = {
       const text = `**${at + 1} of ${paths.length}: \`${path}\`**\n\n\`\`\`\n${quote}\n\`\`\``
       await turn.say(text, { isLast: at === paths.length - 1 })
     }
+  },
+}
+
+export const recite: Scene = {
+  words: /\brecite\b/i,
+  about: '"recite"          a long answer in one piece, without any work',
+  async play(turn) {
+    const verses = Array.from(
+      { length: 60 },
+      (_, at) => `${at + 1}. Water bed ${at + 1} in the morning, and never at noon.`,
+    )
+    await turn.say(`## Sixty rules\n\n${verses.join('\n')}`, { isLast: true })
   },
 }

@@ -1,7 +1,7 @@
 import { invalidParams, Refusal } from '../../server/reply.ts'
 import type { Handler, RequestContext } from '../../server/router.ts'
 import { textField } from '../../server/router.ts'
-import type { Identity } from '../identity.ts'
+import type { Identity } from '../sign-in/identity.ts'
 import { chatActorId } from './actor-id.ts'
 import type { Actor, ChatStore } from './chat-store.ts'
 import type { Operations } from './operations.ts'

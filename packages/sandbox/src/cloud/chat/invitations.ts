@@ -4,7 +4,7 @@ import { INVITATION_TOKEN } from 'tamber-shared/identifiers'
 import { invalidParams, Refusal } from '../../server/reply.ts'
 import { type Routes, textField } from '../../server/router.ts'
 import type { State } from '../../state.ts'
-import type { Identity } from '../identity.ts'
+import type { Identity } from '../sign-in/identity.ts'
 import type { ChatStore } from './chat-store.ts'
 import type { Rooms } from './rooms.ts'
 

@@ -1,3 +1,4 @@
+import { changeMask, type Mask } from 'computer/groups/personal-mask'
 import { CHAT_PATHS } from 'tamber-shared/chat'
 import { type ChatMaskPerson, type ChatMessage, isChatCursor, isChatId } from 'tamber-shared/chat-records'
 import { isRecord } from 'tamber-shared/is-record'
@@ -18,18 +19,6 @@ const MIGRATIONS = [
 const PAGE = 100
 const SEARCHED = 2_000
 
-interface MaskSettings {
-  companionId: string
-  enabled: boolean
-  [name: string]: unknown
-}
-interface Mask {
-  revision: number
-  status: 'enabled' | 'off' | 'paused' | 'waiting'
-  manualRunning: boolean
-  settings: MaskSettings
-  digestStatus?: 'done'
-}
 interface MaskState extends Mask {
   toolAccessSupported: boolean
   self: ChatMaskPerson
@@ -66,7 +55,8 @@ export function createMasks(state: State, store: ChatStore) {
     },
     change(roomId: string, personId: string, action: Record<string, unknown>): void {
       const mask = maskOf(roomId, personId)
-      const next = changed(mask, action, (id) => companionsOf(personId).some((companion) => companion.id === id))
+      const next = changeMask(mask, action, (id) => companionsOf(personId).some((companion) => companion.id === id))
+      if (!next) throw invalidParams('Nothing to do with a mask')
       state.run('INSERT OR REPLACE INTO chat_masks VALUES (?, ?, ?)', roomId, personId, JSON.stringify(next))
     },
     /** Who is mentioned and lets a companion answer. */
@@ -100,28 +90,6 @@ export function createMasks(state: State, store: ChatStore) {
     },
   }
   return masks
-}
-
-function changed(mask: Mask, action: Record<string, unknown>, isCompanion: (id: unknown) => boolean): Mask {
-  switch (action.type) {
-    case 'save': {
-      const { settings } = action
-      if (!isRecord(settings) || !isCompanion(settings.companionId))
-        throw invalidParams('The settings name no companion')
-      const status = settings.enabled === true ? 'enabled' : 'off'
-      return { ...mask, status, revision: mask.revision + 1, settings: settings as MaskSettings }
-    }
-    case 'participate':
-      return { ...mask, status: 'paused' }
-    case 'resume':
-      return { ...mask, status: 'enabled', manualRunning: true }
-    case 'stop':
-      return { ...mask, status: 'waiting', manualRunning: false }
-    case 'digest':
-      return { ...mask, digestStatus: 'done' }
-    default:
-      throw invalidParams('Nothing to do with a mask')
-  }
 }
 
 interface Parts {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { invalidParams, notFound } from '../../server/reply.ts'
 import { type RequestContext, textField } from '../../server/router.ts'
 import type { State } from '../../state.ts'
-import type { ObjectStore } from '../object-store.ts'
+import type { ObjectStore } from '../files/object-store.ts'
 
 const MIGRATIONS = [
   `CREATE TABLE chat_media (

@@ -1,4 +1,4 @@
-import { SEED_PEOPLE } from '../seeds.ts'
+import { SEED_PEOPLE } from '../sign-in/seeds.ts'
 import type { createGroupSteering } from './group-steering.ts'
 
 const firstComputerOf = (id: string) => SEED_PEOPLE.find((person) => person.id === id)?.computers?.[0]?.deviceId ?? ''

@@ -8,7 +8,7 @@ import {
   type SkeinDelegationRequest,
   verifyMobileSkeinDelegation,
 } from 'tamber-shared/skein/delegations'
-import type { SharedTasks } from '../../cloud/shared-tasks.ts'
+import type { SharedTasks } from '../../cloud/sharing/shared-tasks.ts'
 import { invalidParams, notFound, Refusal } from '../../server/reply.ts'
 import type { State } from '../../state.ts'
 import type { SkeinNetworkMembers } from './network.ts'
@@ -43,16 +43,24 @@ export function createGrants(
   const tell = () => {
     for (const listener of listeners) listener()
   }
-  const all = (): Grant[] =>
-    state
+  /** Every datagram of a guest asks for its right. */
+  let known: Grant[] | null = null
+  const all = (): Grant[] => {
+    known ??= state
       .all<{ request: string; delegation: string | null }>('SELECT * FROM skein_grants')
       .map(({ request, delegation }) => ({
         request: JSON.parse(request),
         delegation: delegation && JSON.parse(delegation),
       }))
+    return known
+  }
+  const write = (sql: string, ...values: (string | null)[]) => {
+    known = null
+    state.run(sql, ...values)
+  }
   const keep = ({ request, delegation }: Grant) => {
     const signed = delegation && JSON.stringify(delegation)
-    state.run('INSERT OR REPLACE INTO skein_grants VALUES (?, ?, ?)', request.id, JSON.stringify(request), signed)
+    write('INSERT OR REPLACE INTO skein_grants VALUES (?, ?, ?)', request.id, JSON.stringify(request), signed)
     tell()
   }
 
@@ -92,17 +100,17 @@ export function createGrants(
       const ofDevice = all().filter(
         ({ request }) => request.scope.memberId === memberId && request.guestDeviceId === applicant.deviceId,
       )
-      const known = ofDevice.find(
+      const same = ofDevice.find(
         ({ request }) =>
           request.guestSigningKey === applicant.signingKey && request.guestTransportKey === applicant.transportKey,
       )
       // The host's answers would go to whichever of a device's keys it finds first.
       for (const { request } of ofDevice)
-        if (request !== known?.request) state.run('DELETE FROM skein_grants WHERE id = ?', request.id)
-      if (known?.delegation && isFresh(known.delegation)) return answer(known)
+        if (request !== same?.request) write('DELETE FROM skein_grants WHERE id = ?', request.id)
+      if (same?.delegation && isFresh(same.delegation)) return answer(same)
       const requestedAt = clock.now()
       const request: SkeinDelegationRequest = {
-        ...{ id: known?.request.id ?? randomUUID(), kind, resourceId: String(resourceId) },
+        ...{ id: same?.request.id ?? randomUUID(), kind, resourceId: String(resourceId) },
         ...{ hostDeviceId: membership.hostDeviceId, networkId: network.networkId },
         guestDeviceId: applicant.deviceId,
         guestSigningKey: applicant.signingKey,
@@ -110,7 +118,7 @@ export function createGrants(
         scope: { memberId: membership.memberId, guestSubject, memberVersion: 1 },
         ...{ requestedAt, expiresAt: requestedAt + REQUEST_MS },
       }
-      const grant = { request, delegation: known?.delegation ?? null }
+      const grant = { request, delegation: same?.delegation ?? null }
       keep(grant)
       return answer(grant)
     },

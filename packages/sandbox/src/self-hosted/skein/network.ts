@@ -8,7 +8,7 @@ import {
   type SkeinNotificationKey,
   verifyMobileSkeinCertificate,
 } from 'tamber-shared/skein/certificates'
-import { type Devices, deviceName } from '../../cloud/devices.ts'
+import { type Devices, deviceName } from '../../cloud/devices/devices.ts'
 import type { State } from '../../state.ts'
 import type { Members } from '../members.ts'
 

@@ -9,7 +9,7 @@ import { uploadNativeMedia } from 'tamber-shared/skein/client/media-upload'
 import type { UplinkWebSocket } from 'tamber-shared/skein/uplink'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
-import { createDevices } from '../../cloud/devices.ts'
+import { createDevices } from '../../cloud/devices/devices.ts'
 import { startHttpServer } from '../../server/http-server.ts'
 import { Router } from '../../server/router.ts'
 import { openState } from '../../state.ts'
@@ -36,8 +36,8 @@ async function startNetwork() {
     rmSync(folder, { recursive: true })
   })
 
-  function admit(deviceId: string) {
-    const { credential } = members.admit(deviceId, createRelaySigningKey(relayCrypto), 'member')
+  function admit(deviceId: string, role: 'owner' | 'member' = 'owner') {
+    const { credential } = members.admit(deviceId, createRelaySigningKey(relayCrypto), role)
     const { networkId, rootPublicKey } = service
     const authorization = `ZephynRelay ${credential}`
     const seed = Buffer.from(deviceId.padEnd(32, '.')).toString('base64url')
@@ -105,4 +105,9 @@ test('a request counts once, for whoever signed it, and an object opens to its t
     client.withMediaResponse(id, 'bytes=0-9', async ({ status }) => status).catch((error) => error.status)
   expect([await read(desk), await read(phone), await read(other)]).toEqual([206, 206, 404])
   await expect(other.client.putMediaChunk(id, 0, new Uint8Array(1))).rejects.toThrow('SKEIN_MEDIA_REQUEST_FAILED')
+})
+
+test('a phone’s credential alone, which others in the Wi-Fi may have read, gives no place in the network', async () => {
+  const { join } = await startNetwork()
+  await expect(join('phone', 'member').link.open()).rejects.toThrow('SKEIN_IDENTITY_MISMATCH')
 })

@@ -1,12 +1,12 @@
 import { join } from 'node:path'
 import type { Clock } from 'tamber-shared/clock'
+import { SEALED_EVENTS_PATH } from 'tamber-shared/notifications'
 import { enrollPayload, MAX_MEDIA_BINARY_CHUNK_BYTES, SKEIN_ENROLL_PATH } from 'tamber-shared/skein'
 import { isPublicKey, type SkeinCertificate } from 'tamber-shared/skein/certificates'
 import { guestRelayId } from 'tamber-shared/skein/client/scoped-frames'
 import type { SkeinDelegation } from 'tamber-shared/skein/delegations'
-import { SEALED_EVENTS_PATH } from 'tamber-shared/notifications'
 import { isSignedBy } from 'tamber-shared/skein/signatures'
-import type { Devices } from '../../cloud/devices.ts'
+import type { Devices } from '../../cloud/devices/devices.ts'
 import { forRunnerOnly } from '../../faults/control-routes.ts'
 import { invalidParams, notFound, Refusal, Reply } from '../../server/reply.ts'
 import {
@@ -133,7 +133,11 @@ export function createSkeinService(options: SkeinServiceOptions) {
           const text = enrollPayload({ networkId: network.networkId, ...keys, at })
           if (networkId !== network.networkId || !isSignedBy(signingKey, text, signature))
             throw new Refusal(403, 'ENROLLMENT_DENIED', 'This enrollment is not signed by its key')
-          const role = members.certificates().find((cert) => cert.deviceId === deviceId)?.role ?? 'member'
+          const member = members.certificates().find((cert) => cert.deviceId === deviceId)
+          const role = member?.role ?? 'member'
+          // Phones may send their credential in the clear: whoever has picked it up doesn't have the key that joined.
+          if (role === 'member' && member?.publicKey !== signingKey)
+            throw new Refusal(403, 'ENROLLMENT_DENIED', 'This device joined the relay with another key')
           const certificate = network.certify(keys, role, optionalText(body, 'name', 64) ?? '')
           return { rootPublicKey: network.rootPublicKey, certificate }
         },

@@ -41,6 +41,8 @@ export interface LinkOwner {
   deliver(envelope: DeviceLinkEnvelope): void
   reject(envelope: DeviceLinkEnvelope, code: string): void
   announceOffline(deviceId: string): void
+  /** A channel has ended, for whatever reason. */
+  onLost(): void
   clock?: Clock
 }
 
@@ -172,6 +174,9 @@ export class PeerLinks {
       if (this.peers.get(deviceId) !== peer) return
       this.peers.delete(deviceId)
       owner.announceOffline(deviceId)
+      // Nobody will accept them now. Of other requests nobody knows whether they arrived: those may still be answered.
+      for (const frame of owner.requests.takeLinkOpens(deviceId)) owner.reject(frame, 'DEVICE_OFFLINE')
+      owner.onLost()
       this.seekLater(deviceId)
     })
   }

@@ -41,6 +41,14 @@ export class SentRequests {
     const request = id ? this.sent.get(id) : undefined
     return request?.peer === peer ? request.frame : null
   }
+  /** The links that a device was asked for and has not accepted, once. */
+  takeLinkOpens(peer: string): DeviceLinkEnvelope[] {
+    const open = [...this.sent.values()].filter(
+      (request) => request.peer === peer && request.frame.kind === 'link-open',
+    )
+    for (const { frame } of open) this.forget(frame.id)
+    return open.map(({ frame }) => frame)
+  }
   clear(): void {
     this.sent.clear()
   }

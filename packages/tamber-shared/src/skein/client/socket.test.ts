@@ -34,11 +34,26 @@ test('devices talk past a service that is gone, and find each other again when t
   await settle()
   expect(phone.of('link-accept')).toMatchObject([{ id: 'one', src: 'b-computer' }])
 
+  phone.say({ kind: 'link-open', id: 'lost', dst: 'b-computer', payload: open })
   network.breakChannels()
   await settle(1)
-  expect(phone.sees('b-computer')).toBe(false)
+  expect([phone.sees('b-computer'), phone.refusals()]).toEqual([false, ['lost DEVICE_OFFLINE']])
   await settle(500)
   expect(phone.sees('b-computer')).toBe(true)
+})
+
+test('an uplink that died without a word gives way to a new one once there is reason to doubt it', async () => {
+  const { network, phone } = await phoneAndComputer()
+  const before = network.attempts
+  network.breakChannels()
+  await settle(500)
+  expect([phone.sees('b-computer'), network.attempts - before]).toEqual([true, 0])
+  network.silence()
+  await phone.socket.wake()
+  expect(network.attempts - before).toBe(1)
+  network.breakChannels()
+  await settle(500)
+  expect([phone.sees('b-computer'), network.attempts - before]).toEqual([true, 2])
 })
 
 test('when both dial at once they keep one channel, and a device taken off the network is gone at once', async () => {

@@ -23,6 +23,8 @@ import { UplinkKeeper } from './uplink-keeper.ts'
 
 const REFRESH_MS = 21_600_000
 const CLOSE_REMOVED = 4410
+/** Over an uplink that works, somebody within reach was heard in so long a time. */
+const DOUBTFUL_SILENCE_MS = 10_000
 
 interface SkeinSocketEvents {
   open: () => void
@@ -77,6 +79,7 @@ export class SkeinSocket extends SocketEvents<SkeinSocketEvents> {
       deliver: (envelope) => this.deliver(envelope),
       reject: (envelope, code) => this.reject(envelope, code),
       announceOffline: (deviceId) => this.announceOffline(deviceId),
+      onLost: () => void this.uplink.renewAfterSilence(DOUBTFUL_SILENCE_MS),
       scopes: this.scopes,
       clock: this.clock,
     })
@@ -239,6 +242,11 @@ export class SkeinSocket extends SocketEvents<SkeinSocketEvents> {
     } finally {
       this.isRefreshing = false
     }
+  }
+
+  /** After a pause in which this device may have slept. */
+  async wake(): Promise<void> {
+    if (!this.uplink.renewAfterSilence(DOUBTFUL_SILENCE_MS)) await this.refreshDirectory()
   }
 
   /** After the certificate was renewed. The device and its keys stay who they are. */

@@ -65,6 +65,17 @@ export class UplinkKeeper {
     })
   }
 
+  /**
+   * An uplink that ended without a word, as while a phone sleeps, looks like one on which nobody speaks: after so long a
+   * silence another one takes its place. False when there is no need.
+   */
+  renewAfterSilence(ms: number): boolean {
+    if (this.isClosed || !this.current || this.current.silentMs < ms) return false
+    this.drop()
+    this.connect().catch(() => this.reconnectLater())
+    return true
+  }
+
   /** Leaves the present uplink, whose end then means nothing. */
   drop(): void {
     const { current } = this

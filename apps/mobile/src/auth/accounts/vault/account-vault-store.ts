@@ -1,4 +1,5 @@
 import { createSerialQueue } from '@/lib/serial-queue'
+import { exclusively } from '@/platform/storage/exclusively'
 import { deleteSecureItem, getSecureItem, setSecureItem } from '../../secure-storage'
 import {
   emptyMobileAccountVault,
@@ -9,8 +10,13 @@ import {
 
 export const MOBILE_ACCOUNT_VAULT_KEY = 'zephyn.mobile.auth.accounts.v1'
 
-/** All changes run one after the other. Code that runs inside one must not start another, or both wait for ever. */
-export const queueVaultWork = createSerialQueue()
+const inOrder = createSerialQueue()
+/**
+ * All changes run one after the other, those of other windows too: each writes the whole vault. Code that runs inside one
+ * must not start another, or both wait for ever.
+ */
+export const queueVaultWork = <Result>(work: () => Result | Promise<Result>): Promise<Result> =>
+  inOrder(() => exclusively('zephyn.accounts', async () => work()))
 
 /** The saved accounts as they stand after the changes already under way; damaged entries are left out. */
 export async function readMobileAccountVault(): Promise<MobileAccountVault> {

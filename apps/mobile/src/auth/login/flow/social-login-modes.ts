@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { AuthRealm } from '../../account-key'
 import { MOBILE_WECHAT_LOGIN_ENABLED } from '../../build-config'
-import { isNativeSocialProviderSupported } from '../../native-social'
+import { isNativeSocialProviderSupported } from '../social/native-social'
 
 export type SocialLoginMode = 'browser' | 'native'
 

@@ -10,6 +10,7 @@ import {
   toRemoteCollectionRow,
 } from '@/resources/remote-collection-rows'
 import { listRemoteCollection } from '@/resources/remote-resource-client'
+import { moveComposerDraft } from '@/sessions/composer/drafts/move-composer-draft'
 import { takeMessagesAlong } from '@/sessions/outbox/delivery/take-messages-along'
 import { mobileDurableOutbox } from '@/sessions/outbox/records/mobile-outbox'
 import { CLOUD_ROW_REVISION } from '../roster/cloud-rows'
@@ -21,6 +22,7 @@ import {
   cloudSwitchTick,
   type SwitchTarget,
 } from './home-switch'
+import { companionMoves } from './where-it-lives'
 
 type Link = Pick<DeviceLinkOperations, 'invoke' | 'openLink'>
 export type Journey = Pick<CompanionMove, 'botId' | 'from' | 'to' | 'conversationId'>
@@ -45,12 +47,13 @@ export function awaitArrival(link: Link, { botId, from, to, conversationId }: Jo
       const tick = cloudSwitchTick(state, rows ?? [], botId, Date.now(), isListed)
       if (tick.arrived) {
         const sessionId = conversationSessionId(tick.arrived)
-        if (sessionId && conversationId)
-          await takeMessagesAlong(
-            mobileDurableOutbox,
-            { deviceId: from.deviceId, sessionId: conversationId },
-            { deviceId: to.deviceId, sessionId },
-          ).catch(() => undefined)
+        if (sessionId && conversationId) {
+          const before = { deviceId: from.deviceId, sessionId: conversationId }
+          const now = { deviceId: to.deviceId, sessionId }
+          await takeMessagesAlong(mobileDurableOutbox, before, now).catch(() => undefined)
+          if (sessionId !== conversationId) await moveComposerDraft(conversationId, sessionId).catch(() => undefined)
+        }
+        await companionMoves().hasArrived({ botId, to })
         return tick.arrived
       }
       if (tick.state.phase !== 'waiting') return null

@@ -7,6 +7,7 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { Spinner } from '@/ui/notices/spinner'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
 import { Text } from '@/ui/text/text'
@@ -61,11 +62,7 @@ export function CloudHomeSwitchSheet({ onClose, ...props }: SheetProps) {
       preventDismiss={state.kind === 'moving' && !state.isCutOff}
       testID="cloudHome.sheet"
     >
-      {state.kind === 'loading' ? (
-        <View style={styles.wait}>
-          <Spinner />
-        </View>
-      ) : null}
+      {state.kind === 'loading' ? <RemoteListSyncingPlaceholder /> : null}
       {state.kind === 'note' ? <ContextSheetNote text={say(state.note, { device: homeName })} /> : null}
       {state.kind === 'moving' ? (
         <View style={styles.wait}>

@@ -2,6 +2,7 @@ import type { CompanionCloudRemoteTarget } from 'tamber-shared/companion-cloud'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
 import { CloudHomeSwitchSheet } from './cloud-home-switch-sheet'
+import type { CompanionMove } from './companion-moves'
 import { useFollowCompanion } from './use-follow-companion'
 
 interface MoveProps {
@@ -15,15 +16,15 @@ interface MoveProps {
 
 /** Moves a companion and goes after it: its conversation opens on the computer where it has arrived. */
 export function CompanionMoveSheet({ visible, onClose, ...companion }: MoveProps) {
-  const { botId, name, homeDeviceId, homeName } = companion
+  const { name } = companion
   const { t } = useTranslation()
   const follow = useFollowCompanion()
-  const goAfter = async ({ deviceId, name: device }: CompanionCloudRemoteTarget) => {
-    const from = { deviceId: homeDeviceId, name: homeName }
-    // Its home was there to let it go: no message waits for it.
-    const hasArrived = await follow({ botId, from, to: { deviceId, name: device }, conversationId: null })
+  const goAfter = async ({ name: device }: CompanionCloudRemoteTarget, move: CompanionMove) => {
+    const hasArrived = await follow(move)
     onClose()
     if (!hasArrived) showAlert({ title: name, message: t('devices.cloudCompanion.switchTimeout', { name, device }) })
   }
-  return <CloudHomeSwitchSheet {...companion} {...{ visible, onClose }} onMoved={(target) => void goAfter(target)} />
+  return (
+    <CloudHomeSwitchSheet {...companion} {...{ visible, onClose }} onMoved={(...moved) => void goAfter(...moved)} />
+  )
 }

@@ -12,11 +12,15 @@ export function CompanionMovesBridge(): null {
   useEffect(() => {
     if (!account.enabled) return
     const settle = () =>
-      companionMoves().settle(homeReaderOf(account), (move, home) => {
-        if (!account.current()) return
-        if (home.kind === 'moved') void awaitArrival(link, move)
-        tellWhereItLives(account, move, home)
-      })
+      companionMoves().settle(
+        homeReaderOf(account),
+        (move, home) => {
+          if (account.current()) tellWhereItLives(account, move, home)
+        },
+        (move) => {
+          if (account.current()) void awaitArrival(link, move)
+        },
+      )
     return followWhileOpen(() => {
       void settle().catch(() => undefined)
       return () => undefined

@@ -3,6 +3,7 @@ import { ManualClock } from '@/lib/manual-clock'
 import { type CompanionMove, CompanionMoves, type FoundHome, readMoves } from './companion-moves'
 
 const HAND_OVER_MS = 420_000
+const hasMoved = () => true
 const lost = () => Promise.reject(new Error('connection lost'))
 
 function phone() {
@@ -15,10 +16,12 @@ function phone() {
   }
   const move = (limitMs = HAND_OVER_MS): CompanionMove => ({
     ...{ id: 'move', botId: 'moss', name: 'Moss', sentAt: clock.now(), limitMs },
-    conversationId: null,
+    conversationId: 'talk',
     ...{ from: { deviceId: 'desk', name: 'Desk' }, to: { deviceId: 'attic', name: 'Attic' } },
   })
-  return { clock, disk, move, start: () => new CompanionMoves(kept, clock) }
+  const left = () =>
+    readMoves(JSON.parse(disk[0] ?? '[]')).map(({ isArriving }) => (isArriving ? 'arriving' : 'open'))[0]
+  return { clock, disk, left, move, start: () => new CompanionMoves(kept, clock) }
 }
 
 test('a request is on the disk before it goes out, and gone once it is answered', async () => {
@@ -26,36 +29,37 @@ test('a request is on the disk before it goes out, and gone once it is answered'
   const send = async (onSent: () => void) => {
     expect(disk.join()).toContain('"move"')
     onSent()
-    return 'done'
+    return 'refused'
   }
-  expect(await start().carryOut(move(), { send, readHome: async () => 'desk' })).toEqual({ answer: 'done' })
+  const request = { send, readHome: async () => 'desk', hasMoved: () => false }
+  expect(await start().carryOut(move(), request)).toEqual({ answer: 'refused' })
   expect(disk.length).toBe(0)
 })
 
 test.each([
-  ['moved late', ['desk', undefined, 'attic'], { kind: 'moved' }],
-  ['is somewhere else', ['studio'], { kind: 'elsewhere', homeDeviceId: 'studio' }],
-  ['stayed where it was', ['desk'], { kind: 'stayed' }],
-  ['can’t be asked about', [undefined], null],
-])('after a lost answer the phone finds out that the companion %s', async (_, homes, found) => {
-  const { clock, disk, move, start } = phone()
+  ['moved late', ['desk', undefined, 'attic'], { kind: 'moved' }, 'arriving', 'arriving'],
+  ['is somewhere else', ['studio'], { kind: 'elsewhere', homeDeviceId: 'studio' }, undefined, undefined],
+  ['stayed where it was', ['desk'], { kind: 'stayed' }, 'open', undefined],
+  ['can’t be asked about', [undefined], null, 'open', 'open'],
+])('after a lost answer the phone finds out that the companion %s', async (_, homes, found, early, late) => {
+  const { clock, left, move, start } = phone()
   const send = (onSent: () => void) => {
     onSent()
     return lost()
   }
   const readHome = async () => (homes.length > 1 ? homes.shift() : homes[0])
-  const result = start().carryOut(move(), { send, readHome })
+  const result = start().carryOut(move(), { send, readHome, hasMoved })
   await clock.advance(89_000)
-  const isEarly = disk.length === 0
+  // Nobody gives up before the companion had its time, and what is still open stays on the disk.
+  expect(left()).toBe(early)
   await clock.advance(6_000)
   expect(await result).toEqual({ home: found })
-  // Nobody gives up before the companion had its time, and what is still open stays on the disk.
-  expect([isEarly, disk.length]).toEqual([found?.kind === 'moved' || found?.kind === 'elsewhere', found ? 0 : 1])
+  expect(left()).toBe(late)
 })
 
 test('what never went out is over at once', async () => {
   const { disk, move, start } = phone()
-  await expect(start().carryOut(move(), { send: lost, readHome: async () => 'desk' })).rejects.toThrow('lost')
+  await expect(start().carryOut(move(), { send: lost, readHome: async () => 'desk', hasMoved })).rejects.toThrow('lost')
   expect(disk.length).toBe(0)
 })
 
@@ -66,7 +70,7 @@ test('an app killed in the middle tells after its next start where the companion
     onSent()
     return never
   }
-  void start().carryOut(move(), { send, readHome: async () => 'desk' })
+  void start().carryOut(move(), { send, readHome: async () => 'desk', hasMoved })
   await new Promise((resolve) => void setImmediate(resolve))
   const told: FoundHome[] = []
   const next = start()
@@ -74,8 +78,26 @@ test('an app killed in the middle tells after its next start where the companion
     next.settle(
       async () => 'attic',
       (_, home) => told.push(home),
+      () => undefined,
     )
   await Promise.all([settle(), settle()])
   await settle()
   expect(told).toEqual([{ kind: 'moved' }])
+})
+
+test('an app killed after the answer still follows the companion to its new home, until it has seen it there', async () => {
+  const { left, move, start } = phone()
+  await start().carryOut(move(), { send: async () => 'done', readHome: async () => 'desk', hasMoved })
+  const next = start()
+  const news: string[] = []
+  const settle = () =>
+    next.settle(
+      async () => 'attic',
+      () => news.push('told'),
+      ({ conversationId }) => news.push(`follows ${conversationId}`),
+    )
+  await settle()
+  await next.hasArrived(move())
+  await settle()
+  expect([news, left()]).toEqual([['follows talk'], undefined])
 })

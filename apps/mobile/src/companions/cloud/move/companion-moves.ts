@@ -16,6 +16,8 @@ export interface CompanionMove {
   readonly sentAt: number
   /** After that nobody works on the request any more. */
   readonly limitMs: number
+  /** It lives there now, but the phone has not seen it there: what the user wrote still lies with its old home. */
+  readonly isArriving?: true
 }
 /** Where it lives after a request without an answer; null when that can't be found out now. */
 export type FoundHome =
@@ -27,6 +29,8 @@ export type ReadHome = (botId: string) => Promise<string | null | undefined>
 interface SendMove<Answer> {
   /** Calls `onSent` right before the request goes out: what fails before has moved nobody. */
   send(onSent: () => void): Promise<Answer>
+  /** The answer says that the companion lives at its new home. */
+  hasMoved(answer: Answer): boolean
   /** What was refused has moved nobody either. */
   isRefusal?(error: unknown): boolean
   readHome: ReadHome
@@ -34,7 +38,10 @@ interface SendMove<Answer> {
   onLost?(): void
 }
 
-/** Each move is on the disk before it goes out and stays there until it is known where the companion lives. */
+/**
+ * Each move is on the disk before it goes out and stays there until it is known where the companion lives; one that
+ * worked, until the companion has been seen there.
+ */
 export class CompanionMoves {
   private readonly kept: KeptRequest<readonly CompanionMove[]>
   private readonly clock: Clock
@@ -55,7 +62,7 @@ export class CompanionMoves {
       const answer = await request.send(() => {
         wasSent = true
       })
-      await this.forget(move)
+      await this.end(move, request.hasMoved(answer))
       return { answer }
     } catch (error) {
       if (!wasSent || request.isRefusal?.(error)) {
@@ -64,15 +71,22 @@ export class CompanionMoves {
       }
       request.onLost?.()
       const home = await this.findHome(move, request.readHome)
-      if (home) await this.forget(move)
+      if (home) await this.end(move, home.kind === 'moved')
       return { home }
     } finally {
       this.inHand.delete(move.id)
     }
   }
 
-  /** Moves of which nobody knows the end: the app was closed, or the network was gone for too long. */
-  async settle(readHome: ReadHome, tell: (move: CompanionMove, home: NonNullable<FoundHome>) => void): Promise<void> {
+  /**
+   * Moves of which nobody knows the end: the app was closed, or the network was gone for too long. `follow` gets those
+   * whose companion is expected at its new home.
+   */
+  async settle(
+    readHome: ReadHome,
+    tell: (move: CompanionMove, home: NonNullable<FoundHome>) => void,
+    follow: (move: CompanionMove) => void,
+  ): Promise<void> {
     const left = ((await this.kept.read()) ?? []).filter(({ id }) => !this.inHand.has(id))
     await Promise.all(
       left.map(async (move) => {
@@ -80,14 +94,28 @@ export class CompanionMoves {
         try {
           const home = await this.findHome(move, readHome)
           if (!home) return
-          await this.forget(move)
-          tell(move, home)
+          await this.end(move, home.kind === 'moved')
+          if (home.kind === 'moved') follow(move)
+          if (!move.isArriving) tell(move, home)
         } finally {
           this.inHand.delete(move.id)
         }
       }),
     )
   }
+
+  /** The companion has been seen at its new home, and what the user wrote is there as well. */
+  hasArrived = ({ botId, to }: Pick<CompanionMove, 'botId' | 'to'>): Promise<void> =>
+    this.change((moves) =>
+      moves.filter((move) => !move.isArriving || move.botId !== botId || move.to.deviceId !== to.deviceId),
+    ).catch(() => undefined)
+
+  private end = (move: CompanionMove, hasMoved: boolean): Promise<void> =>
+    hasMoved
+      ? this.change((moves) => moves.map((one) => (one.id === move.id ? { ...one, isArriving: true } : one))).catch(
+          () => undefined,
+        )
+      : this.forget(move)
 
   private forget = (move: CompanionMove): Promise<void> =>
     this.change((moves) => moves.filter(({ id }) => id !== move.id)).catch(() => undefined)
@@ -125,7 +153,8 @@ function readMove(value: unknown): CompanionMove | null {
   const [sentAt, limitMs] = [readNumber(record?.sentAt), readNumber(record?.limitMs)]
   if (!id || !botId || !from || !to || sentAt === null || limitMs === null) return null
   const [name, conversationId] = [readText(record?.name) ?? '', readText(record?.conversationId)]
-  return { id, botId, name, from, to, conversationId, sentAt, limitMs }
+  const arriving = record?.isArriving === true && { isArriving: true as const }
+  return { id, botId, name, from, to, conversationId, sentAt, limitMs, ...arriving }
 }
 function readTarget(value: unknown): SwitchTarget | null {
   const record = asRecord(value)

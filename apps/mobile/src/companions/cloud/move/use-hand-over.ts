@@ -17,6 +17,7 @@ import { useDeviceLinkOperations } from '@/device-link/provider/device-link-cont
 import { errorCode } from '@/lib/coded-error'
 import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import { useSteadyCallback } from '@/lib/use-steady-callback'
+import type { CompanionMove } from './companion-moves'
 import { cloudHomeTargets } from './home-switch'
 import { companionMoves, homeReaderOf, newCompanionMove, tellWhereItLives } from './where-it-lives'
 
@@ -40,7 +41,7 @@ export interface HandOverOptions {
   homeDeviceId: string
   homeName: string
   selfDeviceId?: string | null
-  onMoved(target: Target): void
+  onMoved(target: Target, move: CompanionMove): void
   /** The companion is at work: what is to become of that? */
   onBusy(target: Target): void
 }
@@ -50,6 +51,12 @@ const LIMIT_MS = MOBILE_INVOKE_TIMEOUT_OVERRIDES_MS[COMPANION_CLOUD_HAND_OVER_CH
 /** The computer has answered; one that went away in the middle may have let the companion go before. */
 const wasRefused = (failure: unknown) =>
   !isAutoRecoveringRemoteError(failure) && errorCode(failure) !== 'DEVICE_OFFLINE'
+
+/** A companion that somebody else has sent to the same computer is where it should be. */
+const isAt =
+  ({ deviceId }: Target) =>
+  (answer: CompanionCloudRemoteActionResult) =>
+    answer.ok || (answer.code === 'HOME_CONFLICT' && answer.homeDeviceId === deviceId)
 
 /** Asks the companion's home where else it could live, and to let it go there. */
 export function useHandOver(options: HandOverOptions) {
@@ -118,18 +125,18 @@ export function useHandOver(options: HandOverOptions) {
       const moved = await companionMoves().carryOut(sent, {
         ...{ send, onLost, readHome: homeReaderOf(account) },
         isRefusal: wasRefused,
+        hasMoved: isAt(target),
       })
       if ('home' in moved) {
         const { home } = moved
         // Whoever has closed the sheet meanwhile is told in another way.
         if (home && !isShown.current && account.current()) tellWhereItLives(account, sent, home)
-        if (home?.kind === 'moved') options.onMoved(target)
+        if (home?.kind === 'moved') options.onMoved(target, sent)
         else fail(!home ? 'switchUnknown' : home.kind === 'stayed' ? 'switchFailed' : 'switchConflict')
         return
       }
       const { answer } = moved
-      const isThere = !answer.ok && answer.code === 'HOME_CONFLICT' && answer.homeDeviceId === target.deviceId
-      if (answer.ok || isThere) options.onMoved(target)
+      if (answer.ok || isAt(target)(answer)) options.onMoved(target, sent)
       else if (answer.code === 'BUSY' && !whenBusy) {
         fail(null)
         options.onBusy(target)

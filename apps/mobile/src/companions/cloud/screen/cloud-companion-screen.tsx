@@ -12,12 +12,14 @@ import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import { every } from '@/lib/clock'
 import { readText } from '@/lib/read-record'
 import { appState } from '@/platform/device/app-state'
+import { buildMobileReadableViewportLayout, readableColumn } from '@/sessions/conversation-view/view-layouts'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { radius, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { Text } from '@/ui/text/text'
+import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { useTeammateNavigation } from '../../conversation/use-teammate-navigation'
 import { findCompanionOn } from '../move/arrival'
 import { CLOUD_SWITCH_POLL_MS, type SwitchTarget } from '../move/home-switch'
@@ -60,6 +62,8 @@ function CloudCompanionScreen({ actorId, botId, deviceId, deviceName, title }: S
   const { t } = useTranslation()
   const styles = useThemedStyles(createStyles)
   const insets = useSafeAreaInsets()
+  const { width: screenWidth, height: screenHeight } = usePaneViewport()
+  const column = readableColumn(buildMobileReadableViewportLayout({ screenWidth, screenHeight }).contentWidth)
   const back = useTaskListBack()
   const roster = useCloudCompanionHome(useIsFocused())
   const actor = roster.actors.find(({ id }) => id === actorId)
@@ -90,10 +94,12 @@ function CloudCompanionScreen({ actorId, botId, deviceId, deviceName, title }: S
         onBack={back}
         testIDPrefix="cloudCompanion"
       />
-      <HomeStatus
-        {...{ name, home, isHomeAway, move, deviceNames: roster.deviceNames }}
-        isOutdated={roster.error !== null}
-      />
+      <View style={column}>
+        <HomeStatus
+          {...{ name, home, isHomeAway, move, deviceNames: roster.deviceNames }}
+          isOutdated={roster.error !== null}
+        />
+      </View>
       {entries.length > 0 ? (
         <CompanionTimeline
           {...{ actorId, entries, companion: face, media: room.media, loadingOlder: room.loadingOlder }}
@@ -112,8 +118,10 @@ function CloudCompanionScreen({ actorId, botId, deviceId, deviceName, title }: S
           ) : null}
         </View>
       )}
-      <View style={[styles.footer, { marginBottom: insets.bottom + spacing.sm }]}>
-        <Text style={styles.note}>{say('readOnly')}</Text>
+      <View style={[column, { paddingBottom: insets.bottom + spacing.sm }]}>
+        <View style={styles.footer}>
+          <Text style={styles.note}>{say('readOnly')}</Text>
+        </View>
       </View>
       <HomePicker move={move} />
     </View>
@@ -163,7 +171,6 @@ const createStyles = (colors: Palette) =>
     footer: {
       minHeight: 44,
       justifyContent: 'center',
-      marginHorizontal: spacing.lg,
       paddingHorizontal: spacing.lg,
       paddingVertical: spacing.sm,
       borderRadius: radius.pill,

@@ -1,5 +1,5 @@
 import { useCallback } from 'react'
-import { StyleSheet, View } from 'react-native'
+import { View } from 'react-native'
 import { hasRichAnswer } from 'tamber-shared/conversation/rich-answer-segments'
 import { BotGroupMessageAttachments } from '@/chat/attachments/bot-group-message-attachments'
 import type { ResolveServerMedia } from '@/chat/attachments/server-media'
@@ -9,8 +9,9 @@ import { RemoteCompanionAvatar } from '@/chat/teammates/remote-companion-avatar'
 import type { UnknownRecord } from '@/lib/read-record'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { radius, spacing } from '@/theme/tokens'
+import { spacing } from '@/theme/tokens'
 import { useUserBubbleTint } from '@/theme/user-bubble/use-user-bubble-appearance'
+import { userBubbleBox } from '@/theme/user-bubble/user-bubble-box'
 import { DrawnTimeline } from '../../timeline/drawn-timeline'
 import type { CloudCompanionMessage } from '../room/timeline'
 
@@ -111,16 +112,7 @@ function CompanionEntry({ actorId, entry, companion, media, isContinued }: Compa
 const createStyles = (colors: Palette) =>
   ({
     own: { alignItems: 'flex-end', gap: spacing.xs },
-    bubble: {
-      maxWidth: '86%',
-      minWidth: 0,
-      paddingHorizontal: spacing.lg,
-      paddingVertical: spacing.md,
-      borderRadius: radius.container,
-      borderWidth: StyleSheet.hairlineWidth,
-      borderColor: colors.border,
-      backgroundColor: colors.surfaceElevated,
-    },
+    bubble: userBubbleBox(colors),
     row: { flexDirection: 'row', gap: 10 },
     continued: { marginTop: -spacing.sm },
     side: { width: BOT_GROUP_MESSAGE_AVATAR_SIZE },

@@ -1,4 +1,4 @@
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import type { Palette } from '@/theme/palettes'
@@ -94,12 +94,14 @@ export function HomePicker({ move }: { move: ReturnType<typeof useHomeMove> }) {
 
 const createStyles = (colors: Palette) =>
   ({
-    block: { paddingHorizontal: spacing.lg, paddingTop: spacing.md, gap: spacing.xs },
+    block: { paddingTop: spacing.md, gap: spacing.xs },
     banner: {
       gap: spacing.xs,
       padding: spacing.lg,
       borderRadius: radius.container,
-      backgroundColor: colors.surfaceListRow,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
+      backgroundColor: colors.surfaceElevated,
     },
     title: { ...textStyles.bodySmall, fontWeight: fontWeight.medium, color: colors.textPrimary },
     copy: { ...textStyles.footnote, color: colors.textSecondary },

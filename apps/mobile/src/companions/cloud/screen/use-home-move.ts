@@ -88,6 +88,7 @@ export function useHomeMove({ actorId, botId, name, home, expectedHomeId, roster
       const moved = await companionMoves().carryOut(sent, {
         send: (beforeSending) => roster.setHome(actorId, target.deviceId, expectedHomeId, beforeSending),
         isRefusal: wasRefused,
+        hasMoved: (answer) => cloudSwitchAfterSetHome(target, answer, 0).phase === 'waiting',
         readHome: homeReaderOf(account),
       })
       if ('answer' in moved) return await goAfter(cloudSwitchAfterSetHome(target, moved.answer, Date.now()))

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useSyncExternalStore } from 'react'
-import { View } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { useAuth } from '@/auth/auth-context'
 import { CompanionCardButton } from '@/chat/cards/companion-card-actions'
 import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
@@ -38,6 +38,7 @@ export function CloudHomeUnreachableNotice({ deviceName, onSwitch }: NoticeProps
         primary
         label={t('devices.cloudCompanion.switchAction')}
         onPress={onSwitch}
+        style={{ flexGrow: 1 }}
         testID="cloudHome.unreachable.switch"
       />
     </View>
@@ -92,8 +93,14 @@ const createStyles = (colors: Palette) =>
       marginTop: spacing.sm,
       padding: spacing.md,
       gap: spacing.sm,
+      flexDirection: 'row',
+      flexWrap: 'wrap',
+      alignItems: 'center',
       borderRadius: radius.container,
+      borderWidth: StyleSheet.hairlineWidth,
+      borderColor: colors.border,
       backgroundColor: colors.surfaceElevated,
     },
-    text: { ...textStyles.footnote, color: colors.textSecondary },
+    // Where there is room for both, the text takes what the button doesn't need.
+    text: { ...textStyles.footnote, flexGrow: 1_000, flexBasis: 280, color: colors.textSecondary },
   }) as const

@@ -5,11 +5,13 @@ import { useStore } from '@/lib/use-store'
 import { withKeys } from '@/lib/with-keys'
 import { hiddenContentStyle } from '@/platform/views/hidden-content'
 import { resolveRemoteText } from '@/resources/remote-text'
+import { spacing } from '@/theme/tokens'
 import { ContextSheetNote } from '@/ui/context-sheet/context-sheet-rows'
+import { SearchField } from '@/ui/text/search-field'
 import type { CompanionMemory } from './companion-memory'
 import { type CompanionMemoryEntry, companionMemoryGroups } from './memory-entries'
 import { MemoryEntryPage } from './memory-entry-page'
-import { EntryRow, GroupHeading, SearchField } from './memory-rows'
+import { EntryRow, GroupHeading } from './memory-rows'
 
 interface PageProps {
   memory: CompanionMemory
@@ -61,7 +63,14 @@ export function CompanionMemoryPage({ memory, isEnabled, online, revision, scrol
     <View style={styles.pages}>
       {/* It keeps its place while one of them is looked at. */}
       <View style={[styles.pages, entry ? hiddenContentStyle : null]}>
-        <SearchField placeholder={resolveRemoteText(placeholder, language)} value={query} onChange={memory.search} />
+        <SearchField
+          label={text('memorySearch')}
+          placeholder={resolveRemoteText(placeholder, language)}
+          value={query}
+          onChange={memory.search}
+          style={styles.search}
+          testID="companionMemory.search"
+        />
         <FlatList
           {...scroll}
           data={items}
@@ -95,4 +104,7 @@ export function CompanionMemoryPage({ memory, isEnabled, online, revision, scrol
   )
 }
 
-const styles = StyleSheet.create({ pages: { flex: 1 } })
+const styles = StyleSheet.create({
+  pages: { flex: 1 },
+  search: { marginHorizontal: 20, marginBottom: spacing.sm },
+})

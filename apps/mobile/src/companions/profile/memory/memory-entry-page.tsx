@@ -6,8 +6,8 @@ import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { ContextSheetError, ContextSheetGroup, ContextSheetNote } from '@/ui/context-sheet/context-sheet-rows'
 import { ContextSheetTextField } from '@/ui/context-sheet/context-sheet-text-field'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { ErrorNotice, ErrorNoticeAction } from '@/ui/notices/error-notice'
-import { Spinner } from '@/ui/notices/spinner'
 import { showConfirm } from '@/ui/sheets/confirm'
 import { BothTexts } from '../both-texts'
 import { companionMemoryDate, isSameMemory } from './memory-entries'
@@ -29,7 +29,7 @@ export function MemoryEntryPage({ entry, online }: { entry: MemoryEntry; online:
         actions={<ErrorNoticeAction label={t('devices.resources.retry')} onPress={() => void entry.load()} />}
       />
     ) : online ? (
-      <Spinner />
+      <RemoteListSyncingPlaceholder />
     ) : (
       <ContextSheetNote text={t('devices.resources.hostOffline')} />
     )

@@ -1,4 +1,4 @@
-import { type DeviceLinkEnvelope, isBusinessTraffic } from 'tamber-shared/envelope'
+import { type DeviceLinkEnvelope, isBusinessTraffic, isValidPayload } from 'tamber-shared/envelope'
 import { decodeTransportJson, type TransportFrame } from 'tamber-shared/reliable-frames'
 import { isTransportSkipPayload, MAX_TRANSPORT_REASSEMBLIES } from 'tamber-shared/reliable-transport'
 import type { ClientParts } from '../client-parts'
@@ -153,6 +153,11 @@ export class ReceiveStreams {
       return true
     }
     if (isTransportSkipPayload(payload)) return true
+    // Those who ask are told what is wrong with an answer or a question of theirs; nobody waits for the others.
+    if ((env.kind === 'push' || env.kind === 'link-open') && !isValidPayload(env.kind, payload)) {
+      this.parts.log.warn(`skipping invalid reliable ${env.kind} from ${peer.slice(0, 8)} seq=${seq}`)
+      return true
+    }
     this.noteSlow(peer, seq, message)
     const envelope = { ...env, payload }
     if (env.kind === 'invoke-result') this.parts.requests.noteAnswerSize(envelope, message.bytes)

@@ -147,6 +147,8 @@ export class ModelComputer {
       const payload = JSON.parse(message.data.join(''))
       if (payload.__rorazaZeviceLinkSkip) continue
       const { kind, id } = message.envelope
+      // The phone refuses what it can't make sense of.
+      if (kind === 'invoke-result') continue
       const mark = kind === 'invoke' ? payload.args[0].mark : payload.payload.mark
       this.delivered.push({ kind, mark })
       if (kind === 'invoke' && this.answers(mark)) this.queue('invoke-result', id as string, { ok: true, result: mark })

@@ -3,7 +3,7 @@ import { bracketed, CodedError } from '@/lib/coded-error'
 import type { InvokeResult } from '../../client/client-types'
 import { withAccessRevokedHandling } from '../access-revocation'
 import type { LinkClient } from '../connection/link-client'
-import { recordInvokeSent } from '../metering/jank-metrics'
+import { invokeMetricLabel, recordInvokeSent } from '../metering/jank-metrics'
 import { isInvokeResultReachabilityEvidence, markRemoteResponseEvidence } from '../presence/response-evidence'
 import {
   acquireDeviceSendSlot,
@@ -49,7 +49,7 @@ export async function sendInvoke<Result = unknown>(
   options: SendInvokeOptions = {},
 ): Promise<Result> {
   const { responsivenessCohort, allowProbe, preSend, background, signal } = options
-  recordInvokeSent(channel)
+  recordInvokeSent(invokeMetricLabel(channel, args))
   const ticket = acquireDeviceSendSlot(deviceId, responsivenessCohort, { allowProbe })
   let refusedUnsent = true
   let result: InvokeResult

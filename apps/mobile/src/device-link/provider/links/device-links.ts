@@ -38,6 +38,8 @@ export interface DeviceLinksOptions {
   /** The list of sessions is live again, or no longer. */
   onSessionsSubscribed: (deviceId: string) => void
   onTopicsReleased: (deviceId: string, topics: string[]) => void
+  /** A computer that had closed its link on purpose takes this phone back: what screens follow there is not live yet. */
+  onWelcomeAgain: (deviceId: string) => void
 }
 
 /** Links and subscriptions: what the screens want is kept apart from what each computer has confirmed. */
@@ -78,7 +80,10 @@ export class DeviceLinks {
           skipSendSlot: recoversPendingReplies,
         }),
       )
-      liftRehydrateSuppressionOnExplicitOpen(state.suppressed, deviceId)
+      if (state.suppressed.has(deviceId)) {
+        liftRehydrateSuppressionOnExplicitOpen(state.suppressed, deviceId)
+        this.options.onWelcomeAgain(deviceId)
+      }
       return accept
     }
     return getOrCreatePresenceTrackedRequest(

@@ -10,6 +10,7 @@ import type { DeviceDirectoryEntry, DeviceDirectoryResult } from '../device-link
 import type { ProviderState } from '../provider-state'
 import type { DevicePresence } from './device-presence'
 import { capturePresenceAvailabilityEpoch } from './presence-epochs'
+import { readDirectory } from './read-directory'
 import { responseEvidenceEpochs } from './response-evidence'
 
 export const DEVICE_DIRECTORY_PATH = '/api/device-link/devices'
@@ -18,7 +19,7 @@ export const DEVICE_DIRECTORY_TIMEOUT_MS = 12_000
 /** Where and in whose name the list is read; another answer of `key` makes it another list. */
 export interface DirectorySource {
   key: () => string
-  fetch: () => Promise<{ devices: DeviceDirectoryEntry[] }>
+  fetch: () => Promise<unknown>
 }
 
 /** The account's devices as the cloud lists them, corrected by what the phone learned while it asked. */
@@ -68,7 +69,7 @@ export class DeviceDirectory {
         signalingAvailable: () => true,
       },
       'device-directory',
-      this.source.fetch,
+      async () => readDirectory(await this.source.fetch()),
     )
     const hasNewerPresence = (deviceId: string) =>
       capturePresenceAvailabilityEpoch(this.state.presenceEpochs, deviceId) > presenceAtStart
@@ -149,6 +150,6 @@ function isRetryableDirectoryFailure(error: unknown): boolean {
   const status = record.statusCode ?? record.status
   if (typeof status === 'number' && (status === 0 || status === 429 || (status >= 500 && status <= 599))) return true
   const code = errorCode(error)
-  if (code === 'NOT_CONNECTED' || code === 'NETWORK_ERROR') return true
+  if (['NOT_CONNECTED', 'NETWORK_ERROR', 'INVALID_RESPONSE'].includes(code ?? '')) return true
   return status == null && ['Network request failed', 'Failed to fetch'].includes(errorMessage(error))
 }

@@ -98,6 +98,8 @@ export class DevicePresence {
       this.keepMirrors(deviceId)
       restoreDeviceMirrors(deviceId)
       if (!recovered) return
+      // Its user has switched remote control on again, or it has started anew: the farewell of before counts no more.
+      state.suppressed.delete(deviceId)
       if (isKnown) this.effects.wakeCatalog(deviceId)
       else this.comeBack(deviceId)
       return

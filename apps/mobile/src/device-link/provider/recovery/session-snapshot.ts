@@ -7,6 +7,7 @@ import {
   createPageSizes,
   listMessagesWithPayloadRetry,
   type MessagePage,
+  readMessagePage,
   shouldKeepOlderMessagesAffordance,
 } from '../../remote-sync/message-window-paging'
 import { sendInvokeWithAccessHandling } from '../calls/device-invoke'
@@ -75,18 +76,12 @@ export async function rebuildSessionSnapshot(
     )
     if (!Array.isArray(messages)) return null
     const sizes = createPageSizes()
-    return bridgeLatestMessagePage(
-      { messages, limit: PAGE_SIZE, reducedByPayloadTooLarge: false },
-      {
-        isCurrent,
-        needsBridge: (rows, more) => store.latestMessageWindowNeedsBridge(sessionId, rows, more),
-        readBefore: (before) =>
-          listMessagesWithPayloadRetry(
-            (limit) => call<MessageRow[]>('local-db:messages:list', { limit, before }),
-            sizes,
-          ),
-      },
-    )
+    return bridgeLatestMessagePage(readMessagePage(messages, PAGE_SIZE), {
+      isCurrent,
+      needsBridge: (rows, more) => store.latestMessageWindowNeedsBridge(sessionId, rows, more),
+      readBefore: (before) =>
+        listMessagesWithPayloadRetry((limit) => call<MessageRow[]>('local-db:messages:list', { limit, before }), sizes),
+    })
   }
   const view = historyViews().find(deviceId, sessionId)
   const refreshHistory = async (): Promise<boolean | MessagePage | null> => {

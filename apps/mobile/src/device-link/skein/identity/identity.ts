@@ -11,6 +11,7 @@ import { CodedError, errorCode } from '@/lib/coded-error'
 import { SingleFlight } from '@/lib/single-flight'
 import { randomBytes, sha256 } from '@/platform/device/crypto'
 import { platformSha256 } from '@/platform/device/digest'
+import { httpRequest } from '@/platform/network/http'
 import { openSocket } from '@/platform/network/sockets'
 import { MobileSkeinEngine } from '../skein-engine'
 import { enroll, type SkeinEnrollment } from './enrollment'
@@ -182,6 +183,7 @@ function prepared(
       verifyCertificate: verifyMobileSkeinCertificate,
       verifyDelegation: verifyMobileSkeinDelegation,
       sha256: async (bytes) => toBase64Url((await platformSha256?.(bytes)) ?? sha256(bytes)),
+      fetch: httpRequest,
       createWebSocket: (url, headers) => openSocket(url, { headers }) as unknown as UplinkWebSocket,
       ownerPinnedHttp,
     })

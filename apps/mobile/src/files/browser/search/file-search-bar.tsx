@@ -1,15 +1,13 @@
-import { Search, X } from 'lucide-react-native'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
-import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
-import { MainWindowOptionButton } from '@/ui/buttons/choice-buttons'
-import { HomeHeaderGlassButton } from '@/ui/buttons/header-glass-button'
+import { MainWindowOptionButton, SegmentTrack } from '@/ui/buttons/choice-buttons'
 import { playHaptic } from '@/ui/play-haptic'
+import { SearchField } from '@/ui/text/search-field'
 import { Text } from '@/ui/text/text'
-import { TextInput } from '@/ui/text/text-input'
 
 export type FileSearchMode = 'name' | 'content'
 const MODES = [
@@ -30,38 +28,21 @@ interface FileSearchBarProps {
 
 /** What to look for, and whether in names or in files. */
 export function FileSearchBar({ query, onQuery, mode, onMode, isLoading, scope, onCancel }: FileSearchBarProps) {
-  const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
-  const icon = { size: iconSize.md, strokeWidth: iconStroke.regular, color: colors.textSecondary }
   return (
     <View style={styles.bar}>
       <View style={styles.line}>
-        <View style={styles.field}>
-          <Search {...icon} />
-          <TextInput
-            accessibilityLabel={t('files.browser.searchPlaceholder')}
-            autoCapitalize="none"
-            autoCorrect={false}
-            autoFocus
-            onChangeText={onQuery}
-            placeholder={t('files.browser.searchPlaceholder')}
-            placeholderTextColor={colors.textPlaceholder}
-            style={styles.input}
-            testID="files.searchInput"
-            value={query}
-          />
-          {query ? (
-            <HomeHeaderGlassButton
-              accessibilityLabel={t('files.browser.a11yClear')}
-              onPress={() => onQuery('')}
-              size={36}
-              testID="files.searchClear"
-            >
-              <X {...icon} />
-            </HomeHeaderGlassButton>
-          ) : null}
-        </View>
+        <SearchField
+          autoFocus
+          label={t('files.browser.searchPlaceholder')}
+          clearLabel={t('files.browser.a11yClear')}
+          value={query}
+          onChange={onQuery}
+          style={{ flex: 1 }}
+          testID="files.searchInput"
+          clearTestID="files.searchClear"
+        />
         <MainWindowActionButton
           action={{
             ...{ label: t('files.browser.cancel'), accessibilityLabel: t('files.browser.a11yCancelSearch') },
@@ -69,7 +50,7 @@ export function FileSearchBar({ query, onQuery, mode, onMode, isLoading, scope, 
           }}
         />
       </View>
-      <View accessibilityLabel={t('files.browser.searchPlaceholder')} accessibilityRole="tablist" style={styles.modes}>
+      <SegmentTrack label={t('files.browser.searchPlaceholder')}>
         {MODES.map(({ mode: option, label }) => (
           <MainWindowOptionButton
             key={option}
@@ -86,7 +67,7 @@ export function FileSearchBar({ query, onQuery, mode, onMode, isLoading, scope, 
             variant="segmented"
           />
         ))}
-      </View>
+      </SegmentTrack>
       <Text numberOfLines={1} style={styles.hint}>
         {t('files.browser.searchScope', { workdir: scope }) + (isLoading ? t('files.browser.searching') : '')}
       </Text>
@@ -98,22 +79,5 @@ const createStyles = (colors: Palette) =>
   ({
     bar: { gap: spacing.sm, paddingHorizontal: spacing.lg, paddingBottom: spacing.sm },
     line: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
-    field: {
-      flex: 1,
-      flexDirection: 'row',
-      alignItems: 'center',
-      gap: spacing.sm,
-      minHeight: 44,
-      paddingLeft: spacing.md,
-      borderRadius: radius.pill,
-      backgroundColor: colors.surfaceChip,
-    },
-    input: { ...textStyles.body, lineHeight: undefined, flex: 1, minWidth: 0, height: 44, color: colors.textPrimary },
-    modes: {
-      flexDirection: 'row',
-      padding: spacing.xs,
-      borderRadius: radius.pill,
-      backgroundColor: colors.surfaceChip,
-    },
     hint: { ...textStyles.caption, color: colors.textSecondary },
   }) as const

@@ -8,6 +8,7 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, monoFont, spacing, textStyles } from '@/theme/tokens'
 import { Touchable } from '@/ui/buttons/touchable'
+import { MainWindowEmptyState } from '@/ui/notices/empty-state'
 import { FileTypeIcon } from '@/ui/pictures/file-type-icon'
 import { Text } from '@/ui/text/text'
 import type { BrowsedFolder } from '../browsed-folder'
@@ -55,6 +56,8 @@ export function FileSearch({ transport, folder, mode, query, onOpen, renderBar }
     if (query.trim().length < MIN_CONTENT_QUERY) return t('files.browser.contentSearchMinChars')
     return t(`files.browser.${isLoading ? 'searchingContent' : 'noContentMatch'}`)
   }
+  const hasSearched = !error && !isLoading && query.trim().length >= (mode === 'name' ? 1 : MIN_CONTENT_QUERY)
+  const hintTestId = mode === 'name' ? 'files.searchHint' : 'files.contentSearchHint'
   const summary = () => {
     if (mode === 'name') return rows.length > 0 ? t('files.browser.nameResultSummary', { n: rows.length }) : ''
     if (!found || rows.length === 0) return ''
@@ -70,9 +73,13 @@ export function FileSearch({ transport, folder, mode, query, onOpen, renderBar }
         keyboardShouldPersistTaps="handled"
         keyExtractor={({ key }) => key}
         ListEmptyComponent={
-          <Text style={styles.note} testID={mode === 'name' ? 'files.searchHint' : 'files.contentSearchHint'}>
-            {emptyText()}
-          </Text>
+          hasSearched ? (
+            <MainWindowEmptyState centered title={emptyText()} testID={hintTestId} />
+          ) : (
+            <Text style={styles.note} testID={hintTestId}>
+              {emptyText()}
+            </Text>
+          )
         }
         ListFooterComponent={
           <Text style={styles.note} testID="files.searchSummary">

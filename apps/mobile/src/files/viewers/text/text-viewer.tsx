@@ -31,7 +31,7 @@ export function TextViewer({ text, name, targetLine }: TextViewerProps) {
   const target = targetLine ? rows.rowOfLine(targetLine) : null
   const [size, setSize] = useState<{ width: number; height: number } | null>(null)
   const list = useRef<ComponentRef<typeof FlatList<TextBlock>>>(null)
-  const numbersWidth = String(rows.lineCount).length * COLUMN_WIDTH * scale + spacing.lg
+  const numbersWidth = String(rows.lineCount).length * COLUMN_WIDTH * scale + spacing.lg + spacing.md
   const textWidth = (rows.columns + 2) * COLUMN_WIDTH * scale
   const language = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : undefined
   return (

@@ -127,3 +127,15 @@ test('by priority, a task keeps its place while it is read, and then leads those
   expect(order('read', false)).toEqual(['read', 'works', 'newer'])
   expect(order(null, false)).toEqual(['works', 'read', 'newer'])
 })
+
+test('a filter holds for shared tasks, too', () => {
+  const sessions = [task('own', 1), task('moss', 2), task('shared', 3), task('shared by moss', 4)]
+  const share = (sessionId: string) => ({ sharedTaskId: sessionId, sessionId, hostDeviceId: 'a', title: sessionId })
+  const input = inputOf(sessions, {
+    ...view({ teammateFilter: ['moss'] }),
+    sharedTasks: [share('shared'), share('shared by moss')],
+    teammateKey: ({ session }) => (session.id.includes('moss') ? 'moss' : null),
+  })
+  expect(rowsOf(input)).toEqual([['main', 'app: moss']])
+  expect(buildHomeList(input).sharedRows.map(({ item }) => item?.title)).toEqual(['shared by moss'])
+})

@@ -1,6 +1,6 @@
 import type { HomeViewPreferences } from '../preferences/home-view-preferences'
 import type { RemoteSessionListItem } from '../tasks/session-list-item'
-import { applyHomeContentFilters } from './content-filters'
+import { applyHomeContentFilters, filterSharedHomeRows } from './content-filters'
 import {
   buildMobileHomePresentation,
   createHomePresentationMemory,
@@ -82,7 +82,7 @@ export function buildHomeList(input: HomeListInput, memory: HomeListMemory = cre
     priorityContext: view.sortBy === 'priority' ? priorityContextOf(presentation, input, now) : undefined,
   })
   memory.sections = keepUnchangedHomeSections(buildHomeSections(presentation, rows), memory.sections)
-  return { presentation, sharedRows, sections: memory.sections }
+  return { presentation, sharedRows: filterSharedHomeRows(sharedRows, filters, now), sections: memory.sections }
 }
 
 const NOTHING: ReadonlySet<string> = new Set()

@@ -14,7 +14,7 @@ import { isDialogueSession, type RemoteSessionListItem, remoteSessionDisplayTitl
 import { buildDeviceFilters, MOBILE_HOME_ALL_DEVICES, sessionDeviceKey } from './home-device-filters'
 import { homeEmptyState } from './home-empty-state'
 import type { MobileHomePresentation, MobileHomeProject } from './home-presentation-types'
-import { buildHomeProject, type HomeProjectContext, projectGroupKey, sessionMatchesProjectDir } from './home-projects'
+import { buildHomeProject, type HomeProjectContext, projectGroupKey } from './home-projects'
 
 export type HomeStatusFilter = 'active' | 'archived' | 'all'
 
@@ -69,17 +69,6 @@ export const createHomePresentationMemory = (): HomePresentationMemory => ({
 /** Members of a team of agents work behind its lead and are no tasks of their own. */
 export const excludeBrumeWorkerSessions = <Session extends RemoteSession>(sessions: readonly Session[]): Session[] =>
   sessions.filter(({ brumeRole }) => brumeRole !== 'worker')
-
-export function selectVisibleDeviceSessions(
-  sessions: readonly RemoteSession[],
-  deviceId: string,
-  projectDir?: string | null,
-): RemoteSession[] {
-  return excludeBrumeWorkerSessions(sessions).filter(
-    (session) =>
-      sessionDeviceKey(session) === deviceId && (!projectDir || sessionMatchesProjectDir(session, projectDir)),
-  )
-}
 
 /** The home's tasks: pinned ones, those without a project, and the projects, the most recent first. */
 export function buildMobileHomePresentation(

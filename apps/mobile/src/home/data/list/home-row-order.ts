@@ -77,9 +77,6 @@ const rowItems = (row: HomeRow): readonly RemoteSessionListItem[] =>
 const homeRowActivity = (row: HomeRow): string =>
   row.kind === 'session' ? row.item.lastActivityAt : row.project.latestActivityAt
 
-export const homeRowPriorityRank = (row: HomeRow, context: HomePriorityContext): number =>
-  lowestRank(rowItems(row), context)
-
 export const sortSessionItems = (
   items: readonly RemoteSessionListItem[],
   options: HomeSortOptions,

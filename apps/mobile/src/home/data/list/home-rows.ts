@@ -1,5 +1,5 @@
 import { i18n } from '@/i18n/i18n'
-import { deepValueEqual, sameElementRefs } from '@/sessions/store/record-equality'
+import { sameElementRefs } from '@/sessions/store/record-equality'
 import type { RemoteSessionListItem } from '../tasks/session-list-item'
 import type { MobileHomePresentation, MobileHomeProject } from './home-presentation-types'
 import { type HomeSortOptions, sortHomeRows, sortSessionItems } from './home-row-order'
@@ -155,21 +155,6 @@ export function buildHomeSections(
   return pinnedRows.length > 0 ? [{ key: HOME_PINNED_SECTION_KEY, title: pinnedTitle, data: pinnedRows }, main] : [main]
 }
 
-/** The row above this one, also across sections. */
-export function homeRowBefore(
-  sections: readonly HomeSection[],
-  sectionKey: string,
-  index: number,
-): HomeRow | undefined {
-  const at = sections.findIndex(({ key }) => key === sectionKey)
-  if (at < 0) return undefined
-  if (index > 0) return sections[at]?.data[index - 1]
-  return sections
-    .slice(0, at)
-    .findLast(({ data }) => data.length > 0)
-    ?.data.at(-1)
-}
-
 const PROJECT_DATA = [
   ...(['deviceId', 'deviceName', 'key', 'latestActivityAt', 'pendingInteractionCount'] as const),
   ...(['sessionCount', 'subtitle', 'title', 'workingDir'] as const),
@@ -208,17 +193,4 @@ export function keepUnchangedHomeSections(
       : { ...section, data }
   })
   return sameElementRefs(sections, last) ? last : sections
-}
-
-/** Compared by reference even where their content is equal: a gesture or a scroll position belongs to one row. */
-const LIVE_PROPS = new Set(['swipe', 'registry', 'projectHeaderRefs', 'homeScrollY'])
-
-export function homeRowPropsEqual(previous: object, next: object): boolean {
-  const before = previous as Record<string, unknown>
-  const after = next as Record<string, unknown>
-  return [...new Set([...Object.keys(before), ...Object.keys(after)])].every((name) => {
-    if (Object.is(before[name], after[name])) return true
-    const isLive = [before[name], after[name]].some((value) => typeof value === 'function') || LIVE_PROPS.has(name)
-    return !isLive && deepValueEqual(before[name], after[name])
-  })
 }

@@ -98,19 +98,6 @@ export function advanceViewedPriorityHold(
   return state
 }
 
-/** True when the viewed task now stands elsewhere. */
-export function advanceCurrentViewedPriorityHold(
-  state: ViewedPriorityHoldState,
-  context: HomePriorityContext,
-  now: number,
-): boolean {
-  const { prevViewedId, heldPriorityRanks } = state
-  if (!prevViewedId) return false
-  const before = heldPriorityRanks.get(prevViewedId)
-  advanceViewedPriorityHold(state, prevViewedId, context, now)
-  return heldPriorityRanks.get(prevViewedId) !== before
-}
-
 export function resetHomeViewedPriorityHold(): void {
   homeViewedPriorityHold.prevViewedId = null
   homeViewedPriorityHold.heldPriorityRanks.clear()

@@ -2,15 +2,6 @@ import { useLayoutEffect, useRef } from 'react'
 import { listItemSessionCount, type RemoteSessionListItem } from '../tasks/session-list-item'
 import type { MobileHomePresentation } from './home-presentation-types'
 
-/** What a newcomer could ask a computer for, in the order in which it is offered. */
-export const REMOTE_TASK_SUGGESTION_BATCHES = [
-  ['findFile', 'computerStatus', 'projectProgress'],
-  ['downloads', 'summarizeDocument', 'storageUsage'],
-] as const
-export type RemoteTaskSuggestionId = (typeof REMOTE_TASK_SUGGESTION_BATCHES)[number][number]
-const SUGGESTION_IDS: readonly unknown[] = REMOTE_TASK_SUGGESTION_BATCHES.flat()
-export const isRemoteTaskSuggestionId = (id: unknown): id is RemoteTaskSuggestionId => SUGGESTION_IDS.includes(id)
-
 /** "empty" fills the home of somebody without tasks, "footer" stands under the first few. */
 export type RemoteTaskSuggestionsMode = 'empty' | 'footer' | null
 const MOST_SESSIONS = 3
@@ -38,12 +29,6 @@ export function remoteTaskSuggestionsMode(home: {
   if (sessionCount > 0) return 'footer'
   return totalSessionCount === 0 && !hasSearchOrFilter ? 'empty' : null
 }
-
-export const isTaskSuggestionsSyncPending = (
-  deviceIds: readonly string[],
-  syncedIds: ReadonlySet<string>,
-  statuses: ReadonlyMap<string, string>,
-): boolean => deviceIds.some((deviceId) => !syncedIds.has(deviceId) || statuses.get(deviceId) === 'syncing')
 
 interface Shown {
   scope: string

@@ -148,6 +148,11 @@ export function buildHomeDisplayPullDownActions(
       ...(activeFilters > 0 ? [{ id: 'filter.reset', title: text('resetFilters') }] : []),
     ],
   }
+  const strip = choice(
+    'teammates.showCollapsedAvatars',
+    text('teammatesOnHome'),
+    state.showCollapsedTeammateAvatars !== false,
+  )
   return [
     choice('group.project', text('groupByProject'), state.groupByProject),
     choice('group.dialogue', text('groupDialogue'), state.groupDialogue),
@@ -164,5 +169,6 @@ export function buildHomeDisplayPullDownActions(
         choice(`taskInfo.${field}`, text(`taskInfo.${field}`), taskInfoFields.includes(field)),
       ),
     },
+    ...(teammates.length > 0 ? [strip] : []),
   ]
 }

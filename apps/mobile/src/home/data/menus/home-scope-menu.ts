@@ -19,15 +19,6 @@ function scopeEntries(filters: readonly MobileHomeDeviceFilter[]) {
   }
 }
 
-/** What the home can be narrowed to, as plain entries; the chosen one carries a mark. */
-export function buildHomeScopeMenuItems(filters: readonly MobileHomeDeviceFilter[], allLabel: string) {
-  const { all, computers } = scopeEntries(filters)
-  return [...all.map((filter) => ({ ...filter, label: allLabel })), ...computers].map(({ id, label, selected }) => ({
-    key: id,
-    label: selected ? `✓ ${label}` : label,
-  }))
-}
-
 export function buildHomeScopePullDownActions(
   filters: readonly MobileHomeDeviceFilter[],
   allLabel: string,

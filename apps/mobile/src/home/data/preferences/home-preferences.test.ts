@@ -2,16 +2,11 @@ import { beforeEach, expect, test } from 'vitest'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 import { homeDisplayActionPatch } from '../menus/home-display-actions'
 import { readHomeCollapsePreferences, saveHomeCollapsePreferences } from './home-account-preferences'
-import {
-  clearHomeViewPreferences,
-  normalizeHomeViewPreferences,
-  readHomeViewPreferences,
-  saveHomeViewPreferences,
-} from './home-view-preferences'
+import { normalizeHomeViewPreferences, readHomeViewPreferences, saveHomeViewPreferences } from './home-view-preferences'
 
 const KEY = 'zqt-tamber.mobile.home.view-preferences.v1'
 const DEFAULTS = normalizeHomeViewPreferences(null)
-beforeEach(clearHomeViewPreferences)
+beforeEach(() => keyValueStore.removeItem(KEY))
 
 test('two quick changes both last, and so does what another version of the app stored', async () => {
   await keyValueStore.setItem(KEY, JSON.stringify({ sortBy: 'created', future: 1 }))

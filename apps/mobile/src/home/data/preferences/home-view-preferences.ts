@@ -109,5 +109,3 @@ function withPatch(stored: UnknownRecord, patch: HomeViewPreferencesPatch): Unkn
   }
   return next
 }
-
-export const clearHomeViewPreferences = (): Promise<void> => keyValueStore.removeItem(KEY).catch(() => undefined)

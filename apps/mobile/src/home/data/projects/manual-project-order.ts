@@ -53,22 +53,6 @@ export function reorderVisibleProjectByDropIndex(
   return mergeVisibleReorder(reconcileManualProjectOrder(stored, [...stored, ...visible]), reordered)
 }
 
-/** A project's place among the others, where it is put in, is its place afterwards. */
-export const reorderVisibleProjectToIndex = reorderVisibleProjectByDropIndex
-
-export function moveVisibleProjectOrder(
-  stored: readonly string[],
-  visibleKeys: readonly string[],
-  projectKey: string,
-  step: number,
-): string[] | null {
-  const visible = normalizeProjectKeyList(visibleKeys)
-  const at = visible.indexOf(normalizeProjectKey(projectKey))
-  const target = at + step
-  if (at < 0 || target < 0 || target >= visible.length) return null
-  return reorderVisibleProjectToIndex(stored, visible, projectKey, target)
-}
-
 /** A long list has drawn only some of its headers: finds the place among all of them. */
 export function resolveVirtualizedDropIndex(
   allKeys: readonly string[],

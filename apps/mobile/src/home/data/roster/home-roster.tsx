@@ -33,8 +33,9 @@ export function HomeRosterStoreProvider({ children }: { children: ReactNode }) {
   const { targets, compared } = roster
   const isFollowed = enabled && targets.length > 0
   const list = useRemoteResourceList(TEAMMATE_COLLECTION_ID, targets, isFollowed, compared)
-  const { items, remembered } = list
-  const haveComputersSpoken = roster.settled && (targets.length === 0 || !list.loading)
+  const { items, remembered, asked } = list
+  // Each of them: the list may be through with the first computer when the last one is found.
+  const haveComputersSpoken = roster.settled && targets.every(({ deviceId }) => asked.has(deviceId))
   const everywhere = useCloudTeammates(items, enabled, haveComputersSpoken)
   const value = useMemo(
     () => ({ roster, groups, teammates: { ...everywhere, remembered } }),

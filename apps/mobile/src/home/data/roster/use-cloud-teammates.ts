@@ -11,7 +11,7 @@ export function useCloudTeammates(
   haveComputersSpoken: boolean,
 ) {
   const { accountGeneration } = useAuth()
-  const { supported, actors, deviceNames } = useCloudCompanionHome(enabled)
+  const { supported, actors, deviceNames, zephynIds } = useCloudCompanionHome(enabled)
   /** For whom the computers have been heard once. Before that nobody knows who is missing. */
   const [heardFor, setHeardFor] = useState<number | null>(null)
   useEffect(() => {
@@ -19,8 +19,12 @@ export function useCloudTeammates(
   }, [haveComputersSpoken, accountGeneration])
   const isMissingKnown = heardFor === accountGeneration
   return useMemo(() => {
-    if (!supported) return { items: listed, actors }
+    if (!supported) return { items: listed, actors, zephynIds }
     const items = cloudCompanionRows(listed, actors, deviceNames)
-    return { items: isMissingKnown ? items : items.filter(({ item }) => item.revision !== CLOUD_ROW_REVISION), actors }
-  }, [listed, supported, actors, deviceNames, isMissingKnown])
+    return {
+      items: isMissingKnown ? items : items.filter(({ item }) => item.revision !== CLOUD_ROW_REVISION),
+      actors,
+      zephynIds,
+    }
+  }, [listed, supported, actors, deviceNames, zephynIds, isMissingKnown])
 }

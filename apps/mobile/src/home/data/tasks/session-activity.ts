@@ -83,10 +83,6 @@ function phaseOf({ terminal, livePhase, waitingForUser, running }: SessionActivi
   return terminal ?? (livePhase || 'idle')
 }
 
-export const isSessionActivityRunning = ({ phase }: SessionActivity): boolean => phase === 'running'
-
-export const isSessionActivityWaitingForUser = ({ phase }: SessionActivity): boolean => phase === 'needs-interaction'
-
 /** The mark at the right of a row; "time" stands for none. */
 export type SessionRightStatus = 'error' | 'awaiting' | 'running' | 'done' | 'time'
 

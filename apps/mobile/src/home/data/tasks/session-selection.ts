@@ -1,7 +1,6 @@
 import { appTexts, presentationText, type TextSource } from '@/labels/presentation-text'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import type { RemoteSessionListItem } from './session-list-item'
-import type { RemoteSessionSection } from './session-sections'
 
 export type MobileSessionBulkAction = 'pin' | 'unpin' | 'archive' | 'restore' | 'delete'
 
@@ -29,9 +28,6 @@ export function pruneSessionSelection(selection: readonly string[], visibleIds: 
 /** A group's row stands for all its runs. */
 export const sessionIdsForListItem = ({ automationGroup, session }: RemoteSessionListItem): readonly string[] =>
   automationGroup?.sessionIds ?? [session.id]
-export const visibleSessionIdsFromSections = (sections: readonly RemoteSessionSection[]): string[] =>
-  sections.flatMap(({ data }) => data.flatMap(sessionIdsForListItem))
-
 const ACTIONS: Record<MobileSessionBulkAction, { name: string; appliesTo: (session: RemoteSession) => boolean }> = {
   pin: { name: '置顶', appliesTo: ({ status, pinnedAt }) => status === 'active' && !pinnedAt },
   unpin: { name: '取消置顶', appliesTo: ({ status, pinnedAt }) => status !== 'deleted' && Boolean(pinnedAt) },
@@ -70,9 +66,6 @@ export function summarizeMobileSessionBulkAction(
 
 export const isMobileSessionBulkActionAvailable = ({ candidates }: MobileSessionBulkSummary): boolean =>
   candidates.length > 0
-export const mobileSessionBulkActionButtonLabel = ({ candidates, confirmText }: MobileSessionBulkSummary): string =>
-  candidates.length > 0 ? `${confirmText} ${candidates.length}` : confirmText
-
 export function visibleMobileSessionBulkActions(
   summaries: Readonly<Record<MobileSessionBulkAction, MobileSessionBulkSummary>>,
 ): { primary: MobileSessionBulkAction[]; destructive: MobileSessionBulkAction[] } {

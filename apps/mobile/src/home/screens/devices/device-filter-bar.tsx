@@ -1,13 +1,13 @@
 import { ScrollView } from 'react-native'
 import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
+import { centredColumn } from '@/ui/window/centred-column'
 import {
   type RemoteSessionOverview,
   remoteSessionFilterBaseLabel,
   remoteSessionFilterLabel,
 } from '../../data/tasks/session-overview'
 import type { RemoteSessionStatusFilter } from '../../data/tasks/session-sections'
-import { homeColumn } from '../home-column'
 
 const FILTERS: readonly RemoteSessionStatusFilter[] = ['active', 'waiting', 'automation', 'archived', 'all']
 
@@ -23,7 +23,7 @@ export function DeviceFilterBar({ filter, overview, onChange }: FilterBarProps) 
     <ScrollView
       horizontal
       showsHorizontalScrollIndicator={false}
-      style={{ ...homeColumn, flexGrow: 0 }}
+      style={{ ...centredColumn, flexGrow: 0 }}
       contentContainerStyle={{ gap: spacing.sm, paddingHorizontal: spacing.lg, paddingVertical: spacing.sm }}
     >
       {FILTERS.map((one) => (

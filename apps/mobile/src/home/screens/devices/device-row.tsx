@@ -79,7 +79,7 @@ export function DeviceRow({ row, name, busy, registry, onOpen, onRename, onDelet
 
 const createStyles = (colors: Palette) =>
   ({
-    row: { paddingHorizontal: spacing.lg, backgroundColor: colors.surfaceElevated },
+    row: { paddingHorizontal: spacing.lg, paddingVertical: spacing.sm, backgroundColor: colors.surfaceElevated },
     status: { flexDirection: 'row', gap: spacing.sm },
     // Beside the first line; what to do about a computer that can't be opened often needs two.
     dot: { height: textStyles.footnote.lineHeight, justifyContent: 'center' },

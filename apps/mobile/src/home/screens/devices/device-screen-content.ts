@@ -1,9 +1,9 @@
 import { spacing } from '@/theme/tokens'
-import { homeColumn } from '../home-column'
+import { centredColumn } from '@/ui/window/centred-column'
 
 /** The column of cards on the screens about computers. */
 export const deviceScreenContent = {
-  ...homeColumn,
+  ...centredColumn,
   gap: spacing.xl,
   padding: spacing.lg,
 } as const

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { useStore } from '@/lib/use-store'
 import { newSessionRoute } from '@/sessions/new-session/new-session-entry'
+import type { RemoteTaskSuggestionId } from '@/sessions/new-session/task-suggestions'
 import { useTaskListNavigation } from '@/ui/navigation/task-list-navigation'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
 import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
@@ -38,6 +39,6 @@ export function HomeTaskSuggestions({ home, place, hasSearchOrFilter, children =
   const navigate = useTaskListNavigation(useTaskListPlace())
   if (mode !== place) return children
   const deviceId = home.selectedDeviceId ?? home.primaryDevice?.deviceId ?? undefined
-  const open = (suggestion?: string) => navigate(newSessionRoute({ deviceId, suggestion }))
+  const open = (suggestion?: RemoteTaskSuggestionId) => navigate(newSessionRoute({ deviceId, suggestion }))
   return <RemoteTaskSuggestions mode={mode} onNewSession={() => open()} onSelect={open} />
 }

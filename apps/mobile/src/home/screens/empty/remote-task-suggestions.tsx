@@ -2,6 +2,7 @@ import { BookOpen, FileText, FolderDown, Gauge, HardDrive, type LucideIcon, Shuf
 import { useState } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { REMOTE_TASK_SUGGESTION_BATCHES, type RemoteTaskSuggestionId } from '@/sessions/new-session/task-suggestions'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
@@ -9,7 +10,6 @@ import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { Touchable } from '@/ui/buttons/touchable'
 import { StatusDot } from '@/ui/notices/status-dot'
 import { Text } from '@/ui/text/text'
-import { REMOTE_TASK_SUGGESTION_BATCHES, type RemoteTaskSuggestionId } from '../../data/list/task-suggestions'
 import { LinkRow } from '../rows/link-row'
 
 const ICONS: Record<RemoteTaskSuggestionId, LucideIcon> = {

@@ -40,7 +40,7 @@ export function HomeHeader({ title, syncing, plain, scope, display, screens, onO
   const icon = { size: iconSize.action, strokeWidth: iconStroke.regular, color: colors.textPrimary }
   return (
     <View style={styles.header}>
-      <View style={styles.side}>
+      <View style={styles.leading}>
         <HomeHeaderGlassButton
           accessibilityLabel={t('devices.list.a11y.openMenu')}
           onPress={onOpenMenu}
@@ -74,7 +74,7 @@ export function HomeHeader({ title, syncing, plain, scope, display, screens, onO
           </View>
         </NativePullDownMenu>
       )}
-      <View style={[styles.side, styles.trailing]}>
+      <View style={styles.trailing}>
         {plain ? null : (
           <>
             <HomeHeaderGlassButton
@@ -101,9 +101,10 @@ const SIDE = 2 * navigationChrome.target
 const createStyles = (colors: Palette) =>
   ({
     header: { height: 56, flexDirection: 'row', alignItems: 'center', paddingHorizontal: spacing.xs },
-    side: { width: SIDE, flexDirection: 'row' },
-    trailing: { width: undefined, minWidth: SIDE, justifyContent: 'flex-end' },
-    scope: { flex: 1, minWidth: 0, minHeight: navigationChrome.target, justifyContent: 'center' },
+    // The title stands in the middle as long as there is room; then this gives way first.
+    leading: { flexBasis: SIDE, flexShrink: 1_000, minWidth: navigationChrome.target, flexDirection: 'row' },
+    trailing: { minWidth: SIDE, flexDirection: 'row', justifyContent: 'flex-end' },
+    scope: { flexGrow: 1, flexShrink: 1, minWidth: 0, minHeight: navigationChrome.target, justifyContent: 'center' },
     title: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: spacing.xs },
     titleText: { ...textStyles.body, flexShrink: 1, fontWeight: fontWeight.semibold, color: colors.textPrimary },
     plainTitle: { flex: 1, textAlign: 'center' },

@@ -5,7 +5,7 @@ import { verticalScrollStyle } from '@/platform/touch/vertical-scroll'
 import { spacing } from '@/theme/tokens'
 import { createDisclosureListCell } from '@/ui/disclosure/disclosure-scope'
 import { RowBoundary } from '@/ui/notices/row-boundary'
-import { homeColumn } from '../home-column'
+import { centredColumn } from '@/ui/window/centred-column'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
 
 const Cell = createDisclosureListCell()
@@ -55,7 +55,7 @@ export function EntryList<Entry extends { key: string }>(props: EntryListProps<E
       keyboardDismissMode="on-drag"
       onScrollBeginDrag={() => swipe.registry.closeOpenRow()}
       refreshControl={<RefreshControl refreshing={pulling} onRefresh={() => void pull()} />}
-      contentContainerStyle={{ ...homeColumn, flexGrow: 1, paddingBottom: bottom + spacing.xxl + spaceBelow }}
+      contentContainerStyle={{ ...centredColumn, flexGrow: 1, paddingBottom: bottom + spacing.xxl + spaceBelow }}
     />
   )
 }

@@ -4,7 +4,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
 import { StripCell } from './teammate-face'
-import { type HostConnection, useHostConnection, useTeammateRowStatus } from './use-teammate-status'
+import { type HostConnection, useTeammateState } from './use-teammate-status'
 
 interface CellProps {
   row: RemoteCollectionRow
@@ -18,9 +18,7 @@ export function BotStripCell({ row, connectionState, onPress }: CellProps) {
   const { display, ref } = row.item
   const { deviceId } = row.host
   const title = resolveRemoteText(display.title, language)
-  const connected = useHostConnection(row, connectionState)
-  const status = useTeammateRowStatus(row, connected)
-  const isAway = connected === false
+  const { status, isConnected, isAway } = useTeammateState(row, connectionState)
   const label = [
     title,
     isAway && t('devices.resources.hostOffline'),
@@ -36,7 +34,7 @@ export function BotStripCell({ row, connectionState, onPress }: CellProps) {
           avatar={display.avatar}
           deviceId={deviceId}
           name={title}
-          online={connected === true}
+          online={isConnected}
           size={TEAMMATE_AVATAR.strip}
         />
       }

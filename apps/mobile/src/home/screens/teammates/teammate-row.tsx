@@ -11,7 +11,7 @@ import { readWorkingPhase } from '@/sessions/presentation/work/working-phases'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { plainPreview } from '../list/plain-preview'
 import { createPreviewStyle, TeammateListRow } from './teammate-face'
-import { type HostConnection, useHostConnection, useTeammateRowStatus } from './use-teammate-status'
+import { type HostConnection, useTeammateState } from './use-teammate-status'
 
 interface RowProps {
   row: RemoteCollectionRow
@@ -26,15 +26,14 @@ export function TeammateRow({ row, connectionState, device, onPress }: RowProps)
   const { t, language } = useTranslation()
   const { display, ref } = row.item
   const title = resolveRemoteText(display.title, language)
-  const connected = useHostConnection(row, connectionState)
-  const status = useTeammateRowStatus(row, connected)
+  const { status, isConnected, isAway } = useTeammateState(row, connectionState)
   const isFailed = display.status?.tone === 'warning' || display.status?.tone === 'critical'
   const attention = isFailed ? resolveRemoteText(display.status?.label, language) : ''
   const preview =
     plainPreview(resolveRemoteText(display.preview, language)) ||
     resolveRemoteText(display.subtitle, language) ||
     t('devices.companions.startChat')
-  const note = connected === false ? t('devices.resources.hostOffline') : ''
+  const note = isAway ? t('devices.resources.hostOffline') : ''
   const prefix = status === 'awaiting' ? t('devices.companions.avatarStatus.awaiting') : attention
   const time = formatRemoteSessionSidebarTime(momentText(display.timestamp))
   const shown = [note || prefix, preview].filter(Boolean).join(' · ')
@@ -42,8 +41,7 @@ export function TeammateRow({ row, connectionState, device, onPress }: RowProps)
   const statusText = isTold ? '' : t(`devices.companions.avatarStatus.${status}`)
   return (
     <TeammateListRow
-      {...{ title, device, time, status, onPress }}
-      isAway={connected === false}
+      {...{ title, device, time, status, isAway, onPress }}
       label={[title, device, statusText, shown, time].filter(Boolean).join(', ')}
       picture={
         <RemoteCompanionAvatar
@@ -51,7 +49,7 @@ export function TeammateRow({ row, connectionState, device, onPress }: RowProps)
           avatar={display.avatar}
           deviceId={row.host.deviceId}
           name={title}
-          online={connected === true}
+          online={isConnected}
           size={TEAMMATE_AVATAR.row}
         />
       }

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { resolveTeammateStatus, type TeammateStatus } from '@/chat/teammate-status'
+import { cloudActorForRow } from '@/companions/cloud/roster/cloud-rows'
 import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import {
   conversationSessionId,
@@ -10,29 +11,34 @@ import {
 import { isRemoteResourceUnread, subscribeRemoteResourceCache } from '@/resources/remote-resource-snapshot'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { useRemoteHomeStatusVersion } from '@/sessions/store/use-session-store'
+import { useHomeRoster } from '../../data/roster/home-roster'
 
 /** Whether a teammate's computer is there; null while nobody knows. */
 export type HostConnection = (host: RemoteResourceTarget) => boolean | null
-export const useHostConnection = ({ host }: RemoteCollectionRow, connectionState: HostConnection): boolean | null =>
-  useDeviceLinkState(() => connectionState(host))
 
-/** What a teammate does, as its computer lists it and as its conversation shows; null for a connection nobody knows of. */
-export function useTeammateRowStatus(row: RemoteCollectionRow, connected: boolean | null): TeammateStatus {
+/** What a teammate does, as its computer lists it and as its conversation shows. */
+export function useTeammateState(row: RemoteCollectionRow, connectionState: HostConnection) {
   useRemoteHomeStatusVersion()
   const userId = useAuth().user?.id ?? ''
+  const actors = useHomeRoster()?.teammates.actors ?? []
+  const connected = useDeviceLinkState(() => connectionState(row.host))
   const { status, generation, teammateActivity, lastReplyAt } = row.item.display
   const unread = useSyncExternalStore(subscribeRemoteResourceCache, () =>
     isRemoteResourceUnread(userId, row.host.deviceId, row.item.ref.id, lastReplyAt),
   )
   const sessionId = conversationSessionId(row)
   const phase = sessionId ? livePhase(sessionId) : undefined
-  return resolveTeammateStatus({
+  // It can be read, and can move, while its home is off.
+  const livesInCloud = cloudActorForRow(actors, row) !== null
+  const state: TeammateStatus = resolveTeammateStatus({
     online: connected,
+    quietOffline: livesInCloud,
     unread,
     working: connected === true && generation !== undefined,
     failed: status?.tone === 'warning' || status?.tone === 'critical',
     activities: [teammateActivity, phase ? { phase } : null],
   })
+  return { status: state, isConnected: connected === true, isAway: connected === false && !livesInCloud }
 }
 
 const livePhase = (sessionId: string): string | undefined =>

@@ -5,7 +5,9 @@ import { getHomeViewSession, type HomeViewSession, useRetainedHomeState } from '
 import {
   type HomeCollapsePreferences,
   readHomeCollapsePreferences,
+  readHomeNavigationPreferences,
   saveHomeCollapsePreferences,
+  saveHomeNavigationPreferences,
 } from '../../data/preferences/home-account-preferences'
 import {
   type HomeViewPreferences,
@@ -41,7 +43,12 @@ export function useHomeView() {
     },
     [session, setPreferences, userId],
   )
-  return { session, preferences, hydrated, change, folds: useHomeFolds(session, userId) }
+  const [showsTeammates, showTeammates] = useRetainedHomeState<boolean>(session, 'showsTeammates', true, (shows) => {
+    touch(session, 'touchedPreferences', ['showsTeammates'])
+    void saveHomeNavigationPreferences(userId, { showCollapsedTeammateAvatars: shows })
+  })
+  const folds = useHomeFolds(session, userId)
+  return { session, preferences, hydrated, change, folds, showsTeammates, showTeammates }
 }
 export type HomeView = ReturnType<typeof useHomeView>
 
@@ -113,7 +120,11 @@ export function hydrateHomeView(session: HomeViewSession, userId: string): void 
     const current = session.read('preferences', DEFAULTS)
     session.write('preferences', { ...current, ...Object.fromEntries(untouched(stored, 'touchedPreferences')) })
   })
-  void Promise.all([folds, preferences]).then(() => session.write('preferencesHydrated', true))
+  const teammates = bringIn(readHomeNavigationPreferences(userId), ({ showCollapsedTeammateAvatars: shows }) => {
+    const isTouched = touchedFields(session, 'touchedPreferences').includes('showsTeammates')
+    if (!isTouched) session.write('showsTeammates', shows !== false)
+  })
+  void Promise.all([folds, preferences, teammates]).then(() => session.write('preferencesHydrated', true))
 }
 
 /** Settles when the value is in or late; a late one still comes in. */

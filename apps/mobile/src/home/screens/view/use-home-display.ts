@@ -1,26 +1,40 @@
 import { useMemo } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
-import { buildHomeDisplayPullDownActions, homeDisplayActionPatch } from '../../data/menus/home-display-actions'
+import {
+  buildHomeDisplayPullDownActions,
+  type HomeDisplayChoices,
+  homeDisplayActionPatch,
+} from '../../data/menus/home-display-actions'
 import { activeContentFilterCount, HOME_DIALOGUE_FILTER_KEY } from '../../data/preferences/home-filters'
+import type { HomeViewPreferences } from '../../data/preferences/home-view-preferences'
 import type { HomeView } from './home-view'
 
 interface DisplayInput {
-  view: HomeView
+  /** With the teammates under their present keys. */
+  preferences: HomeViewPreferences
+  teammates: HomeDisplayChoices['teammates']
+  view: Pick<HomeView, 'change' | 'showsTeammates' | 'showTeammates'>
   home: MobileHomePresentation
   projectOrder: 'activity' | 'custom'
   onProjectOrder(order: 'activity' | 'custom'): void
 }
 
 /** The menu of how the list looks and what it leaves out. */
-export function useHomeDisplay({ view: { preferences, change }, home, projectOrder, onProjectOrder }: DisplayInput) {
+export function useHomeDisplay(input: DisplayInput) {
+  const { preferences, teammates, view, home, projectOrder, onProjectOrder } = input
+  const { change, showsTeammates, showTeammates } = view
   const { t } = useTranslation()
   const actions = useMemo(() => {
     const projects = home.projects.map(({ key, title, deviceName }) => ({ key, title, subtitle: deviceName }))
     const dialogue = { key: HOME_DIALOGUE_FILTER_KEY, title: t('devices.list.menu.dialogueFolder') }
     const choices = home.chats.length > 0 ? [...projects, dialogue] : projects
-    return buildHomeDisplayPullDownActions({ ...preferences, projectOrder }, { projects: choices, teammates: [] }, t)
-  }, [home.projects, home.chats.length, preferences, projectOrder, t])
+    return buildHomeDisplayPullDownActions(
+      { ...preferences, projectOrder, showCollapsedTeammateAvatars: showsTeammates },
+      { projects: choices, teammates },
+      t,
+    )
+  }, [home.projects, home.chats.length, teammates, preferences, projectOrder, showsTeammates, t])
   const { projectFilter, teammateFilter, vendorFilter, lastActivityFilter } = preferences
   const filters = activeContentFilterCount({
     projects: projectFilter,
@@ -32,10 +46,11 @@ export function useHomeDisplay({ view: { preferences, change }, home, projectOrd
     actions,
     isFiltering: filters > 0,
     onAction(id: string) {
-      const patch = homeDisplayActionPatch(id, preferences)
+      const patch = homeDisplayActionPatch(id, { ...preferences, showCollapsedTeammateAvatars: showsTeammates })
       if (!patch) return
-      const { projectOrder: order, showCollapsedTeammateAvatars: _, ...rest } = patch
+      const { projectOrder: order, showCollapsedTeammateAvatars: shows, ...rest } = patch
       if (order) onProjectOrder(order)
+      if (shows !== undefined) showTeammates(shows)
       if (Object.keys(rest).length > 0) change(rest)
     },
   }

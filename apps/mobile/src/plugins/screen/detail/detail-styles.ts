@@ -2,13 +2,14 @@ import { StyleSheet } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
+import { centredColumn } from '@/ui/window/centred-column'
 
 export const useDetailStyles = () => useThemedStyles(createStyles)
 
 const createStyles = (colors: Palette) =>
   ({
     scroll: { flex: 1 },
-    content: { width: '100%', maxWidth: 760, alignSelf: 'center', gap: spacing.xl, padding: spacing.lg },
+    content: { ...centredColumn, gap: spacing.xl, padding: spacing.lg },
     identity: { flexDirection: 'row', alignItems: 'center', gap: spacing.lg },
     names: { flex: 1, minWidth: 0 },
     name: { ...textStyles.title, fontWeight: fontWeight.semibold, color: colors.textPrimary },
@@ -45,12 +46,9 @@ const createStyles = (colors: Palette) =>
     },
     chipText: { ...textStyles.footnote, flexShrink: 1, color: colors.textPrimary },
     bar: {
-      flexDirection: 'row',
-      flexWrap: 'wrap',
-      gap: spacing.md,
-      padding: spacing.lg,
       borderTopWidth: StyleSheet.hairlineWidth,
       borderColor: colors.border,
       backgroundColor: colors.surface,
     },
+    barActions: { ...centredColumn, flexDirection: 'row', flexWrap: 'wrap', gap: spacing.md, padding: spacing.lg },
   }) as const

@@ -80,26 +80,28 @@ export function PluginDetailView(props: PluginDetailProps) {
         {settingsOpen ? props.settingsContent : <Facts {...props} />}
       </ScrollView>
       {settingsOpen || !model.canUseTasks || !online ? null : (
-        <View style={[styles.bar, { paddingBottom: bottom + 12 }]}>
-          <MainWindowActionButton
-            grow
-            style={{ minHeight: 48 }}
-            action={{
-              label: t('plugins.detail.chooseTask'),
-              onPress: props.onChooseTask,
-              testID: 'plugins.chooseTask',
-            }}
-          />
-          <MainWindowActionButton
-            grow
-            style={{ minHeight: 48 }}
-            action={{
-              label: t('plugins.detail.newTask'),
-              tone: 'primary',
-              onPress: props.onNewTask,
-              testID: 'plugins.newTask',
-            }}
-          />
+        <View style={styles.bar}>
+          <View style={[styles.barActions, { paddingBottom: bottom + 12 }]}>
+            <MainWindowActionButton
+              grow
+              style={{ minHeight: 48 }}
+              action={{
+                label: t('plugins.detail.chooseTask'),
+                onPress: props.onChooseTask,
+                testID: 'plugins.chooseTask',
+              }}
+            />
+            <MainWindowActionButton
+              grow
+              style={{ minHeight: 48 }}
+              action={{
+                label: t('plugins.detail.newTask'),
+                tone: 'primary',
+                onPress: props.onNewTask,
+                testID: 'plugins.newTask',
+              }}
+            />
+          </View>
         </View>
       )}
     </View>

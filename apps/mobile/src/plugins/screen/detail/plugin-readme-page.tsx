@@ -6,8 +6,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { MarkdownFileReader } from '@/sessions/conversation-view/markdown/markdown-file-reader'
 import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
-import { MainWindowEmptyState } from '@/ui/notices/empty-state'
-import { Spinner } from '@/ui/notices/spinner'
+import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { loadPluginReadme, type PluginReadme, pluginReadmeImageSources } from './plugin-readme'
 
 type State = 'loading' | 'failed' | { readme: PluginReadme | null }
@@ -45,7 +44,7 @@ export function PluginReadmePage({ deviceId, pluginId }: { deviceId: string; plu
   if (state === 'loading')
     return (
       <View style={centred} testID="plugins.readme.loading">
-        <Spinner />
+        <RemoteListSyncingPlaceholder />
       </View>
     )
   const hasFailed = state === 'failed'

@@ -6,12 +6,12 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { RemoteCollectionRow, RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
 import type { Palette } from '@/theme/palettes'
-import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
+import { useThemedStyles } from '@/theme/theme-provider'
+import { fontWeight, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { RowBoundary } from '@/ui/notices/row-boundary'
+import { SearchField } from '@/ui/text/search-field'
 import { Text } from '@/ui/text/text'
-import { TextInput } from '@/ui/text/text-input'
 import type { PluginManagement } from '../../management/use-plugin-management'
 import { ManagementOutcome } from '../management/management-outcome'
 import { OfferRow, PluginRow } from './plugin-row'
@@ -44,7 +44,6 @@ export interface PluginListProps {
 export function PluginList(props: PluginListProps) {
   const { rows, hosts, reachable, managements, isSettled, selectedKey } = props
   const { t, language } = useTranslation()
-  const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { bottom } = useSafeAreaInsets()
   const [query, setQuery] = useState('')
@@ -117,14 +116,12 @@ export function PluginList(props: PluginListProps) {
       contentContainerStyle={{ paddingVertical: spacing.sm, paddingBottom: bottom + spacing.xl }}
       ListHeaderComponent={
         rows.length > MANY ? (
-          <TextInput
-            accessibilityLabel={t('plugins.search')}
-            onChangeText={setQuery}
-            placeholder={t('plugins.search')}
-            placeholderTextColor={colors.textPlaceholder}
+          <SearchField
+            label={t('plugins.search')}
+            value={query}
+            onChange={setQuery}
             style={styles.search}
             testID="plugins.search"
-            value={query}
           />
         ) : undefined
       }
@@ -149,9 +146,5 @@ const createStyles = (colors: Palette) =>
   ({
     heading: { gap: spacing.sm, paddingHorizontal: spacing.lg, paddingTop: spacing.xl, paddingBottom: spacing.xs },
     headingText: { ...textStyles.footnote, fontWeight: fontWeight.semibold, color: colors.textSecondary },
-    search: {
-      ...{ fontSize: textStyles.body.fontSize, minHeight: 44, marginHorizontal: spacing.lg, marginBottom: spacing.sm },
-      ...{ paddingHorizontal: spacing.lg, borderRadius: radius.pill },
-      ...{ color: colors.textPrimary, backgroundColor: colors.surfaceChip },
-    },
+    search: { marginHorizontal: spacing.lg, marginBottom: spacing.sm },
   }) as const

@@ -4,6 +4,7 @@ import { CodedError } from '@/lib/coded-error'
 import { asRecord, matches, readFitting, readName, readNumber, readText, type UnknownRecord } from '@/lib/read-record'
 import { createStore } from '@/lib/store'
 import type { PageFile } from '@/ui/page-of-files/page-of-files'
+import { type CardIntent, readCardIntent } from '../../cards/card-intents'
 import type { PluginDrafts } from '../../plugin-drafts'
 import { createPluginAssets, readPluginFiles } from '../bridge/plugin-assets'
 import type { PluginQuestion } from '../bridge/use-questions'
@@ -24,11 +25,7 @@ export interface FolderRequest {
   purpose?: string
 }
 /** Something that the phone is to show for the plugin. */
-export interface PluginIntent extends UnknownRecord {
-  id: string
-  kind: string
-  wispName: string
-}
+export type PluginIntent = CardIntent
 export interface PluginPageState {
   readonly document: PluginPageDocument | null
   readonly failed: boolean
@@ -257,7 +254,7 @@ export class PluginPageRun {
       readFitting(asked, read).find(({ id }) => !this.answered.has(id)) ?? null
     const confirmation = firstOpen(answer.confirms, readConfirmation)
     const directory = firstOpen(answer.directories, readFolderRequest)
-    const intent = firstOpen(answer.intents, readIntent)
+    const intent = firstOpen(answer.intents, readCardIntent)
     const model = firstOpen(answer.modelPickers, (request) => {
       const id = readName(asRecord(request)?.requestId)
       return id ? { id } : null
@@ -344,11 +341,4 @@ export function readFolderRequest(value: unknown): FolderRequest | null {
   if (!request || !id) return null
   const expiresAt = readNumber(request.expiresAt) ?? Number.POSITIVE_INFINITY
   return { id, expiresAt, wispName: readText(request.wispName) ?? '', ...(purpose && { purpose }) }
-}
-
-function readIntent(value: unknown): PluginIntent | null {
-  const intent = asRecord(value)
-  const id = readName(intent?.id)
-  const kind = readName(intent?.kind)
-  return intent && id && kind ? { ...intent, id, kind, wispName: readText(intent.wispName) ?? '' } : null
 }

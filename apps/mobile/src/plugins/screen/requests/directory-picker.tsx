@@ -14,7 +14,7 @@ import {
   ContextSheetNote,
   ContextSheetRow,
 } from '@/ui/context-sheet/context-sheet-rows'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import type { FolderRequest } from '../pages/page-run'
 
 interface PickerProps {
@@ -104,7 +104,7 @@ export function PluginDirectoryPicker({ request, deviceId, onAnswer }: PickerPro
                   <ContextSheetRow key={path} icon={icon(HardDrive)} label={path} onPress={() => go(path)} />
                 ))}
               </ContextSheetGroup>
-              {isReading ? <Spinner /> : null}
+              {isReading ? <RemoteListSyncingPlaceholder /> : null}
             </>
           }
         />

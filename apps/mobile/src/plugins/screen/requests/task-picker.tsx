@@ -4,10 +4,11 @@ import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, readFitting, readName, readText } from '@/lib/read-record'
+import { spacing } from '@/theme/tokens'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
 import { ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
-import { ContextSheetTextField } from '@/ui/context-sheet/context-sheet-text-field'
 import { Spinner } from '@/ui/notices/spinner'
+import { SearchField } from '@/ui/text/search-field'
 import { PluginNotice } from '../../management/plugin-notice'
 
 const MOST_TASKS = 500
@@ -100,11 +101,12 @@ export function PluginTaskPickerView(props: ViewProps) {
       title={t('plugins.chooseTask')}
       onClose={onClose}
       pinnedTop={
-        <ContextSheetTextField
-          placeholder={t('plugins.searchTasks')}
-          accessibilityLabel={t('plugins.searchTasks')}
+        <SearchField
+          label={t('plugins.searchTasks')}
           value={query}
           onChange={onChangeQuery}
+          style={{ marginBottom: spacing.sm }}
+          testID="plugins.taskSearch"
         />
       }
       renderScrollContent={(scroll) => (

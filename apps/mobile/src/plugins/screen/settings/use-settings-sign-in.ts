@@ -1,6 +1,6 @@
 import { useCallback } from 'react'
 import type { PluginOauthAction } from 'tamber-shared/plugin-channel/records'
-import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
+import { EDITION_MANIFEST } from '@/auth/endpoints/builtin-manifests'
 import { useTranslation } from '@/i18n/use-translation'
 import { CodedError } from '@/lib/coded-error'
 import { appState } from '@/platform/device/app-state'

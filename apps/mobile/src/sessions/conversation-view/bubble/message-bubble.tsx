@@ -1,6 +1,6 @@
 import { MessageCircle, Send, TriangleAlert } from 'lucide-react-native'
 import { memo, useContext, useMemo } from 'react'
-import { StyleSheet, View } from 'react-native'
+import { View } from 'react-native'
 import { MCP_APP_CARD } from 'tamber-shared/mcp-apps'
 import { useAuth } from '@/auth/auth-context'
 import { useTranslation } from '@/i18n/use-translation'
@@ -9,8 +9,9 @@ import { useModelName } from '@/models/providers/use-model-name'
 import { McpAppCard } from '@/plugins/small-apps/mcp-app-card'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
 import { useUserBubbleTint } from '@/theme/user-bubble/use-user-bubble-appearance'
+import { userBubbleBox } from '@/theme/user-bubble/user-bubble-box'
 import { ErrorNotice } from '@/ui/notices/error-notice'
 import { SpokenHeading } from '@/ui/text/spoken-heading'
 import { Text } from '@/ui/text/text'
@@ -251,19 +252,7 @@ const createStyles = (colors: Palette) =>
   ({
     row: { gap: spacing.xs, alignItems: 'stretch' },
     userRow: { alignItems: 'flex-end' },
-    userBubble: {
-      alignSelf: 'flex-end',
-      maxWidth: '86%',
-      minWidth: 0,
-      gap: 6,
-      overflow: 'hidden',
-      paddingHorizontal: spacing.lg,
-      paddingVertical: spacing.md,
-      borderRadius: radius.container,
-      borderWidth: StyleSheet.hairlineWidth,
-      borderColor: colors.border,
-      backgroundColor: colors.ownUserBubble,
-    },
+    userBubble: { ...userBubbleBox(colors), gap: 6, overflow: 'hidden' },
     answer: { minWidth: 0, gap: spacing.sm },
     secondary: { ...textStyles.footnote, color: colors.textSecondary },
     note: { ...textStyles.caption, flexShrink: 1, color: colors.textSecondary },

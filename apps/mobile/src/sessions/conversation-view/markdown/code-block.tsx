@@ -41,8 +41,10 @@ function MarkdownCodeCopyButton({ text }: { text: string }) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const [copyState, copy] = useCopyText(text)
+  // One line leaves less room above and below.
+  const top = text.includes('\n') ? spacing.sm : spacing.xs
   return (
-    <View style={styles.copy}>
+    <View style={[styles.copy, { top }]}>
       <CopyButton
         buttonSize={spacing.xxl}
         iconSize={iconSize.md}
@@ -67,7 +69,6 @@ const createStyles = (colors: Palette) =>
     code: { ...textStyles.footnote, fontFamily: monoFont, color: colors.textPrimary },
     copy: {
       position: 'absolute',
-      top: spacing.sm,
       right: spacing.sm,
       borderRadius: radius.pill,
       backgroundColor: colors.surfaceChip,

@@ -29,13 +29,15 @@ export function DiagramFrame({ source, children }: DrawingFrameProps) {
 
 interface FormulaFrameProps extends DrawingFrameProps {
   height?: number
+  /** The children cover the source. At a broken pixel a line of it would show below them. */
+  isDrawn?: boolean
   onWidth?: (width: number) => void
   testID?: string
 }
 
 /** The place of a formula on lines of its own. */
 export function FormulaFrame(props: FormulaFrameProps) {
-  const { source, height = FIRST_FORMULA_HEIGHT, onWidth, testID, children } = props
+  const { source, height = FIRST_FORMULA_HEIGHT, isDrawn = false, onWidth, testID, children } = props
   const styles = useThemedStyles(createStyles)
   return (
     <View
@@ -44,9 +46,11 @@ export function FormulaFrame(props: FormulaFrameProps) {
       style={[styles.formula, { height }]}
       testID={testID}
     >
-      <Text aria-hidden style={[styles.source, styles.formulaSource]}>
-        {source}
-      </Text>
+      {isDrawn ? null : (
+        <Text aria-hidden style={[styles.source, styles.formulaSource]}>
+          {source}
+        </Text>
+      )}
       {children}
     </View>
   )

@@ -15,6 +15,7 @@ import {
 import type { SelectableFragmentOptions } from '../../rich-text/pages/selectable-html'
 import { buildSelectableMarkdownHtml } from '../../rich-text/pages/selectable-page'
 import { selectionQuoteMenuLabel } from '../../rich-text/pages/selection-quotes'
+import { useFormulaScript } from './use-formula-script'
 import { useHtmlBrowserViewport } from './use-html-browser-viewport'
 
 const NO_INSETS: Insets = { top: 0, bottom: 0, left: 0, right: 0 }
@@ -48,8 +49,8 @@ export function MarkdownFileReader(props: MarkdownFileReaderProps) {
   useTranslation()
   const { viewRef, measure, viewportStyle } = useHtmlBrowserViewport(viewportInsets)
   const hasSwipes = onPageSwipe !== undefined
-  const html = useMemo(() => {
-    const page = buildSelectableMarkdownHtml(markdown, {
+  const page = useMemo(() => {
+    const text = buildSelectableMarkdownHtml(markdown, {
       ...(imageSources && { imageSources }),
       ...(targetLine !== undefined && { targetLine }),
       borderColor: colors.border,
@@ -70,8 +71,13 @@ export function MarkdownFileReader(props: MarkdownFileReaderProps) {
       },
     })
     const scripts = hasSwipes ? [LINK_SCRIPT, MARKDOWN_PAGE_SWIPE_SCRIPT] : [LINK_SCRIPT]
-    return page.replace('</body>', () => `${scripts.map((script) => `<script>${script}</script>`).join('')}</body>`)
+    return text.replace('</body>', () => `${scripts.map((script) => `<script>${script}</script>`).join('')}</body>`)
   }, [markdown, imageSources, targetLine, colors, hasSwipes])
+  const formulaScript = useFormulaScript(page)
+  const html = useMemo(
+    () => formulaScript !== null && page.replace('</body>', () => `${formulaScript}</body>`),
+    [page, formulaScript],
+  )
   const receive = (text: string) => {
     const message = asRecord(parseJson(text))
     const url = message?.type === 'open-link' ? readText(message.url) : null
@@ -81,23 +87,25 @@ export function MarkdownFileReader(props: MarkdownFileReaderProps) {
   }
   return (
     <View ref={viewRef} onLayout={measure} style={[{ flex: 1 }, viewportStyle]} testID={props.testID}>
-      <EmbeddedPage
-        allowNavigation={({ url }) => {
-          if (isWebUrl(url)) openOutside(url)
-          return url.startsWith('about:')
-        }}
-        onMessage={receive}
-        selectionAction={
-          onQuoteSelection && {
-            label: selectionQuoteMenuLabel(),
-            run: (text) => {
-              if (text.trim()) onQuoteSelection(text)
-            },
+      {html ? (
+        <EmbeddedPage
+          allowNavigation={({ url }) => {
+            if (isWebUrl(url)) openOutside(url)
+            return url.startsWith('about:')
+          }}
+          onMessage={receive}
+          selectionAction={
+            onQuoteSelection && {
+              label: selectionQuoteMenuLabel(),
+              run: (text) => {
+                if (text.trim()) onQuoteSelection(text)
+              },
+            }
           }
-        }
-        source={{ html }}
-        style={{ flex: 1 }}
-      />
+          source={{ html }}
+          style={{ flex: 1 }}
+        />
+      ) : null}
     </View>
   )
 }

@@ -48,7 +48,7 @@ function MarkdownInline({ inline }: { inline: MobileMarkdownInline }) {
     return (
       <ChatPathChipSpan
         candidate={classifyInlineCodePathCandidate(inline.text)}
-        chipStyle={[base, styles.code, linked]}
+        chipStyle={[base, linked, styles.code]}
         display={inline.text}
         plainStyle={[base, styles.code]}
         streaming={streaming}
@@ -91,7 +91,7 @@ function LinkPathChipSpan({ url, display, bare, baseStyle, linked }: LinkPathChi
   return (
     <ChatPathChipSpan
       candidate={candidate}
-      chipStyle={[baseStyle, readsAsFile && styles.code, linked]}
+      chipStyle={[baseStyle, linked, readsAsFile && styles.code]}
       display={display}
       explicitLink={!bare}
       plainStyle={baseStyle}
@@ -114,6 +114,7 @@ const createStyles = (colors: Palette) =>
       borderRadius: radius.micro,
       paddingHorizontal: spacing.xs,
     },
+    /** Its colour wins over a link's, which is too pale on this ground. */
     code: {
       fontFamily: monoFont,
       fontSize: 14,

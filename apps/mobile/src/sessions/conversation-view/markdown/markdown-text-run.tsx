@@ -56,6 +56,7 @@ const Paragraph = memo(function Paragraph({ block, layout, first, followsItem }:
       gapBefore={block.textRunContinuation ? 0 : gap}
       marker={isItem && !block.textRunContinuation ? listItemMarkerText(block) : undefined}
       markerWidth={layout.markdownListMarkerWidth}
+      depth={isItem ? block.depth : undefined}
       style={isHeading ? styles[HEADINGS[block.level] ?? 'small'] : null}
     >
       <MarkdownInlines inlines={block.inlines} />

@@ -44,6 +44,8 @@ export function MathFormulaWebView({ source, active = true, testID }: MathFormul
     setHeight(known ?? FIRST_FORMULA_HEIGHT)
   }, [heightKey])
 
+  const isDrawn = granted && drawnKey === cacheKey
+
   useCountedWebView('math', granted)
   const receive = (text: string) => {
     const message = asRecord(parseJson(text))
@@ -68,13 +70,19 @@ export function MathFormulaWebView({ source, active = true, testID }: MathFormul
     setHeight((current) => (Math.abs(next - current) >= WORTH_MOVING ? next : current))
   }
   return (
-    <FormulaFrame height={height} onWidth={runtime ? setWidth : undefined} source={source} testID={testID}>
+    <FormulaFrame
+      height={height}
+      isDrawn={isDrawn}
+      onWidth={runtime ? setWidth : undefined}
+      source={source}
+      testID={testID}
+    >
       {granted ? (
         <EmbeddedPage
           key={cacheKey}
           onMessage={receive}
           source={{ html: buildMathWebViewHtml(source, look, runtime?.get(cacheKey), runtime !== null) }}
-          style={[StyleSheet.absoluteFill, { opacity: drawnKey === cacheKey ? 1 : 0 }]}
+          style={[StyleSheet.absoluteFill, { opacity: isDrawn ? 1 : 0 }]}
           title={source}
         />
       ) : null}

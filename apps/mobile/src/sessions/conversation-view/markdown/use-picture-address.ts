@@ -3,6 +3,7 @@ import { ChatFilePathContext } from '../../rich-text/links/chat-file-path-contex
 import {
   isMobileMarkdownImageDirectUrl,
   mobileMarkdownImageUrlForWorkdir,
+  mobileMarkdownManagedImagePreviewUrl,
 } from '../../rich-text/markdown/markdown-images'
 import { RemoteMediaContext } from '../media/use-shown-picture'
 import { MarkdownContext } from './markdown-context'
@@ -16,7 +17,9 @@ export function usePictureAddress(): (url: string) => string | null {
     (url) => {
       if (isMobileMarkdownImageDirectUrl(url)) return url
       if (publicMediaOnly || !canFetch) return null
-      return mobileMarkdownImageUrlForWorkdir(url, files?.workdir, imageCacheKey, files?.remoteHostId, files?.sessionId)
+      const place = [files?.workdir, imageCacheKey, files?.remoteHostId, files?.sessionId] as const
+      // Below the task's folder the computer is held to that folder.
+      return mobileMarkdownManagedImagePreviewUrl(url, ...place) ?? mobileMarkdownImageUrlForWorkdir(url, ...place)
     },
     [publicMediaOnly, canFetch, imageCacheKey, files?.workdir, files?.remoteHostId, files?.sessionId],
   )

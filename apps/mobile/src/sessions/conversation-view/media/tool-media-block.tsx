@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { View } from 'react-native'
 import { extractPayloadToolResultMedia } from 'tamber-shared/tool-calls/tool-result-payload'
+import { dedupeToolMediaByUrl } from '../../conversation/items/linear-items'
 import { buildMessageContentLayout } from '../../message-content-layout'
 import { buildFilePayload, buildMediaPayload } from '../../presentation/messages/message-payload'
 import { FileChip } from '../bubble/attachment-strip'
@@ -8,9 +9,6 @@ import type { RowProps } from '../row-actions'
 import { MediaPreview } from './media-preview'
 import { PluginResultCard } from './plugin-result-card'
 
-const byUrl = <Item extends { url: string }>(items: readonly Item[]) => [
-  ...new Map(items.map((item) => [item.url, item])).values(),
-]
 const nameOf = (url: string) => url.split('/').at(-1) || url
 
 /** What a run of tools made: what their plugins show, files, pictures, films and recordings. */
@@ -20,8 +18,8 @@ export function ToolMediaBlock({ item, actions }: RowProps<'tool_media'>) {
   const layout = useMemo(() => buildMessageContentLayout({ screenWidth }), [screenWidth])
   const { media, files } = useMemo(
     () => ({
-      media: byUrl(tools.flatMap((tool) => tool.media ?? [])),
-      files: byUrl(tools.flatMap((tool) => tool.files ?? [])),
+      media: dedupeToolMediaByUrl(tools.flatMap((tool) => tool.media ?? [])),
+      files: dedupeToolMediaByUrl(tools.flatMap((tool) => tool.files ?? [])),
     }),
     [tools],
   )

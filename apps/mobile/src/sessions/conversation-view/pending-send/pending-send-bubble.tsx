@@ -1,11 +1,12 @@
 import { useContext, useEffect, useMemo, useState } from 'react'
-import { StyleSheet, View } from 'react-native'
+import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { radius, spacing, textStyles } from '@/theme/tokens'
+import { spacing, textStyles } from '@/theme/tokens'
 import { useUserBubbleTint } from '@/theme/user-bubble/use-user-bubble-appearance'
+import { userBubbleBox } from '@/theme/user-bubble/user-bubble-box'
 import { Touchable } from '@/ui/buttons/touchable'
 import { Spinner } from '@/ui/notices/spinner'
 import { SpokenHeading } from '@/ui/text/spoken-heading'
@@ -178,19 +179,7 @@ export function StatusAction({ label, onPress, busy, disabled, disabledReason, p
 const createStyles = (colors: Palette) =>
   ({
     row: { alignItems: 'flex-end', gap: spacing.xs },
-    bubble: {
-      alignSelf: 'flex-end',
-      maxWidth: '86%',
-      minWidth: 0,
-      gap: 6,
-      overflow: 'hidden',
-      paddingHorizontal: spacing.lg,
-      paddingVertical: spacing.md,
-      borderRadius: radius.container,
-      borderWidth: StyleSheet.hairlineWidth,
-      borderColor: colors.border,
-      backgroundColor: colors.ownUserBubble,
-    },
+    bubble: { ...userBubbleBox(colors), gap: 6, overflow: 'hidden' },
     status: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 24 },
     note: { ...textStyles.caption, flexShrink: 1, color: colors.textTertiary },
     failed: { color: colors.errorText },

@@ -8,6 +8,7 @@ import type { FastMode, PermissionMode } from 'tamber-shared/channels'
 import type { MobileAgentCapabilities } from '@/device-link/provider/catalogs/agent-capabilities'
 import {
   buildMobileModelSections,
+  flattenProviderSections,
   isFastRestorable,
   modelNeedsReselection,
   type ProviderModelRow,
@@ -80,8 +81,8 @@ const wanted = (runtime?: { model: string; providerId: string | null } | null) =
 function rowsOf(known: KnownComputer, agentKind: AgentKind, runtime?: HostDraftRuntime | ChosenRuntime | null): Row[] {
   const { providers, visibilityOverrides, catalogue } = known
   if (catalogue !== 'none') {
-    const sections = buildMobileModelSections({ providers, agentKind, visibilityOverrides, ...wanted(runtime) })
-    return sections.sections.flatMap(({ provider, models }) => models.map((model) => ({ provider, model })))
+    const input = { providers, agentKind, visibilityOverrides, ...wanted(runtime) }
+    return flattenProviderSections(buildMobileModelSections(input).sections)
   }
   const flat = known.capabilitiesOf(agentKind)?.availableModels ?? []
   return flat.map((model) => ({ provider: null, model }))

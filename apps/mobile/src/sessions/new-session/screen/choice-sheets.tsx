@@ -1,16 +1,8 @@
-import { Check } from 'lucide-react-native'
 import { useTranslation } from '@/i18n/use-translation'
-import { useTheme } from '@/theme/theme-provider'
-import { iconSize, iconStroke } from '@/theme/tokens'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import type { Computer } from '../runtime/use-computers'
-
-const ChosenMark = ({ isChosen }: { isChosen: boolean }) => {
-  const { colors } = useTheme()
-  return isChosen ? <Check size={iconSize.lg} strokeWidth={iconStroke.medium} color={colors.cta} /> : null
-}
 
 interface ComputerSheetProps {
   visible: boolean
@@ -29,7 +21,7 @@ export function ComputerSheet({ visible, computers, chosenId, onClose, onChoose 
       onClose={onClose}
       testID="newSession.computerSheet"
     >
-      {computers === null ? <Spinner /> : null}
+      {computers === null ? <RemoteListSyncingPlaceholder /> : null}
       {computers?.length === 0 ? <ContextSheetNote text={t('session.new.noComputers')} /> : null}
       <ContextSheetGroup>
         {computers?.map(({ deviceId, name, statusLabel }) => (
@@ -37,7 +29,7 @@ export function ComputerSheet({ visible, computers, chosenId, onClose, onChoose 
             key={deviceId}
             label={name}
             detail={statusLabel}
-            trailing={<ChosenMark isChosen={deviceId === chosenId} />}
+            chosen={deviceId === chosenId}
             onPress={() => onChoose({ deviceId, name })}
             testID="newSession.computerSheet.row"
           />
@@ -64,13 +56,13 @@ export function BranchSheet({ visible, branches, chosen, onClose, onChoose }: Br
       onClose={onClose}
       testID="newSession.branchSheet"
     >
-      {branches === null ? <Spinner /> : null}
+      {branches === null ? <RemoteListSyncingPlaceholder /> : null}
       <ContextSheetGroup>
         {branches?.map((branch) => (
           <ContextSheetRow
             key={branch}
             label={branch}
-            trailing={<ChosenMark isChosen={branch === chosen} />}
+            chosen={branch === chosen}
             onPress={() => onChoose(branch)}
             testID="newSession.branchSheet.row"
           />

@@ -1,9 +1,9 @@
-import { Check, Eye, Folder, FolderSearch, FolderUp, House, type LucideIcon, MessagesSquare } from 'lucide-react-native'
+import { Eye, Folder, FolderSearch, FolderUp, House, type LucideIcon, MessagesSquare } from 'lucide-react-native'
 import { useEffect, useState } from 'react'
-import { FlatList, View } from 'react-native'
+import { FlatList } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useTheme } from '@/theme/theme-provider'
-import { iconSize, iconStroke, spacing } from '@/theme/tokens'
+import { iconSize, iconStroke } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
@@ -13,7 +13,7 @@ import {
   ContextSheetNote,
   ContextSheetRow,
 } from '@/ui/context-sheet/context-sheet-rows'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { useFolderBrowser } from '../../session-actions/move/use-folder-browser'
 import type { RecentWorkspaceOption } from '../runtime/recent-workspaces'
 
@@ -43,7 +43,6 @@ export function FolderSheet({ visible, deviceId, recent, chosen, onClose, onChoo
   const icon = (Icon: LucideIcon) => (
     <Icon size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
   )
-  const mark = <Check size={iconSize.lg} strokeWidth={iconStroke.medium} color={colors.cta} />
 
   if (!isBrowsing) {
     return (
@@ -57,7 +56,7 @@ export function FolderSheet({ visible, deviceId, recent, chosen, onClose, onChoo
           <ContextSheetRow
             icon={icon(MessagesSquare)}
             label={t('session.new.noFolder')}
-            trailing={chosen === null ? mark : null}
+            chosen={chosen === null}
             onPress={() => onChoose(null)}
             testID="newSession.folderSheet.none"
           />
@@ -80,7 +79,7 @@ export function FolderSheet({ visible, deviceId, recent, chosen, onClose, onChoo
                 icon={icon(Folder)}
                 label={title}
                 detail={workingDir}
-                trailing={workingDir === chosen ? mark : null}
+                chosen={workingDir === chosen}
                 onPress={() => onChoose(workingDir)}
                 testID="newSession.folderSheet.recent"
               />
@@ -160,11 +159,7 @@ export function FolderSheet({ visible, deviceId, recent, chosen, onClose, onChoo
                   <ContextSheetRow key={path} icon={icon(Folder)} label={path} onPress={() => void browse(path)} />
                 ))}
               </ContextSheetGroup>
-              {isReading ? (
-                <View style={{ alignItems: 'center', padding: spacing.sm }}>
-                  <Spinner />
-                </View>
-              ) : null}
+              {isReading ? <RemoteListSyncingPlaceholder /> : null}
             </>
           }
           ListEmptyComponent={

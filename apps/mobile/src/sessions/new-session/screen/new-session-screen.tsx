@@ -6,11 +6,11 @@ import { outboxStorageKey } from '../../outbox/records/outbox-record'
 import { type CreationRecord, findNewSessionEditDraft } from '../creation/creation-records'
 import { mergeNewSessionEditFollowUps } from '../creation/edit-draft'
 import { NewSessionForm } from './new-session-form'
-import type { NewSessionParams } from './new-session-params'
+import { type NewSessionParams, readNewSessionParams } from './new-session-params'
 
 /** Begins a task: what is to be done, and where and with what. A text that could not become a task comes back here. */
 export function NewRemoteSessionScreen() {
-  const params = useLocalSearchParams() as NewSessionParams
+  const params = readNewSessionParams(useLocalSearchParams())
   const { isReady, record, takeUp, find } = useTextThatWaits(params)
   return (
     <ConversationPaneLayout>

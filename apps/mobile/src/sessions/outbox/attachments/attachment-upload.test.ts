@@ -1,7 +1,7 @@
 import { parseAttachmentOssRef } from 'tamber-shared/attachments'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { setMobileAuthOwner } from '@/auth/auth-owner'
-import { EDITION_MANIFEST } from '@/auth/builtin-manifests'
+import { EDITION_MANIFEST } from '@/auth/endpoints/builtin-manifests'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
 import { ManualClock } from '@/lib/manual-clock'
 import { files } from '@/platform/files/files'

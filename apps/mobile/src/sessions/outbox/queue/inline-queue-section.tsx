@@ -57,6 +57,7 @@ export function InlineQueueSection(props: InlineQueueSectionProps) {
               busy={busy}
               disabled={busy || Boolean(readOnlyReason)}
               disabledReason={readOnlyReason ?? undefined}
+              hitSlop={7}
               onPress={onResume}
               style={styles.resume}
               testID="queue.inline.resumeButton"
@@ -176,6 +177,7 @@ interface QueueTouchButtonProps {
   busy?: boolean
   disabled?: boolean
   disabledReason?: string
+  hitSlop?: number
   onPress?: () => void
   style?: StyleProp<ViewStyle>
   testID?: string

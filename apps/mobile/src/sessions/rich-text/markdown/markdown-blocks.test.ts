@@ -44,6 +44,19 @@ test.each([
     ],
   ],
   [
+    '- a\n  1. b\n     - c\n   2. d\n\n- e\n\t- f\n# g\n  - h',
+    [
+      { type: 'list_item', ordered: false, marker: '-', inlines: 'a' },
+      { type: 'list_item', ordered: true, marker: '1.', depth: 1, inlines: 'b' },
+      { type: 'list_item', ordered: false, marker: '-', depth: 2, inlines: 'c' },
+      { type: 'list_item', ordered: true, marker: '2.', depth: 1, inlines: 'd' },
+      { type: 'list_item', ordered: false, marker: '-', inlines: 'e' },
+      { type: 'list_item', ordered: false, marker: '-', depth: 1, inlines: 'f' },
+      { type: 'heading', level: 1, inlines: 'g' },
+      { type: 'list_item', ordered: false, marker: '-', inlines: 'h' },
+    ],
+  ],
+  [
     '- a\n  ```MMD\n  x\n    y\n  ```',
     [
       { type: 'list_item', ordered: false, marker: '-', inlines: 'a' },

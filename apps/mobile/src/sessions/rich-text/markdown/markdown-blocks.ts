@@ -2,6 +2,7 @@ import { buildCodeBlock } from './code-blocks'
 import { earlierBlock } from './earlier-block'
 import { HtmlContext } from './html-comments'
 import { closingLine, isRule, joinLines, unindented } from './line-shapes'
+import { placeListItem } from './list-depth'
 import { parseMobileMarkdownInlines } from './markdown-inlines'
 import type {
   MobileMarkdownBlock,
@@ -290,7 +291,8 @@ export class BlockScanner {
       if (!this.text.slice(first + marker.length, end).trim()) return false
     }
     this.closeProse(end)
-    this.prose = { kind: 'list_item', startLine: this.line, from: first + marker.length, marker }
+    const indent = this.text.slice(this.at, first).replaceAll('\t', '    ').length
+    this.prose = { kind: 'list_item', startLine: this.line, from: first + marker.length, marker, indent }
     this.advance(end)
     return true
   }
@@ -343,6 +345,11 @@ export class BlockScanner {
     const place = { endLine: this.line, blockIndex: this.blockIndex, inComment }
     const { block, reusedLength = 0 } = proseBlock(prose, source, place, this.previous)
     this.result.reusedInlineLength += reusedLength
+    if (block.type === 'list_item') {
+      const earlier = (index: number) =>
+        this.result.blocks[index - this.start.blockCount] ?? this.previous?.blocks[index]
+      placeListItem(block, prose.indent ?? 0, this.blockIndex, earlier)
+    }
     this.add(block, prose.startLine, this.line)
   }
 

@@ -39,7 +39,7 @@ test.each([
   ],
   ['\\*a\\* `` ` `` \\\\', [text('*a* '), { type: 'code', text: '`' }, text(' \\')]],
   ['from $5 to $10, but $x+1$', [text('from $5 to $10, but '), { type: 'math', text: 'x+1' }]],
-  ['a<br>b <https://c.d/>', [text('a\nb '), link('https://c.d/')]],
+  ['a<br> b <https://c.d/>', [text('a\nb '), link('https://c.d/')]],
   [
     '[w](https://x.org/a_(b)) [doc](https://x.org/y.).',
     [link('w', 'https://x.org/a_(b)'), text(' '), link('doc', 'https://x.org/y'), text('.')],

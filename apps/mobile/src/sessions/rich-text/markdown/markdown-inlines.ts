@@ -7,7 +7,7 @@ const SPECIAL = /[\\`*_~$<[]|:\/\/|\//
 const MARKER = /[\\`*_~$<]/g
 const PUNCTUATION = /[!-/:-@[-`{-~]/
 const WORD = /[\p{L}\p{N}]/u
-const LINE_BREAK_TAG = /<br\s*\/?>/iy
+const LINE_BREAK_TAG = /<br\s*\/?>[ \t]*/iy
 const AUTOLINK = /<(https?:\/\/[^\s<>]+)>/y
 
 /** The inlines of one piece of text. */

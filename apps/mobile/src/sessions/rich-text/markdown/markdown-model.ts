@@ -53,6 +53,8 @@ export interface MobileMarkdownListItem extends BlockBase {
   ordered: boolean
   /** As written: "1." or "-". */
   marker: string
+  /** How many items it stands within; absent for none. */
+  depth?: number
   /** Only on task items. */
   checked?: boolean
   inlines: MobileMarkdownInline[]

@@ -9,6 +9,8 @@ https://example.com/docs/streaming_(text). It costs about $5 and $10 more, and *
    and go on
 - [x] done with ~~old~~ new
 - [ ] open: \\(a^2 + b^2\\) and $c^2$
+  - first the one
+  - then the other
 
 > **Note** a quote
 > with two lines

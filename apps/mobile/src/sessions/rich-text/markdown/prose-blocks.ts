@@ -9,6 +9,8 @@ export interface Prose {
   startLine: number
   from: number
   marker?: string
+  /** Of a list item, the columns before its marker. */
+  indent?: number
   /** Of a quote, without their markers. */
   lines?: string[]
 }

@@ -59,6 +59,7 @@ function renderBlock(block: MobileMarkdownBlock, options: SelectableFragmentOpti
       const marker = element('span', escapeHtml(listMarker(block)), { class: 'list-marker' })
       return element('div', marker + element('span', inlinesOf(block.inlines), { class: 'list-text' }), {
         class: 'list-row',
+        style: block.depth ? `margin-inline-start:${block.depth * 1.5}em` : undefined,
       })
     }
     case 'code': {

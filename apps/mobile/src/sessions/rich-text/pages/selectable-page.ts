@@ -40,6 +40,14 @@ export function buildSelectableMarkdownCss(options: SelectableMarkdownOptions): 
   ].join('\n')
 }
 
+/** A column that can be read on a wide screen, and tables that scroll aside before their words break. */
+const PAGE_CSS =
+  'body{box-sizing:border-box;max-width:760px;margin:0 auto}th,td{max-width:24em;overflow-wrap:break-word}'
+
+/** A formula never breaks: one that is wider than the page scrolls aside. */
+const FORMULA_CSS = `.zqt-math-block,.zqt-math-inline{overflow:auto hidden}
+.zqt-math-inline{display:inline-block;max-width:100%;vertical-align:middle}`
+
 /** Shows the last block that starts at or before the wanted line. */
 const scrollTo = (line: number) => `<script>(function(){
 var found=null;document.querySelectorAll('[data-src-line]').forEach(function(block){
@@ -56,6 +64,8 @@ export function buildSelectableMarkdownHtml(markdown: string, options: Selectabl
   })
   return `<!doctype html><html><head><meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<style>${buildSelectableMarkdownCss(options)}</style></head>
+<style>${buildSelectableMarkdownCss(options)}
+${PAGE_CSS}
+${FORMULA_CSS}</style></head>
 <body>${fragment}${hasTarget ? scrollTo(targetLine as number) : ''}</body></html>`
 }

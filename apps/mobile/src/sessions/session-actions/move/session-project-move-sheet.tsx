@@ -14,7 +14,7 @@ import {
   ContextSheetNote,
   ContextSheetRow,
 } from '@/ui/context-sheet/context-sheet-rows'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
 import type { RemoteSession } from '../../store/remote-session'
 import { resolveSessionWriteDevices, remoteSessionStore as store } from '../../store/remote-session-store'
@@ -95,7 +95,7 @@ export function SessionProjectMoveSheet({ session, preferredDeviceId, owner, onC
           />
         ))}
       </ContextSheetGroup>
-      {isReading ? <Spinner /> : null}
+      {isReading ? <RemoteListSyncingPlaceholder /> : null}
       {listing && !isReading && folders.length === 0 ? <ContextSheetNote text={t('session.menu.noFolders')} /> : null}
     </CompanionSheet>
   )

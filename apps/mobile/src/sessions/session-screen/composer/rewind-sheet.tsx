@@ -3,10 +3,10 @@ import { useWindowDimensions, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { iconSize, monoFont, radius, spacing, textStyles } from '@/theme/tokens'
+import { monoFont, radius, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
-import { Spinner } from '@/ui/notices/spinner'
+import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { Text } from '@/ui/text/text'
 import { isCommitReadyRewindState } from '../../outbox/editing/message-edit'
 import { buildRewindPreviewLayout } from '../../outbox/editing/rewind-preview-layout'
@@ -45,11 +45,7 @@ export function RewindSheet({ rewind }: { rewind: Rewind }) {
       testID="session.rewindSheet"
     >
       <View style={styles.body}>
-        {rewind.isReading ? (
-          <View style={styles.reading}>
-            <Spinner size={iconSize.lg} />
-          </View>
-        ) : null}
+        {rewind.isReading ? <RemoteListSyncingPlaceholder /> : null}
         {note ? <Text style={styles.note}>{note}</Text> : null}
         {shown?.kind === 'default' ? (
           <>
@@ -80,7 +76,6 @@ export function RewindSheet({ rewind }: { rewind: Rewind }) {
 const createStyles = (colors: Palette) =>
   ({
     body: { gap: spacing.md, paddingVertical: spacing.sm },
-    reading: { alignItems: 'center' },
     line: { flexDirection: 'row', alignItems: 'baseline', gap: spacing.sm },
     note: { ...textStyles.bodySmall, color: colors.textSecondary, flexShrink: 1 },
     added: { ...textStyles.footnote, color: colors.statusDone },

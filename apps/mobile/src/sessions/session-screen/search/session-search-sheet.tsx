@@ -1,17 +1,17 @@
-import { ChevronDown, ChevronUp, type LucideIcon, Search, X } from 'lucide-react-native'
+import { ChevronDown, ChevronUp, type LucideIcon } from 'lucide-react-native'
 import { type ReactNode, useContext } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { Touchable } from '@/ui/buttons/touchable'
 import { SheetModal } from '@/ui/sheets/sheet-modal'
 import { SheetGrabber } from '@/ui/sheets/sheet-surface'
+import { SearchField } from '@/ui/text/search-field'
 import { Text } from '@/ui/text/text'
-import { TextInput } from '@/ui/text/text-input'
 import { FloatingSheetContext } from '@/ui/window/pane-viewport'
 import { buildSearchLoadEarlierAction } from '../../history-view/reads/older-messages'
 
@@ -33,7 +33,6 @@ export interface SessionSearchSheetProps {
 /** Searches the conversation behind it: the hit that it stands at is shown there. */
 export function SessionSearchSheet(props: SessionSearchSheetProps) {
   const { visible, query, hitCount, activeIndex, onChangeQuery, onMove, onClose } = props
-  const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
   const earlier = buildSearchLoadEarlierAction({
@@ -58,30 +57,14 @@ export function SessionSearchSheet(props: SessionSearchSheetProps) {
           {t('session.screen.searchTitle')}
         </Text>
         <View style={styles.panel} testID="session.searchPanel">
-          <View style={styles.field}>
-            <Search size={iconSize.md} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-            <TextInput
-              accessibilityLabel={t('session.screen.searchPlaceholder')}
-              autoCapitalize="none"
-              autoCorrect={false}
-              autoFocus
-              onChangeText={onChangeQuery}
-              placeholder={t('session.screen.searchPlaceholder')}
-              placeholderTextColor={colors.textPlaceholder}
-              returnKeyType="search"
-              style={styles.input}
-              testID="session.searchInput"
-              value={query}
-            />
-            {query ? (
-              <IconButton
-                icon={X}
-                label={t('devices.detail.search.clearA11y')}
-                onPress={() => onChangeQuery('')}
-                testID="session.searchClearButton"
-              />
-            ) : null}
-          </View>
+          <SearchField
+            autoFocus
+            label={t('session.screen.searchPlaceholder')}
+            value={query}
+            onChange={onChangeQuery}
+            testID="session.searchInput"
+            clearTestID="session.searchClearButton"
+          />
           <View style={styles.row}>
             <Text accessibilityLiveRegion="polite" style={styles.counter} testID="session.searchCounter">
               {counter}
@@ -164,18 +147,14 @@ const createStyles = (colors: Palette) =>
       borderTopLeftRadius: radius.container,
       borderTopRightRadius: radius.container,
     },
-    title: { ...textStyles.body, fontWeight: '600', color: colors.textPrimary, textAlign: 'center', lineHeight: 44 },
-    panel: { gap: spacing.sm },
-    field: {
-      minHeight: 44,
-      flexDirection: 'row',
-      alignItems: 'center',
-      gap: spacing.sm,
-      paddingLeft: spacing.md,
-      borderRadius: radius.pill,
-      backgroundColor: colors.surfaceChip,
+    title: {
+      ...textStyles.body,
+      fontWeight: fontWeight.semibold,
+      color: colors.textPrimary,
+      textAlign: 'center',
+      lineHeight: 44,
     },
-    input: { ...textStyles.body, flex: 1, minWidth: 0, minHeight: 44, color: colors.textPrimary },
+    panel: { gap: spacing.sm },
     row: { flexDirection: 'row', alignItems: 'center' },
     counter: {
       ...textStyles.footnote,

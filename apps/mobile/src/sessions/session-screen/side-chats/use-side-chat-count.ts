@@ -37,8 +37,9 @@ export function useSideChatCount(enabled: boolean): number {
         latest += 1
         const request = latest
         transport.listSideChats(mainId).then(
-          ({ length }) => {
-            if (isLive && request === latest && isMobileAuthOwnerCurrent(owner)) setKnown({ scope, count: length })
+          (chats) => {
+            if (!Array.isArray(chats)) return
+            if (isLive && request === latest && isMobileAuthOwnerCurrent(owner)) setKnown({ scope, count: chats.length })
           },
           () => undefined,
         )

@@ -1,4 +1,5 @@
 import type { SessionRecord } from 'tamber-shared/records'
+import { isChannelRefused } from 'tamber-shared/remote-errors'
 import { isHistoryViewUnavailable } from '@/device-link/provider/calls/history-view-availability'
 import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
@@ -191,14 +192,21 @@ export async function runSessionSync(run: RemoteSyncRun, source: SessionSyncSour
         runSessionPendingInteractionsSnapshotSingleFlight(request(), interactions, () =>
           transport.getPendingInteractions(sessionId),
         ),
-      (list) => store.setPendingInteractions(sessionId, list, { finalizeStreaming: true, deviceId }),
+      (list) => {
+        if (Array.isArray(list)) store.setPendingInteractions(sessionId, list, { finalizeStreaming: true, deviceId })
+      },
     ),
     commitRead('projection', fetchProjection, (projection) =>
       store.setInputProjectionIfCurrent(sessionId, projection, authorityEpochAtStart),
     ),
     commitRead(
       'goal',
-      () => transport.getGoalStatus(sessionId),
+      () =>
+        transport.getGoalStatus(sessionId).catch((error) => {
+          // Older computers know no goals.
+          if (isChannelRefused(error)) return null
+          throw error
+        }),
       (status) => store.setGoalStatus(sessionId, status),
     ),
   ])

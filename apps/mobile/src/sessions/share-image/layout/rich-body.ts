@@ -117,8 +117,9 @@ class Column {
       }
       case 'list_item': {
         const marker = listMarkerText(block)
-        const indent = Math.max(spacing.xl, textWidthEm(marker) * typeScale.bodyLarge + spacing.sm)
-        this.flow([{ text: marker, color: colors.textPrimary }], x, y, indent)
+        const outer = (block.depth ?? 0) * spacing.xl
+        const indent = outer + Math.max(spacing.xl, textWidthEm(marker) * typeScale.bodyLarge + spacing.sm)
+        this.flow([{ text: marker, color: colors.textPrimary }], x + outer, y, indent - outer)
         return Math.max(lineHeight.body, this.placeInlines(block.inlines, x + indent, y, width - indent))
       }
       case 'heading': {

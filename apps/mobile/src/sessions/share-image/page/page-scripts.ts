@@ -1,4 +1,5 @@
 import { scriptString } from '../../rich-text/pages/escape-html'
+import { TYPESET_FORMULAS_JS } from '../../rich-text/pages/typeset-formulas'
 
 const MATH_FALLBACK_MS = 13_000
 const GANTT_WIDTH = 760
@@ -25,11 +26,7 @@ export async function buildConversationShareRichContentScript(options: RichConte
     ...{ sequence: NATURAL, class: NATURAL, state: NATURAL, er: NATURAL, journey: NATURAL, pie: NATURAL },
     gantt: { ...NATURAL, useWidth: GANTT_WIDTH },
   }
-  const typeset = `formulas.forEach(function (holder) {
-      var source = holder.getAttribute('data-latex')
-      try { katex.render(source, holder, { displayMode: holder.hasAttribute('data-katex-display'), throwOnError: false, strict: 'ignore' }) }
-      catch (error) { holder.textContent = source }
-    })
+  const typeset = `${TYPESET_FORMULAS_JS}
     mathDone()`
   const draw = `mermaid.initialize(JSON.parse(${scriptString(JSON.stringify(settings))}))
     Promise.all(diagrams.map(function (holder, at) {

@@ -1,6 +1,6 @@
+import type { SharedTaskDetail } from '@/invitations/shared-task-api'
+import { isSharedTaskGone } from '@/invitations/shared-task-errors'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
-import type { SharedTaskDetail } from '@/sharing/shared-task-api'
-import { isSharedTaskGone } from '@/sharing/shared-task-errors'
 
 const PERIOD_MS = 5_000
 

@@ -1,6 +1,6 @@
+import type { SharedTaskApi, SharedTaskList, SharedTaskListEntry } from '@/invitations/shared-task-api'
 import { isSharedTaskPeer, parseSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { isZephynMakeSource, ZEPHYN_MAKE_ENABLED } from '@/labels/tasks/make-feature'
-import type { SharedTaskApi, SharedTaskList, SharedTaskListEntry } from '@/sharing/shared-task-api'
 import { remoteSessionStore } from '../../store/remote-session-store'
 import { forgetSharedTaskPeer } from '../forget-shared-task'
 import {

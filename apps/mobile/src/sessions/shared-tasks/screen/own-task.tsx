@@ -5,10 +5,10 @@ import { useAuth } from '@/auth/auth-context'
 import { APP_SCHEME } from '@/auth/build-config'
 import { getOfficialDeviceLinkApiBaseUrl } from '@/auth/session-realm'
 import { useTranslation } from '@/i18n/use-translation'
+import { buildSharedTaskInvitationLink } from '@/invitations/invitation-links'
+import type { SharedTaskDetail } from '@/invitations/shared-task-api'
 import { useStore } from '@/lib/use-store'
 import { clipboard } from '@/platform/device/clipboard'
-import { buildSharedTaskInvitationLink } from '@/sharing/invitation-links'
-import type { SharedTaskDetail } from '@/sharing/shared-task-api'
 import { spacing } from '@/theme/tokens'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
@@ -40,6 +40,7 @@ export function OwnTask({ desk, returnsToLists }: OwnTaskProps) {
         <MainWindowEmptyState
           title={t('sharedTask.notShared')}
           copy={t(share.available ? 'sharedTask.notSharedBody' : 'sharedTask.upgrade')}
+          style={{ paddingHorizontal: 0 }}
           testID="sharedTask.notShared"
         />
       )}

@@ -1,5 +1,5 @@
 import { useTranslation } from '@/i18n/use-translation'
-import type { SharedTaskDetail } from '@/sharing/shared-task-api'
+import type { SharedTaskDetail } from '@/invitations/shared-task-api'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { InfoRow } from '@/ui/settings-rows/settings-rows'
 

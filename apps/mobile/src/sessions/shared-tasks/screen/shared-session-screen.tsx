@@ -3,12 +3,12 @@ import { useEffect, useRef } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { buildSharedTaskInvitationLink } from '@/invitations/invitation-links'
 import {
   clearSharedTaskInvitationIntent,
   usePendingSharedTaskInvitationIntent,
 } from '@/invitations/shared-task-invitation'
 import { useStore } from '@/lib/use-store'
-import { buildSharedTaskInvitationLink } from '@/sharing/invitation-links'
 import { useTheme } from '@/theme/theme-provider'
 import { textStyles } from '@/theme/tokens'
 import { ErrorNotice } from '@/ui/notices/error-notice'

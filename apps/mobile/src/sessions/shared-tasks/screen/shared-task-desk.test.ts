@@ -2,9 +2,9 @@ import { afterEach, expect, it } from 'vitest'
 import '@/sessions/link-feature'
 import { ApiError } from '@/auth/api-fetch'
 import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
+import type { SharedTaskApi } from '@/invitations/shared-task-api'
 import { sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
 import { createDeferred } from '@/lib/deferred'
-import type { SharedTaskApi } from '@/sharing/shared-task-api'
 import { remoteSessionStore } from '../../store/remote-session-store'
 import { SharedTaskDesk } from './shared-task-desk'
 import type { SharedTaskView } from './shared-task-view'
@@ -108,4 +108,14 @@ it('keeps nothing of a task that has ended for a guest', async () => {
     expect(desk.state.get().ended).toBe(left === 0)
     expect(remoteSessionStore.getSessions()).toHaveLength(left)
   }
+})
+
+it('says that tasks may be missing for as long as somebody who keeps them does not answer', async () => {
+  let missing: { authorityIncomplete?: true } = { authorityIncomplete: true }
+  const { desk } = openDesk('ada', { list: async () => Object.assign([], missing) })
+  await desk.load()
+  expect(desk.state.get().notice?.key).toBe('sharedTask.connectionFailed')
+  missing = {}
+  await desk.load()
+  expect(desk.state.get().notice).toBeNull()
 })

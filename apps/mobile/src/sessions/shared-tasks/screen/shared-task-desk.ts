@@ -1,12 +1,12 @@
 import { parseSkeinSharingInvitation } from 'tamber-shared/skein/sharing/invitations'
 import { clearDeviceAccessRevoked, markDeviceAccessRevoked } from '@/device-link/provider/access-revocation'
 import type { DeviceLinkOperations } from '@/device-link/provider/device-link-types'
+import { parseSharedTaskInvitation, sharedTaskAccountName } from '@/invitations/invitation-links'
+import { readSharedTaskDetail, type SharedTaskApi, type SharedTaskDetail } from '@/invitations/shared-task-api'
+import { isSharedTaskGone, type SharedTaskErrorContext, sharedTaskErrorKey } from '@/invitations/shared-task-errors'
 import { isSharedTaskPeer, sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
 import { asRecord } from '@/lib/read-record'
 import { createStore } from '@/lib/store'
-import { parseSharedTaskInvitation, sharedTaskAccountName } from '@/sharing/invitation-links'
-import { readSharedTaskDetail, type SharedTaskApi, type SharedTaskDetail } from '@/sharing/shared-task-api'
-import { isSharedTaskGone, type SharedTaskErrorContext, sharedTaskErrorKey } from '@/sharing/shared-task-errors'
 import { remoteSessionStore } from '../../store/remote-session-store'
 import { forgetSharedTaskPeer } from '../forget-shared-task'
 import {
@@ -20,6 +20,8 @@ import type { SharedTaskView } from './shared-task-view'
 
 /** How a computer is asked about the tasks that it shares. */
 export const SHARED_TASK_HOST_CHANNEL = 'tamber:shared-task'
+
+const GAPS = 'sharedTask.connectionFailed'
 
 export interface ShareState {
   /** The computer can share tasks at all. */
@@ -277,7 +279,14 @@ export class SharedTaskDesk {
     const { api, link, accountId } = this.options
     const list = await api.list()
     if (!isCurrent()) return []
+    this.sayWhetherWhole(list.authorityIncomplete !== true)
     return filterVisibleSharedTasks(list, { accountId, link, isCurrent, leave: api.leave })
+  }
+  /** A list with gaps must not look like one without tasks. */
+  private sayWhetherWhole(isWhole: boolean): void {
+    const { notice } = this.state.get()
+    if (!isWhole && !notice) this.tell(GAPS)
+    if (isWhole && notice?.key === GAPS) this.update({ notice: null })
   }
   private async readOwned(isCurrent: IsCurrent): Promise<void> {
     const tasks = await this.readVisible(isCurrent)

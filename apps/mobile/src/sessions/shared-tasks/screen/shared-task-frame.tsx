@@ -9,6 +9,7 @@ import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
 import { ModalCard } from '@/ui/sheets/modal-card'
 import { Text } from '@/ui/text/text'
+import { centredColumn } from '@/ui/window/centred-column'
 
 interface ScreenProps {
   title: string
@@ -95,9 +96,7 @@ const createStyles = (colors: Palette) =>
     scroll: { flex: 1 },
     content: {
       flexGrow: 1,
-      width: '100%',
-      maxWidth: 760,
-      alignSelf: 'center',
+      ...centredColumn,
       gap: spacing.xl,
       padding: spacing.lg,
     },

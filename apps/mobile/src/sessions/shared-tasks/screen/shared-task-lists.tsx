@@ -1,9 +1,7 @@
 import { useState } from 'react'
-import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
-import { spacing } from '@/theme/tokens'
-import { MainWindowOptionButton } from '@/ui/buttons/choice-buttons'
+import { MainWindowOptionButton, SegmentTrack } from '@/ui/buttons/choice-buttons'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { SettingsGroup } from '@/ui/settings-rows/settings-group'
 import { leaveConfirmation } from '../access/use-leave-shared-task'
@@ -24,7 +22,7 @@ export function SharedTaskLists({ desk }: { desk: SharedTaskDesk }) {
   const shown = chosen ?? (owned.length === 0 && (joined.length > 0 || justJoined) ? 'joined' : 'owned')
   return (
     <>
-      <View accessibilityRole="tablist" style={{ flexDirection: 'row', gap: spacing.sm }}>
+      <SegmentTrack>
         {(['owned', 'joined'] as const).map((list) => (
           <MainWindowOptionButton
             key={list}
@@ -37,7 +35,7 @@ export function SharedTaskLists({ desk }: { desk: SharedTaskDesk }) {
             testID={`sharedTask.${list}Tab`}
           />
         ))}
-      </View>
+      </SegmentTrack>
       {listsLoaded ? (
         shown === 'owned' ? (
           <OwnedTasks desk={desk} tasks={owned} />
@@ -77,7 +75,13 @@ function OwnedTasks({ desk, tasks }: ListProps) {
   const { confirm, dialog } = useSharedTaskConfirmation()
   const busy = useStore(desk.state, (state) => state.busy)
   if (tasks.length === 0) {
-    return <MainWindowEmptyState title={t('sharedTask.noneOwned')} copy={t('sharedTask.notSharedBody')} />
+    return (
+      <MainWindowEmptyState
+        style={{ paddingHorizontal: 0 }}
+        title={t('sharedTask.noneOwned')}
+        copy={t('sharedTask.notSharedBody')}
+      />
+    )
   }
   const closeAll = async () => {
     const { deviceNames } = desk.state.get()
@@ -115,7 +119,13 @@ function JoinedTasks({ desk, tasks }: ListProps) {
   const { t } = useTranslation()
   const { confirm, dialog } = useSharedTaskConfirmation()
   if (tasks.length === 0) {
-    return <MainWindowEmptyState title={t('sharedTask.noneJoined')} copy={t('sharedTask.joinBody')} />
+    return (
+      <MainWindowEmptyState
+        style={{ paddingHorizontal: 0 }}
+        title={t('sharedTask.noneJoined')}
+        copy={t('sharedTask.joinBody')}
+      />
+    )
   }
   const leave = async (task: VisibleSharedTask) => {
     if (await confirm(leaveConfirmation(t))) await desk.run((isCurrent) => desk.leave(task, isCurrent))

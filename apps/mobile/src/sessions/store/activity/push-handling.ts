@@ -1,8 +1,8 @@
 import { expandTamberEventBatchPayload } from 'tamber-shared/event-topics'
 import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
+import { readMessageRow } from '@/device-link/remote-sync/read-message-row'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { asRecord, readFitting, readName, type UnknownRecord } from '@/lib/read-record'
-import type { RemoteMessage } from '../messages/message-identity'
 import { consumeRemoteSessionSync } from '../messages/text-events'
 import type { SessionParts } from '../session-parts'
 
@@ -21,7 +21,7 @@ const HANDLERS = new Map<string, Handler>(
         invalidateHistory: (sessionId) => parts.removal.invalidateHistory(sessionId),
       }),
     'local-db:messages:created': (parts, deviceId, data, sessionId) => {
-      const message = readPushedMessage(data.message)
+      const message = readMessageRow(data.message)
       const listMessage = data.listMessage === true
       if (!message || (listMessage && !isFollowedByList(parts, deviceId, sessionId))) return
       parts.arriving.appendMessage(sessionId, message, { listMessage })
@@ -87,9 +87,4 @@ export function applyTamberEventPush(parts: SessionParts, deviceId: string | und
   if (!record || !sessionId || !event) return
   if (record.listMessage === true && !isFollowedByList(parts, deviceId ?? '', sessionId)) return
   parts.events.apply(sessionId, event, readName(record.persistId), deviceId)
-}
-
-function readPushedMessage(value: unknown): RemoteMessage | null {
-  const record = asRecord(value)
-  return record && readName(record.createdAt) && readName(record.role) ? (record as RemoteMessage) : null
 }

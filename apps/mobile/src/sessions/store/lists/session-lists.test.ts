@@ -29,6 +29,16 @@ test('two computers that list one session: the account’s own one wins, in whic
   }
 })
 
+test('a task that comes without the name of its computer does not take that name away', () => {
+  const { store } = createTestStore()
+  const nameOf = (id: string) => store.getSession(id)?.deviceLinkDeviceName
+  store.setDeviceIdentity([{ deviceId: 'attic', name: 'Attic' }])
+  store.upsertDeviceSession('attic', '', session('a'))
+  store.setDeviceSessions('desk', 'Desk', [session('b')])
+  store.upsertDeviceSession('desk', '', session('b'))
+  expect([nameOf('a'), nameOf('b')]).toEqual(['Attic', 'Desk'])
+})
+
 test('a list keeps what the phone knows better: what it made, what it is writing and what lists leave out', () => {
   const pendingWrites = createPendingWriteTracker()
   const { store } = createTestStore({ pendingWrites })

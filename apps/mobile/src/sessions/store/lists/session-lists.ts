@@ -85,11 +85,14 @@ export class SessionLists {
     this.store({ ...current, sessions: [...current.sessions, ...seeded] })
   }
 
-  upsertDeviceSession(deviceId: string, deviceName: string, given: SessionRecord): void {
+  upsertDeviceSession(deviceId: string, givenName: string, given: SessionRecord): void {
     const record = readSession(given)
     if (!record) return
-    const { pendingWrites } = this.parts
+    const { pendingWrites, directory } = this.parts
     const list = this.devices.get(deviceId)
+    // A task that was opened by its address brings no name of its computer.
+    const known = directory.getDeviceIdentity().find((device) => device.deviceId === deviceId)
+    const deviceName = givenName || list?.deviceName || known?.name || ''
     const previous = list?.sessions.find((row) => row.id === record.id)
     if (!previous && pendingWrites.pendingFields(record.id).includes('status')) return
     let row = stampSession(record, deviceId, deviceName)

@@ -1,4 +1,4 @@
-import { backgroundNotifications } from '@/platform/device/background-notifications'
+import { backgroundNotifications } from '@/platform/notifications/background-notifications'
 
 /** Notifies without a push service; null where this device has no such thing. */
 export const ChatNotificationsNative = backgroundNotifications

@@ -1,5 +1,5 @@
 import { createSerialQueue } from '@/lib/serial-queue'
-import { notifications } from '@/platform/device/notifications'
+import { notifications } from '@/platform/notifications/notifications'
 
 /** Whatever touches the badge, in the order in which it was asked for. */
 export const queueNotificationBadgeUpdate = createSerialQueue()

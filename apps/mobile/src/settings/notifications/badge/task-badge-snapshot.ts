@@ -1,5 +1,5 @@
 import { asRecord, readInteger, readText } from '@/lib/read-record'
-import type { ReceivedNotification } from '@/platform/device/notifications-types'
+import type { ReceivedNotification } from '@/platform/notifications/notifications-types'
 
 /** How many of the account's tasks wait, run, or have ended unseen, as the cloud counts them. */
 export interface TaskBadgeSnapshot {

@@ -1,6 +1,6 @@
 import { readInteger } from '@/lib/read-record'
 import { SingleFlight } from '@/lib/single-flight'
-import { notifications } from '@/platform/device/notifications'
+import { notifications } from '@/platform/notifications/notifications'
 import { ChatNotificationsNative } from '../background/chat-notifications-native'
 import { queueNotificationBadgeUpdate } from './badge-queue'
 import { isOlderVersion, parseTaskBadgeSnapshot, type TaskBadgeSnapshot } from './task-badge-snapshot'

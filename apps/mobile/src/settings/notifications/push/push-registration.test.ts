@@ -3,7 +3,7 @@ import { ApiError, type ApiFetchOptions } from '@/auth/api-fetch'
 import { setMobileAuthOwner } from '@/auth/auth-owner'
 import { loadMobileEndpointsForRealm } from '@/auth/session-realm'
 import { createDeferred } from '@/lib/deferred'
-import { testPhone } from '@/platform/device/notifications.node'
+import { testPhone } from '@/platform/notifications/notifications.node'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 import { readPushEnabled } from './push-preferences'
 import {

@@ -4,13 +4,13 @@ import type { AuthContext } from '@/auth/auth-context'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent, type MobileAuthOwner } from '@/auth/auth-owner'
 import { AUTH_REGION } from '@/auth/build-config'
 import { getActiveMobileSessionRealm, loadMobileEndpointsForRealm } from '@/auth/session-realm'
-import { clearMobileSkeinPush } from '@/device-link/skein/skein-push'
-import { abortAfter } from '@/lib/abort'
+import { clearMobileSkeinPush, mutateMobileSkeinPush } from '@/device-link/skein/skein-push'
+import { abortAfter, withDeadline } from '@/lib/abort'
 import { errorCode } from '@/lib/coded-error'
 import { log } from '@/lib/log'
 import { Generation } from '@/lib/owner-guard'
 import { createSerialQueue } from '@/lib/serial-queue'
-import type { PushToken } from '@/platform/device/notifications-types'
+import type { PushToken } from '@/platform/notifications/notifications-types'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 import { ChatNotificationsNative } from '../background/chat-notifications-native'
 import { clearNotificationBadge } from '../badge/badge-queue'
@@ -257,10 +257,13 @@ export async function unregisterPushTokenBestEffort(
   const { accountKey } = getMobileAuthOwner()
   signOuts.next()
   clearNotificationBadge().catch(() => undefined)
+  // While the account can still sign for it.
+  const leaving = withDeadline(mutateMobileSkeinPush('DELETE'), SIGN_OUT_TIMEOUT_MS).catch(() => undefined)
   clearMobileSkeinPush()
   lastRegistration = null
   setAndroidPushAvailability('unknown')
   tellPushSignOut()
+  await leaving
   try {
     if (!(await registeredRealms.has(realm))) return
     await pendingRemovals.add(realm, (await registeredRealms.accountOf(realm)) ?? accountKey)

@@ -3,7 +3,7 @@ import { withDeadline } from '@/lib/abort'
 import { parseVersioned } from '@/lib/persisted-value'
 import { readName, readOneOf } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
-import type { BundleClient } from '@/platform/device/script-updates-types'
+import type { BundleClient } from '@/platform/updates/script-updates-types'
 import { type UpdateChannel, updateChannelRequestHeaders } from '../channels/update-channel'
 
 /** The same for all installations: nobody is followed by it. */

@@ -1,7 +1,7 @@
 import { hasStoredDeviceId } from '@/auth/device-id'
 import { log } from '@/lib/log'
-import { scriptUpdates } from '@/platform/device/script-updates'
-import type { BundleClient } from '@/platform/device/script-updates-types'
+import { scriptUpdates } from '@/platform/updates/script-updates'
+import type { BundleClient } from '@/platform/updates/script-updates-types'
 import { prepareBetaChannelForDevice } from '../channels/beta-channel'
 import { readUpdateChannel } from '../channels/update-channel'
 import {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createDeferred } from '@/lib/deferred'
-import type { BundleClient } from '@/platform/device/script-updates-types'
 import { keyValueStore } from '@/platform/storage/key-value-store'
+import type { BundleClient } from '@/platform/updates/script-updates-types'
 import type { UpdateChannel } from '../channels/update-channel'
 import {
   clearOtaReloadGuardIfLaunched,

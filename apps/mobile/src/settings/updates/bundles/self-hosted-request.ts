@@ -1,7 +1,7 @@
 import { OTA_SERVER_BASE_URL } from '@/auth/session-realm'
-import { scriptUpdates } from '@/platform/device/script-updates'
-import type { BundleClient } from '@/platform/device/script-updates-types'
 import { keyValueStore } from '@/platform/storage/key-value-store'
+import { scriptUpdates } from '@/platform/updates/script-updates'
+import type { BundleClient } from '@/platform/updates/script-updates-types'
 import type { UpdateChannel } from '../channels/update-channel'
 import { createOtaRequestCoordinator } from './request-coordinator'
 

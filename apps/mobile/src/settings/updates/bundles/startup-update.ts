@@ -1,5 +1,5 @@
 import { withDeadline } from '@/lib/abort'
-import type { BundleClient } from '@/platform/device/script-updates-types'
+import type { BundleClient } from '@/platform/updates/script-updates-types'
 
 export type StartupOtaOutcome =
   'skipped' | 'emergency-launch' | 'up-to-date' | 'already-running' | 'reload-blocked' | 'reloading' | 'error'

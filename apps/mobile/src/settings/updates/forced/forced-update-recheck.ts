@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { APP_BINARY_VERSION } from '@/auth/build-config'
 import { appState } from '@/platform/device/app-state'
-import { scriptUpdates } from '@/platform/device/script-updates'
+import { scriptUpdates } from '@/platform/updates/script-updates'
 import { withTimeout } from '../bundles/startup-update'
 import { fetchLatestRelease } from '../channels/latest-release'
 import { resolveUpdateChannelForDevice } from '../channels/update-channel'

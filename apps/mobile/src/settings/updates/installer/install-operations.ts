@@ -1,7 +1,7 @@
 import { appState } from '@/platform/device/app-state'
 import { openUrl } from '@/platform/device/links'
-import { packageInstaller } from '@/platform/device/package-installer'
 import { files } from '@/platform/files/files'
+import { packageInstaller } from '@/platform/updates/package-installer'
 import type { PackageVerification } from '../packages/release-manifests'
 import { cancelled, throwIfAborted } from './cancellation'
 import { copyPackage, downloadPackage, inPackageOrder, type ReportProgress } from './package-downloads'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { BundleClient } from '@/platform/device/script-updates-types'
+import type { BundleClient } from '@/platform/updates/script-updates-types'
 import { manualUpdateCheckMessage, runManualUpdateCheck } from './manual-update-check'
 
 type Options = Parameters<typeof runManualUpdateCheck>[0]

@@ -1,5 +1,5 @@
 import { errorMessage } from '@/lib/coded-error'
-import type { BundleClient } from '@/platform/device/script-updates-types'
+import type { BundleClient } from '@/platform/updates/script-updates-types'
 
 export type ManualUpdateCheckResult =
   | { kind: 'bundle-update-available' | 'up-to-date' | 'ota-unavailable' | 'reloading' | 'restart-required' | 'busy' }

@@ -1,5 +1,5 @@
 import { i18n } from '@/i18n/i18n'
-import type { RunningBundle } from '@/platform/device/script-updates-types'
+import type { RunningBundle } from '@/platform/updates/script-updates-types'
 import type { MobileSettingsRow } from '../../overview/settings-overview'
 
 /** Changed by hand where somebody must see which scripts run. */

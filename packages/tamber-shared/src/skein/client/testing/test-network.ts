@@ -15,6 +15,7 @@ const DAY = 86_400_000
 
 class TestUplink extends SocketEvents<{ directory: () => void; close: (code: number) => void }> {
   notifications = false
+  silentMs = 0
   devices: SkeinDirectoryDevice[] = []
   delegations: SkeinDelegation[] = []
   delegationRequests = []
@@ -111,6 +112,10 @@ export class TestNetwork {
   closeUplinks(code: number): void {
     for (const uplink of this.uplinks.values()) uplink.emit('close', code)
     this.uplinks.clear()
+  }
+  /** The uplinks are dead, and nobody has told the devices. */
+  silence(): void {
+    for (const uplink of this.uplinks.values()) uplink.silentMs = 60_000
   }
   breakChannels(): void {
     for (const channel of this.channels) channel.close()
