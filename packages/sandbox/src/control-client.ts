@@ -12,7 +12,8 @@ import type { Computer } from './computers.ts'
 import type { FrameFault } from './faults/frame-faults.ts'
 import type { HttpFault } from './faults/http-faults.ts'
 import type { ServedModel } from './model-server.ts'
-import type { JoinLinkKind, PairingRequest } from './self-hosted/pairing.ts'
+import type { JoinLinkKind } from './self-hosted/pairing.ts'
+import type { JoinRequest } from './self-hosted/skein/join-requests.ts'
 import type { UpdateOffer, UpdateServerAddress } from './updates/update-server.ts'
 import type { VoiceTrouble } from './voice/recognition.ts'
 import type { VoiceReport } from './voice/voice-service.ts'
@@ -155,7 +156,7 @@ export interface SandboxControl {
 
   /** Only at a relay started with `--relay-for`: invites a phone, and lets in or refuses who used the link. */
   createJoinLink(kind?: JoinLinkKind): Promise<string>
-  pairings(): Promise<PairingRequest[]>
+  pairings(): Promise<JoinRequest[]>
   decidePairing(id: string, allow: boolean): Promise<void>
   /** The relay's owner puts the device out, whatever it is doing. */
   removeMember(deviceId: string): Promise<void>
@@ -256,7 +257,7 @@ export function createSandboxControl(origin: string): SandboxControl {
     failDirectPaths: (deviceId) => tell(`computers/${deviceId}/fail-direct-paths`),
 
     createJoinLink: async (kind = {}) => (await ask<{ link: string }>('join-links', kind)).link,
-    pairings: async () => (await ask<{ pairings: PairingRequest[] }>('pairings')).pairings,
+    pairings: async () => (await ask<{ pairings: JoinRequest[] }>('pairings')).pairings,
     decidePairing: (id, allow) => tell(`pairings/${id}`, { allow }),
     removeMember: (deviceId) => tell(`members/${deviceId}/remove`),
     loseDatagrams: (share) => tell('skein/lose', { share }),

@@ -12,22 +12,16 @@ import { notFound, Refusal } from '../server/reply.ts'
 import { type Routes, textField } from '../server/router.ts'
 import type { Members } from './members.ts'
 import { relayCrypto } from './relay-crypto.ts'
-import type { SkeinJoinRequests } from './skein/join-requests.ts'
+import type { JoinRequest, SkeinJoinRequests } from './skein/join-requests.ts'
 
 const INVITATION_MS = 600_000
 const MAX_WAIT_S = 20
 
-export interface PairingRequest {
-  id: string
-  deviceId: string
-  deviceName: string
-  verifyCode: string
-}
 /** A link leads to the relay and into its peer network, unless it says otherwise. */
 export interface JoinLinkKind {
   networkOnly?: boolean
 }
-interface Waiting extends PairingRequest {
+interface Waiting extends JoinRequest {
   publicKey: string
   pollToken: string
   outcome: Record<string, unknown> | null
@@ -41,14 +35,13 @@ export interface PairingOptions {
   clock: Clock
   accountId: string
   name: string
-  origin: () => string
-  print: (line: string) => void
+  askOwner: (request: JoinRequest) => void
   inNetwork: boolean
 }
 
 /** How a phone joins: the link proves that the owner invited it, the owner says that it is the right phone. */
 export function pairingRoutes(options: PairingOptions): Routes {
-  const { members, joinRequests, clock, accountId, name, origin, print, inNetwork } = options
+  const { members, joinRequests, clock, accountId, name, askOwner, inNetwork } = options
   const invitations = new Map<string, { pairSecret: string; expiresAt: number }>()
   const requests = new Map<string, Waiting>()
   const find = (id = '') => {
@@ -86,8 +79,7 @@ export function pairingRoutes(options: PairingOptions): Routes {
         wake: new Set(),
       }
       requests.set(request.id, request)
-      print(`${request.deviceName} wants to join. If it shows ${request.verifyCode}, let it in:
-  SANDBOX_ORIGIN=${origin()} npm run -w sandbox steer decidePairing ${request.id} true`)
+      askOwner(request)
       return { requestId: request.id, pollToken: request.pollToken, verifyCode: request.verifyCode }
     },
     'GET /api/device-link/relay/pair/:id': async ({ params, headers, url }) => {
@@ -128,9 +120,7 @@ export function pairingRoutes(options: PairingOptions): Routes {
       pairings: [
         ...[...requests.values()]
           .filter(({ outcome }) => !outcome)
-          .map(
-            ({ id, deviceId, deviceName, verifyCode }): PairingRequest => ({ id, deviceId, deviceName, verifyCode }),
-          ),
+          .map(({ id, deviceId, deviceName, verifyCode }): JoinRequest => ({ id, deviceId, deviceName, verifyCode })),
         ...(joinRequests?.waiting() ?? []),
       ],
     }),

@@ -23,6 +23,7 @@ import { membershipRoutes } from './membership-routes.ts'
 import { pairingRoutes } from './pairing.ts'
 import { relayCrypto } from './relay-crypto.ts'
 import { createSignedHostLink } from './signed-host-link.ts'
+import type { JoinRequest } from './skein/join-requests.ts'
 import { linkComputer } from './skein/skein-computer.ts'
 import { createSkeinService } from './skein/skein-service.ts'
 import { GUEST_SOCKET_PATH, SKEIN_SOCKET_PATH } from './skein/uplinks.ts'
@@ -84,7 +85,10 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
   })
   let origin = ''
   const people = { accountId, ownerName, cloud, origin: () => origin }
-  const skein = createSkeinService({ state, clock, members, devices, folder: folders.objects, print, ...people })
+  const askOwner = ({ id, deviceId, deviceName, verifyCode }: JoinRequest) =>
+    print(`${deviceName || deviceId} wants to join. If it shows ${verifyCode}, let it in:
+  SANDBOX_ORIGIN=${origin} npm run -w sandbox steer decidePairing ${id} true`)
+  const skein = createSkeinService({ state, clock, members, devices, folder: folders.objects, askOwner, ...people })
   const sockets = createRelaySockets({ connect: relay.connect, authenticate: members.authenticate })
   const computers = createComputers({
     state,
@@ -132,8 +136,7 @@ export async function startSelfHostedRelay(options: SelfHostedRelayOptions): Pro
       clock,
       accountId,
       name,
-      origin: () => origin,
-      print,
+      askOwner,
       inNetwork,
     }),
   )

@@ -23,6 +23,11 @@ const manifest = (id: string, name: string, description: string, more: OpenRecor
 const tools = (...names: string[]) => names.map((name) => ({ name, description: 'Example capability' }))
 const callOf = (cardId: string) => String((JSON.parse(cardId) as unknown[])[1])
 
+/** There is no service behind the examples, and nothing is made up. */
+const refuse = (): never => {
+  throw new Error('SERVICE_UNAVAILABLE')
+}
+
 const PANEL = `<!doctype html><html lang="en"><title>Image studio</title>
 <style>body{font:16px/1.5 system-ui;margin:24px;background:var(--zephyn-background);color:var(--zephyn-text)}</style>
 <h1>Image studio</h1><p>Twelve pictures are ready to view.</p><script type="module">window.zephyn.ready()</script></html>`
@@ -52,6 +57,7 @@ export const DEMO_PLUGINS: readonly DemoPlugin[] = [
         return { text: String(message?.bodyText ?? ''), structured: { supported: true, ...structured } }
       },
       card: (cardId) => (callOf(cardId) === VISUAL_MAIL_DRAFT_CALL_ID ? MAIL_DRAFT_BLOCKS : null),
+      act: (_cardId, actionId) => void (actionId.startsWith('mail:change:') || refuse()),
     }),
   },
   {
@@ -59,7 +65,7 @@ export const DEMO_PLUGINS: readonly DemoPlugin[] = [
       ...{ card: {}, tools: tools('open_pull_request') },
     }),
     files: { 'icon.svg': icon('#26332b', 'M16 12v24M16 20c0 8 16 4 16 12v4') },
-    begin: () => ({ card: (cardId) => prCardBlocks(callOf(cardId)) }),
+    begin: () => ({ card: (cardId) => prCardBlocks(callOf(cardId)), act: refuse }),
   },
   {
     manifest: manifest('search', 'Web search', 'Looks things up for your tasks', {

@@ -26,7 +26,11 @@ interface Waiting extends JoinRequest {
 }
 
 /** How a device that holds the owner's link asks for its place in the network. */
-export function createJoinRequests(network: SkeinNetworkMembers, clock: Clock, print: (line: string) => void) {
+export function createJoinRequests(
+  network: SkeinNetworkMembers,
+  clock: Clock,
+  askOwner: (request: JoinRequest) => void,
+) {
   const invitations = new Map<string, { pairSecret: string; isAlone: boolean; expiresAt: number }>()
   const requests = new Map<string, Waiting>()
   const { networkId, rootPublicKey } = network
@@ -48,8 +52,7 @@ export function createJoinRequests(network: SkeinNetworkMembers, clock: Clock, p
       const { isAlone } = invitation
       const request = { id: requestId, deviceId, deviceName: name, verifyCode, keys, pollToken, isAlone }
       requests.set(requestId, { ...request, outcome: null })
-      if (isAlone)
-        print(`${name || deviceId} asks for the encrypted network (code ${verifyCode}, request ${requestId})`)
+      if (isAlone) askOwner(request)
       return { requestId, pollToken }
     },
     'POST /api/skein/join/status': ({ body }) => {

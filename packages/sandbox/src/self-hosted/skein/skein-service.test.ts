@@ -24,7 +24,7 @@ async function startNetwork() {
   const members = createMembers(state, systemClock, 'ada')
   const devices = createDevices(state, systemClock)
   const people = { accountId: 'ada', ownerName: 'Ada', origin: () => '' }
-  const options = { state, clock: systemClock, members, devices, folder, print() {}, ...people }
+  const options = { state, clock: systemClock, members, devices, folder, askOwner() {}, ...people }
   const service = createSkeinService(options)
   const router = new Router()
   service.addRoutes(router)

@@ -20,7 +20,7 @@ import {
 } from '../../server/router.ts'
 import type { State } from '../../state.ts'
 import type { Members } from '../members.ts'
-import { createJoinRequests } from './join-requests.ts'
+import { createJoinRequests, type JoinRequest } from './join-requests.ts'
 import { createMediaStore } from './media-store.ts'
 import { createNetwork } from './network.ts'
 import { parseBody } from './parse-body.ts'
@@ -38,7 +38,7 @@ interface SkeinServiceOptions {
   devices: Devices
   accountId: string
   folder: string
-  print: (line: string) => void
+  askOwner: (request: JoinRequest) => void
   ownerName: string
   /** Its people may become guests here. */
   cloud?: string | undefined
@@ -47,7 +47,7 @@ interface SkeinServiceOptions {
 
 /** The relay's peer network: it lets devices meet, and passes on what it can't read. */
 export function createSkeinService(options: SkeinServiceOptions) {
-  const { state, clock, members, devices, accountId, folder, print, ownerName, cloud, origin } = options
+  const { state, clock, members, devices, accountId, folder, askOwner, ownerName, cloud, origin } = options
   const pushes = createPushes(state)
   const network = createNetwork({ state, clock, members, devices, accountId, notificationKeyOf: pushes.keyOf })
   const isProven = createProofCheck(clock)
@@ -55,7 +55,7 @@ export function createSkeinService(options: SkeinServiceOptions) {
   const people = { accountId, ownerName, cloud, origin }
   const sharing = createSharingService({ state, clock, network, devices, check, isProven, ...people })
   const uplinks = createUplinks(network, sharing.grants, check)
-  const joinRequests = createJoinRequests(network, clock, print)
+  const joinRequests = createJoinRequests(network, clock, askOwner)
   const media = createMediaStore(state, clock, join(folder, 'skein-media'))
 
   /** Answers a request that a device of the network signed, with the body as it came. */

@@ -1,3 +1,4 @@
+import { orderedBotGroups } from '@/chat/bot-group-collection'
 import { orderedTeammates } from '@/companions/cloud/teammate-routes'
 import { i18n } from '@/i18n/i18n'
 import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
@@ -14,7 +15,7 @@ export function teammateEntries(
 ): TeammateEntry[] {
   const entries: TeammateEntry[] = [
     ...orderedTeammates(bots, '', i18n.language).map((row) => ({ kind: 'bot' as const, row })),
-    ...groups.map((row) => ({ kind: 'group' as const, row })),
+    ...orderedBotGroups(groups, '', i18n.language).map((row) => ({ kind: 'group' as const, row })),
   ]
   const timeOf = ({ row }: TeammateEntry) => row.item.display.timestamp ?? 0
   return entries.sort((a, b) => timeOf(b) - timeOf(a) || a.row.key.localeCompare(b.row.key))

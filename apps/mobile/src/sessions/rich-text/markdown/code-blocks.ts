@@ -22,9 +22,10 @@ export function buildCodeBlock(
   blockIndex: number,
 ): MobileMarkdownCode | MobileMarkdownDiagram {
   let { language, text } = record
-  const lineEnd = text.indexOf('\n')
-  if (!language && record.markerLength < 3 && lineEnd >= 0) {
-    const firstLine = text.slice(0, lineEnd).trim()
+  // Whatever else looks into the text of a growing block makes each addition cost as much as all of it.
+  if (!language && record.markerLength < 3) {
+    const lineEnd = text.indexOf('\n')
+    const firstLine = text.slice(0, Math.max(0, lineEnd)).trim()
     if (NAMES_ON_FIRST_LINE.has(firstLine.toLowerCase())) {
       language = firstLine
       text = text.slice(lineEnd + 1)

@@ -181,9 +181,8 @@ function withTail<Item>(
 ): Item[] {
   const isSameLength = items.length === count + tail.length
   if (isSameLength && tail.every((item, index) => isSame(item, items[count + index] as Item))) return items
-  const result = isSameLength ? items.slice() : items.slice(0, count)
-  for (let index = 0; index < tail.length; index++) result[count + index] = tail[index] as Item
-  return result
+  // Put together at once: a list that grows item by item is copied again.
+  return (count === items.length ? items : items.slice(0, count)).concat(tail)
 }
 
 const isSameRange = (one: MobileMarkdownRange, other: MobileMarkdownRange) =>

@@ -72,13 +72,15 @@ export function buildMermaidWebViewHtml(source: string, options: MermaidPageOpti
   }
   const draw = `
     mermaid.initialize(JSON.parse(${scriptString(JSON.stringify(settings))}))
-    mermaid.render('diagram', source)
-      .catch(function () { return mermaid.render('repaired-diagram', repaired) })
-      .then(function (drawn) {
-        root.innerHTML = drawn.svg
-        ${options.preview ? `window.__zephynMermaidExportPng('inline-preview', 2)` : ''}
-      })
-      .catch(showSource)`
+    whenSeen(function () {
+      mermaid.render('diagram', source)
+        .catch(function () { return mermaid.render('repaired-diagram', repaired) })
+        .then(function (drawn) {
+          root.innerHTML = drawn.svg
+          ${options.preview ? `window.__zephynMermaidExportPng('inline-preview', 2)` : ''}
+        })
+        .catch(showSource)
+    })`
   return `<!doctype html><html><head><meta charset="utf-8">${CLOSED_PAGE_POLICY}
 <meta name="viewport" content="width=device-width, initial-scale=1, ${options.zoomable ? 'maximum-scale=8' : 'maximum-scale=1'}">
 <style>
@@ -93,6 +95,14 @@ pre { align-self: flex-start; width: 100%; margin: 0; white-space: pre-wrap; ove
   var root = document.getElementById('root')
   var source = ${scriptString(source)}
   var repaired = ${scriptString(repairMermaidSource(source))}
+  // Out of sight, browsers measure no text in a frame, and no diagram comes of it.
+  function whenSeen(work) {
+    new IntersectionObserver(function (entries, observer) {
+      if (!entries.some(function (entry) { return entry.isIntersecting })) return
+      observer.disconnect()
+      work()
+    }).observe(root)
+  }
   function showSource() {
     var text = document.createElement('pre')
     text.textContent = source

@@ -46,7 +46,7 @@ const PAGE_CSS =
 
 /** A formula never breaks: one that is wider than the page scrolls aside. */
 const FORMULA_CSS = `.zqt-math-block,.zqt-math-inline{overflow:auto hidden}
-.zqt-math-inline{display:inline-block;max-width:100%;vertical-align:middle}`
+.zqt-math-inline{display:inline-block;max-width:100%;vertical-align:middle;white-space:nowrap}`
 
 /** Shows the last block that starts at or before the wanted line. */
 const scrollTo = (line: number) => `<script>(function(){
