@@ -4,7 +4,8 @@ import { asRecord, readMoment, readName, readOneOf, readText } from '@/lib/read-
 /** Members that are read as text wherever a task is listed. */
 const TEXTS = [
   ...['source', 'workingDir', 'worktreePath', 'workspaceKind', 'remoteHostId', 'agentKind', 'model', 'brumeRole'],
-  ...['pinnedAt', 'userSendAt', 'lastActivityAt', 'preview'],
+  ...['projectDir', 'providerId', 'parentSessionId'],
+  ...['pinnedAt', 'userSendAt', 'lastActivityAt', 'clearedAt', 'preview'],
 ]
 
 /** A task as a computer lists it, or null. What makes no sense is left out of it, so that it costs no other task. */

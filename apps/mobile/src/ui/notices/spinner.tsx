@@ -1,4 +1,5 @@
 import { LoaderCircle } from 'lucide-react-native'
+import { memo } from 'react'
 import type { StyleProp, ViewStyle } from 'react-native'
 import Animated from 'react-native-reanimated'
 import { useTheme } from '@/theme/theme-provider'
@@ -20,7 +21,7 @@ interface SpinnerProps {
 }
 
 /** Running work. Stands still where motion is not wanted; the words beside it say what is going on. */
-export function Spinner({ color, size = iconSize.sm, style }: SpinnerProps) {
+export const Spinner = memo(function Spinner({ color, size = iconSize.sm, style }: SpinnerProps) {
   const { colors } = useTheme()
   const turning = useLoopingAnimation()
   return (
@@ -32,4 +33,4 @@ export function Spinner({ color, size = iconSize.sm, style }: SpinnerProps) {
       <LoaderCircle color={color ?? colors.textSecondary} size={size} strokeWidth={iconStroke.medium} />
     </Animated.View>
   )
-}
+})

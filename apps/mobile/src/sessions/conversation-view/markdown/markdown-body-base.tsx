@@ -1,11 +1,12 @@
-import { memo, useContext, useMemo, useRef } from 'react'
+import { memo, useCallback, useContext, useMemo, useRef } from 'react'
 import { type TextStyle, View } from 'react-native'
 import { withKeys } from '@/lib/with-keys'
 import type { MessageContentLayout } from '../../message-content-layout'
 import { recordMobileMarkdownParse } from '../../render-metrics'
 import { endsInOpenBlock, parseMobileMarkdownIncremental } from '../../rich-text/markdown/markdown-document'
-import type { MobileMarkdownDocument } from '../../rich-text/markdown/markdown-model'
+import type { MobileMarkdownDocument, MobileMarkdownImage } from '../../rich-text/markdown/markdown-model'
 import { groupMobileMarkdownSelectableBlocks, type SelectableBlocks } from '../../rich-text/markdown/text-runs'
+import { sameElementRefs, shallowRecordEqual } from '../../store/record-equality'
 import { MarkdownContext } from './markdown-context'
 import { MarkdownSingleBlock } from './markdown-single-block'
 import { MarkdownTextRun } from './markdown-text-run'
@@ -13,6 +14,7 @@ import { usePictureAddress } from './use-picture-address'
 
 /** Long answers are cut into several native texts. */
 const RUN_LIMITS = { maxTextRunBlocks: 24, maxTextRunUtf16Length: 4_000, maxTextRunInlineFragments: 200 }
+const STRETCH_GROUPS = 16
 
 /** Markdown alone, drawn as the message around it says. */
 export function MarkdownBodyBase({ text, textAlign }: { text: string; textAlign?: TextStyle['textAlign'] }) {
@@ -20,25 +22,26 @@ export function MarkdownBodyBase({ text, textAlign }: { text: string; textAlign?
   const document = useGrowingDocument(text)
   const { blocks } = document
   const addressOf = usePictureAddress()
+  const imageRendersPreview = useCallback(({ url }: MobileMarkdownImage) => addressOf(url) !== null, [addressOf])
   const groups = useMemo(
-    () =>
-      groupMobileMarkdownSelectableBlocks(blocks, {
-        ...RUN_LIMITS,
-        imageRendersPreview: ({ url }) => addressOf(url) !== null,
-      }),
-    [blocks, addressOf],
+    () => groupMobileMarkdownSelectableBlocks(blocks, { ...RUN_LIMITS, imageRendersPreview }),
+    [blocks, imageRendersPreview],
   )
   if (!facts) return null
   const { layout, selectable, streaming } = facts
-  const openAt = streaming && endsInOpenBlock(document) ? groups.length - 1 : -1
+  const isOpen = streaming && endsInOpenBlock(document)
+  const count = Math.ceil(groups.length / STRETCH_GROUPS)
+  const stretches = Array.from({ length: count }, (_, at) =>
+    groups.slice(at * STRETCH_GROUPS, (at + 1) * STRETCH_GROUPS),
+  )
   return (
     <View>
-      {withKeys(groups, nameOfGroup).map(({ key, item }, index) => (
-        <BlockGroup
+      {withKeys(stretches, () => 'stretch').map(({ key, item }, index) => (
+        <Stretch
           key={key}
-          group={item}
+          groups={item}
           isFirst={index === 0}
-          isOpen={index === openAt}
+          isOpen={isOpen && index === count - 1}
           layout={layout}
           selectable={selectable}
           textAlign={textAlign}
@@ -51,15 +54,31 @@ export function MarkdownBodyBase({ text, textAlign }: { text: string; textAlign?
 /** The key of a paragraph tells where it ends, and changes as it is written; its place among the texts does not. */
 const nameOfGroup = (group: SelectableBlocks) => (group.type === 'text_run' ? 'text' : group.key)
 
-interface BlockGroupProps {
-  group: SelectableBlocks
+interface PartProps {
   isFirst: boolean
-  /** Still being written, and no diagram or formula yet. */
+  /** Its end is still being written, and no diagram or formula yet. */
   isOpen: boolean
   layout: MessageContentLayout
   selectable: boolean
   textAlign?: TextStyle['textAlign']
 }
+
+/** While a text grows, only its last stretch is looked at. */
+const Stretch = memo(
+  function Stretch({ groups, isFirst, isOpen, ...look }: PartProps & { groups: readonly SelectableBlocks[] }) {
+    return withKeys(groups, nameOfGroup).map(({ key, item }, index) => (
+      <BlockGroup
+        key={key}
+        group={item}
+        isFirst={isFirst && index === 0}
+        isOpen={isOpen && index === groups.length - 1}
+        {...look}
+      />
+    ))
+  },
+  ({ groups, ...before }, { groups: groupsNow, ...now }) =>
+    sameElementRefs(groups, groupsNow) && shallowRecordEqual(before, now),
+)
 
 /** While a text grows, only its last group is another one. */
 const BlockGroup = memo(function BlockGroup({
@@ -69,7 +88,7 @@ const BlockGroup = memo(function BlockGroup({
   layout,
   selectable,
   textAlign,
-}: BlockGroupProps) {
+}: PartProps & { group: SelectableBlocks }) {
   const isRun = group.type === 'text_run'
   const marginTop = isFirst || (isRun && group.textRunContinuation) ? 0 : layout.markdownBodyGap
   return (

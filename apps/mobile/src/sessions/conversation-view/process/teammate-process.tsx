@@ -1,5 +1,5 @@
 import { ChevronRight, Layers, Sparkles, SquareTerminal } from 'lucide-react-native'
-import { type ReactNode, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { memo, type ReactNode, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
@@ -78,6 +78,7 @@ export function TeammateProcess(props: TeammateProcessProps) {
     }
   })
   const own = useMemo(() => ({ inspect: () => touched.current?.(), setRailInset }), [])
+  // Only a process within another one ends that one's rail. The rest are not measured, which would draw them again.
   const { setRowHeight, setTextHeight } = useProcessFooterInset(!expanded, secondary && railFooter)
   const press = () => {
     inspectList?.(expanded ? bodyHeight.current : 0)
@@ -96,7 +97,7 @@ export function TeammateProcess(props: TeammateProcessProps) {
       <Touchable
         accessibilityLabel={title}
         accessibilityState={{ expanded }}
-        onLayout={({ nativeEvent }) => setRowHeight(nativeEvent.layout.height)}
+        onLayout={secondary ? ({ nativeEvent }) => setRowHeight(nativeEvent.layout.height) : undefined}
         onPress={press}
         testID={secondary ? 'message.processRecords' : 'message.teammateProcess'}
         style={[styles.header, titleAccessory ? styles.wide : null]}
@@ -105,7 +106,7 @@ export function TeammateProcess(props: TeammateProcessProps) {
         {titleContent ?? (
           <Text
             numberOfLines={titleAccessory ? 1 : undefined}
-            onLayout={({ nativeEvent }) => setTextHeight(nativeEvent.layout.height)}
+            onLayout={secondary ? ({ nativeEvent }) => setTextHeight(nativeEvent.layout.height) : undefined}
             style={[styles.title, secondary && styles.secondaryTitle, titleAccessory ? styles.filling : null]}
           >
             {title}
@@ -128,7 +129,7 @@ export function TeammateProcess(props: TeammateProcessProps) {
   )
 }
 
-function TurningChevron({ open }: { open: boolean }) {
+const TurningChevron = memo(function TurningChevron({ open }: { open: boolean }) {
   const { colors } = useTheme()
   const duration = useMotionDuration(listDisclosureMotion.duration)
   const turn = useSharedValue(open ? 90 : 0)
@@ -141,7 +142,7 @@ function TurningChevron({ open }: { open: boolean }) {
       <ChevronRight aria-hidden size={iconSize.glyph} strokeWidth={iconStroke.regular} color={colors.textTertiary} />
     </Animated.View>
   )
-}
+})
 
 interface TeammateWorkSegmentProps {
   id: string

@@ -1,5 +1,6 @@
 import type { MessageRow } from 'tamber-shared/records'
 import { isPrivateReply } from '@/labels/tasks/private-replies'
+import { additionTo } from '@/lib/grown-text'
 import { shallowRecordEqual } from '../../store/record-equality'
 import { normalizeRemoteMessages } from '../messages/normalize-messages'
 import type { MessageRenderItem } from './render-items'
@@ -37,9 +38,9 @@ function isSameButLonger(shorter: MessageRow, longer: MessageRow): boolean {
   const { content: text, cacheReceipt: _, ...told } = shorter
   const { content: longerText, cacheReceipt: __, ...toldNow } = longer
   if (typeof text !== 'string' || typeof longerText !== 'string' || !shallowRecordEqual(told, toldNow)) return false
+  const addition = additionTo(text, longerText)
   // What the answer shows itself goes from the pictures below its tools.
-  const lines = longerText.slice(text.lastIndexOf('\n') + 1)
-  return longerText.slice(0, text.length) === text && !/!\[|<img/i.test(lines)
+  return addition !== null && !/!\[|<img/i.test(text.slice(text.lastIndexOf('\n') + 1) + addition)
 }
 
 const isMadeOf = (source: MessageRow, row: MessageRow) =>

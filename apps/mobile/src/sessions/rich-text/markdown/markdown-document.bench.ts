@@ -1,5 +1,6 @@
 import { marked } from 'marked'
 import { expect, it } from 'vitest'
+import { growText } from '@/lib/grown-text'
 import { reportFigure } from '../../../../testing/figures'
 import { appendMobileMarkdown, parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
 import type { MobileMarkdownDocument } from './markdown-model'
@@ -13,6 +14,9 @@ import { MARKDOWN_SAMPLE, STRAY_BEGINNINGS } from './markdown-samples'
 const SMALL = 5_000
 const LARGE = 100_000
 const PIECE = 12
+/** So many rounds until a busy machine, too, has compiled what it runs. */
+const WARM_UP = 200
+const ROUNDS = 50
 
 const repeated = (text: string, length: number) => text.repeat(Math.ceil(length / text.length)).slice(0, length)
 const CODE_LINES = MARKDOWN_SAMPLE.replaceAll('`', "'")
@@ -29,11 +33,11 @@ function timeOf(work: () => void): number {
   return (performance.now() - start) * 1000
 }
 
-/** How the next document is asked for. */
+/** How the next document is asked for: with the piece, or with the text that the conversation has put it to. */
 type Append = (document: MobileMarkdownDocument, whole: string, piece: string) => MobileMarkdownDocument
 const ways: Record<string, Append> = {
   'addition given': (document, _, piece) => appendMobileMarkdown(document, piece),
-  'whole text given': (document, whole) => parseMobileMarkdownIncremental(whole, document),
+  'as the conversation grows it': (document, whole) => parseMobileMarkdownIncremental(whole, document),
 }
 
 for (const [name, textOf] of Object.entries(texts)) {
@@ -44,26 +48,24 @@ for (const [name, textOf] of Object.entries(texts)) {
       const sizes = [SMALL, SMALL + period * Math.round((LARGE - SMALL) / period)]
       const pushes = Math.floor(period / PIECE)
       const text = textOf((sizes[1] as number) + period)
-      const starts = sizes.map((size) => parseMobileMarkdownIncremental(text.slice(0, size)))
-      // Every text stands for itself in memory, as one that comes from elsewhere does.
+      const beginnings = sizes.map((size) => text.slice(0, size))
+      const starts = beginnings.map((beginning) => parseMobileMarkdownIncremental(beginning))
       const pieces = sizes.map((size) =>
-        Array.from({ length: pushes }, (_, push) => {
-          const end = size + (push + 1) * PIECE
-          return {
-            whole: JSON.parse(JSON.stringify(text.slice(0, end))) as string,
-            piece: text.slice(end - PIECE, end),
-          }
-        }),
+        Array.from({ length: pushes }, (_, push) => text.slice(size + push * PIECE, size + (push + 1) * PIECE)),
       )
       const times: [number[], number[]] = [[], []]
       let documents: MobileMarkdownDocument[] = []
-      for (let round = 0; round < 60; round++) {
+      for (let round = 0; round < WARM_UP + ROUNDS; round++) {
         documents = starts.map((start, index) => {
           let document = start
+          let whole = beginnings[index] as string
           const time = timeOf(() => {
-            for (const { whole, piece } of pieces[index] ?? []) document = append(document, whole, piece)
+            for (const piece of pieces[index] ?? []) {
+              whole = growText(whole, piece)
+              document = append(document, whole, piece)
+            }
           })
-          if (round >= 10) times[index as 0 | 1].push(time / pushes)
+          if (round >= WARM_UP) times[index as 0 | 1].push(time / pushes)
           return document
         })
       }
@@ -102,6 +104,16 @@ for (const [name, textOf] of Object.entries(texts)) {
     })
   })
 }
+
+it('a whole text from elsewhere, as after a lost connection', () => {
+  const text = texts['mixed prose'](LARGE + PIECE)
+  const start = parseMobileMarkdownIncremental(text.slice(0, LARGE))
+  const runs = Array.from({ length: 200 }, () => {
+    const whole = JSON.parse(JSON.stringify(text)) as string
+    return timeOf(() => parseMobileMarkdownIncremental(whole, start))
+  })
+  console.log(`a text of 100 KB that has to be compared with the one before: ${median(runs).toFixed(1)} µs`)
+})
 
 it('hostile texts', () => {
   const slowest = STRAY_BEGINNINGS.map((piece) => {

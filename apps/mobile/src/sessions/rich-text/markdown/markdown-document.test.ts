@@ -1,5 +1,6 @@
 import { seededRandom } from 'tamber-shared/seeded-random'
 import { expect, it } from 'vitest'
+import { growText } from '@/lib/grown-text'
 import {
   appendMobileMarkdown,
   endsInOpenBlock,
@@ -83,12 +84,12 @@ it('gives the same tree however the text arrives', () => {
     } else for (let count = 0; count < 25; count++) text += FRAGMENTS[Math.floor(random() * FRAGMENTS.length)]
 
     let streamed = parseMobileMarkdownIncremental('')
+    let grown = ''
     for (let at = 0; at < text.length; ) {
       const next = Math.min(text.length, at + 1 + Math.floor(random() * 9))
-      streamed =
-        seed % 2
-          ? parseMobileMarkdownIncremental(text.slice(0, next), streamed)
-          : appendMobileMarkdown(streamed, text.slice(at, next))
+      const piece = text.slice(at, next)
+      grown = growText(grown, piece)
+      streamed = seed % 2 ? parseMobileMarkdownIncremental(grown, streamed) : appendMobileMarkdown(streamed, piece)
       at = next
     }
     expect(shown(streamed), `seed ${seed}: ${JSON.stringify(text)}`).toEqual(shown(parseMobileMarkdownDocument(text)))

@@ -1,3 +1,4 @@
+import { additionTo } from '@/lib/grown-text'
 import { BlockScanner, type ResumePoint, type ScannedBlocks } from './markdown-blocks'
 import type {
   MobileMarkdownBlock,
@@ -81,9 +82,9 @@ export function parseMobileMarkdownIncremental(
   previous?: MobileMarkdownDocument | null,
 ): MobileMarkdownDocument {
   const given = previous ? growing.get(previous)?.given : undefined
-  // Cut and compared as a whole: several times faster than `startsWith` on a long text.
-  if (!previous || given === undefined || text.slice(0, given.length) !== given) return parseGrowing(text)
-  return appendMobileMarkdown(previous, text.slice(given.length), text)
+  const addition = given === undefined ? null : additionTo(given, text)
+  if (!previous || addition === null) return parseGrowing(text)
+  return appendMobileMarkdown(previous, addition, text)
 }
 
 /** Whether the end of the last code block, diagram or formula has not come yet. */
@@ -181,8 +182,8 @@ function withTail<Item>(
 ): Item[] {
   const isSameLength = items.length === count + tail.length
   if (isSameLength && tail.every((item, index) => isSame(item, items[count + index] as Item))) return items
-  // Put together at once: a list that grows item by item is copied again.
-  return (count === items.length ? items : items.slice(0, count)).concat(tail)
+  // Copied once: a list that grows item by item is moved again. Nothing takes thousands of arguments.
+  return tail.length < 1_000 ? items.toSpliced(count, items.length, ...tail) : items.slice(0, count).concat(tail)
 }
 
 const isSameRange = (one: MobileMarkdownRange, other: MobileMarkdownRange) =>

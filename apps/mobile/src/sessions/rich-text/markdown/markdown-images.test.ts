@@ -98,6 +98,17 @@ test('what did not change while a text grew need not be drawn again', () => {
   expect(grown.map((group, index) => group === groups[index])).toEqual([true, true, true, true, false])
 })
 
+test('a text that grows is grouped at each moment like one that is read at once', () => {
+  const text = `# a\n\nbb ccc\n- d\n- ![e](https://x.y/e.png)\n\n> f\n\n${'g **h** '.repeat(9)}\n\ni\n\n---\nj\n===\nk`
+  const options = { maxTextRunBlocks: 3, maxTextRunUtf16Length: 12, maxTextRunInlineFragments: 4 }
+  let document = parseMobileMarkdownIncremental('')
+  for (let end = 1; end <= text.length; end++) {
+    document = parseMobileMarkdownIncremental(text.slice(0, end), document)
+    const atOnce = groupMobileMarkdownSelectableBlocks(parseMobileMarkdown(text.slice(0, end)), options)
+    expect(groupMobileMarkdownSelectableBlocks(document.blocks, options), text.slice(0, end)).toEqual(atOnce)
+  }
+})
+
 test('pictures part a text, and one that cannot be shown stays among the words', () => {
   const [block] = parseMobileMarkdown('Here it is:\n![a](https://a.b/c.png)\n**Fine**, see ![b](b.png) too')
   const parts = splitAtPictures(block && 'inlines' in block ? block.inlines : [], ({ url }) => url.startsWith('https'))

@@ -54,17 +54,51 @@ function kept(first: MobileMarkdownBlock, group: SelectableBlocks): SelectableBl
   return group
 }
 
-/** Joins neighbouring texts, so that one selection can span them, and cuts what is too long for one native text. */
+interface Grouping {
+  blocks: readonly MobileMarkdownBlock[]
+  limits: string
+  rendersPreview: TextRunOptions['imageRendersPreview']
+  groups: SelectableBlocks[]
+  /** For each group the block it begins with, or -1 when that block began in the group before. */
+  starts: number[]
+}
+
+/** By the first block, which a growing text keeps. */
+const lastGroupings = new WeakMap<MobileMarkdownBlock, Grouping>()
+
+/** How many groups stay as they were: all before the last one that begins with an unchanged block. */
+function countSettledGroups({ blocks, starts }: Grouping, now: readonly MobileMarkdownBlock[]): number {
+  let same = 0
+  while (same < now.length && now[same] === blocks[same]) same++
+  return Math.max(
+    0,
+    starts.findLastIndex((start) => start >= 0 && start < same),
+  )
+}
+
+const rendersDirectly = ({ url }: MobileMarkdownImage) => isMobileMarkdownImageDirectUrl(url)
+
+/**
+ * Joins neighbouring texts, so that one selection can span them, and cuts what is too long for one native text. Of a text
+ * that has grown, only the end is gone through.
+ */
 export function groupMobileMarkdownSelectableBlocks(
   blocks: readonly MobileMarkdownBlock[],
   options: TextRunOptions = {},
 ): SelectableBlocks[] {
+  const [firstBlock] = blocks
+  if (!firstBlock) return []
   const maxBlocks = normalizePositiveLimit(options.maxTextRunBlocks)
   const maxLength = normalizePositiveLimit(options.maxTextRunUtf16Length)
   const maxFragments = normalizePositiveLimit(options.maxTextRunInlineFragments)
-  const rendersPreview = options.imageRendersPreview ?? (({ url }) => isMobileMarkdownImageDirectUrl(url))
+  const limits = `${maxBlocks}/${maxLength}/${maxFragments}`
+  const rendersPreview = options.imageRendersPreview ?? rendersDirectly
 
-  const groups: SelectableBlocks[] = []
+  const last = lastGroupings.get(firstBlock)
+  const known = last?.limits === limits && last.rendersPreview === rendersPreview ? last : null
+  const settledCount = known ? countSettledGroups(known, blocks) : 0
+  const groups = known?.groups.slice(0, settledCount) ?? []
+  const starts = known?.starts.slice(0, settledCount) ?? []
   let run: TextRunBlock[] = []
   let length = 0
   let fragments = 0
@@ -78,9 +112,11 @@ export function groupMobileMarkdownSelectableBlocks(
     length = 0
     fragments = 0
   }
-  for (const block of blocks) {
+  for (let at = Math.max(0, known?.starts[settledCount] ?? 0); at < blocks.length; at++) {
+    const block = blocks[at] as MobileMarkdownBlock
     if (!isTextRunBlock(block, rendersPreview)) {
       close()
+      starts.push(at)
       groups.push(kept(block, { type: 'single', key: block.key, block }))
       continue
     }
@@ -92,12 +128,14 @@ export function groupMobileMarkdownSelectableBlocks(
         length + separator() + pieceLength > maxLength ||
         fragments + piece.inlines.length > maxFragments
       if (isFull) close()
+      if (run.length === 0) starts.push(piece.textRunContinuation ? -1 : at)
       length += separator() + pieceLength
       fragments += piece.inlines.length
       run.push(piece)
     }
   }
   close()
+  lastGroupings.set(firstBlock, { blocks, limits, rendersPreview, groups, starts })
   return groups
 }
 

@@ -4,7 +4,7 @@ import { agentKindForSession } from 'tamber-shared/agent-kind'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
-import { readNumber } from '@/lib/read-record'
+import { readName, readNumber } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { spacing } from '@/theme/tokens'
 import { textComposerDocument } from '../../composer/document/composer-document'
@@ -35,7 +35,7 @@ function usePromptRecommendation(composer: SessionComposerState) {
       const answer = await transport.predictNextPrompt({
         ...{ sessionId, agentKind, turnGen: 0, completionRevision, cacheOnly },
       })
-      return answer?.prompt || null
+      return readName(answer?.prompt)
     },
     [transport, sessionId, agentKind],
   )

@@ -39,7 +39,8 @@ export function useSideChatCount(enabled: boolean): number {
         transport.listSideChats(mainId).then(
           (chats) => {
             if (!Array.isArray(chats)) return
-            if (isLive && request === latest && isMobileAuthOwnerCurrent(owner)) setKnown({ scope, count: chats.length })
+            if (isLive && request === latest && isMobileAuthOwnerCurrent(owner))
+              setKnown({ scope, count: chats.length })
           },
           () => undefined,
         )

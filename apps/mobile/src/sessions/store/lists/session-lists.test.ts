@@ -142,3 +142,10 @@ test('a branch preference is taken only when it is newer and whole', () => {
     revision: 1,
   })
 })
+
+test('what makes no sense in a task is left out of it, and costs no other task', () => {
+  const { store } = createTestStore()
+  const odd = session('s', { projectDir: { length: 5 }, workingDir: '/garden' })
+  store.setDeviceSessions('desk', 'Desk', [null as never, odd, session('t')])
+  expect(store.getVisibleSessions()).toMatchObject([{ id: 's', projectDir: null, workingDir: '/garden' }, { id: 't' }])
+})

@@ -1,3 +1,4 @@
+import { growText } from '@/lib/grown-text'
 import { asRecord, momentText, readName, type UnknownRecord } from '@/lib/read-record'
 
 /** The whole text of a message that is still being written. */
@@ -39,7 +40,7 @@ export function reconcileRemoteText(
   incoming: string,
   { snapshot, durable, truncated }: { snapshot: boolean; durable: boolean; truncated: boolean },
 ): string {
-  if (!snapshot) return current + incoming
+  if (!snapshot) return growText(current, incoming)
   return durable || truncated ? current : incoming
 }
 
