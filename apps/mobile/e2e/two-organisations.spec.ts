@@ -16,7 +16,7 @@ async function changeTo(page: Page, organisation: RegExp): Promise<void> {
 test('somebody who works for two organisations keeps them apart', async ({ page, world }) => {
   const { control } = world
   const { id } = await control.addPerson({
-    ...{ name: 'Iris Marsh', email: 'iris@example.com' },
+    ...{ name: 'Rose Marsh', email: 'rose@example.com' },
     organisations: ['org-aurora', 'org-borealis'],
   })
   await control.addComputer({ accountId: `${id}-org-aurora`, name: 'Dome' })
@@ -25,7 +25,7 @@ test('somebody who works for two organisations keeps them apart', async ({ page,
   await page.addLocatorHandler(leave, () => leave.click())
 
   await page.goto('/')
-  await passSignIn(page, world, 'iris@example.com')
+  await passSignIn(page, world, 'rose@example.com')
   await page.getByRole('button', { name: /^Aurora Observatory/ }).click()
   await page.getByRole('button', { name: watering }).click()
   await composerInput(page).fill('For the astronomers')

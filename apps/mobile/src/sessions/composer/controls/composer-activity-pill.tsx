@@ -1,5 +1,5 @@
 import { Sparkles } from 'lucide-react-native'
-import type { ReactNode } from 'react'
+import { memo, type ReactNode } from 'react'
 import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -15,8 +15,9 @@ interface ComposerActivityPillProps {
   children?: ReactNode
 }
 
-/** Says in a few words above the composer what is going on. */
-export function ComposerActivityPill({ label, live = false, children }: ComposerActivityPillProps) {
+/** Says in a few words above the composer what is going on. The figures beside it change several times a second. */
+export const ComposerActivityPill = memo(function ComposerActivityPill(props: ComposerActivityPillProps) {
+  const { label, live = false, children } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(makeComposerActivityPillStyles)
   return (
@@ -39,7 +40,7 @@ export function ComposerActivityPill({ label, live = false, children }: Composer
       {children}
     </View>
   )
-}
+})
 
 export const composerActivityPillOverlayColor = (colors: Palette) => colors.surfaceTranslucent
 

@@ -1,13 +1,11 @@
-import { ChevronRight, Layers, Sparkles, SquareTerminal } from 'lucide-react-native'
-import { memo, type ReactNode, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { Sparkles, SquareTerminal } from 'lucide-react-native'
+import { type ReactNode, useContext, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
-import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
 import { useTranslation } from '@/i18n/use-translation'
+import { useSteadyCallback } from '@/lib/use-steady-callback'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
-import { iconSize, iconStroke, lineHeight, listDisclosureMotion, spacing, typeScale } from '@/theme/tokens'
-import { Touchable } from '@/ui/buttons/touchable'
-import { easing, useMotionDuration } from '@/ui/motion/motion'
+import { iconSize, iconStroke, spacing } from '@/theme/tokens'
 import { Unfolding } from '@/ui/motion/unfolding'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
@@ -16,9 +14,8 @@ import { useElapsedSince } from '../cards/thinking-card'
 import { useFoldableExpandedState } from '../cards/use-foldable-expanded'
 import { formatLocalizedDuration } from '../localized-duration'
 import { EnclosingProcessContext, ProcessDisclosureContext } from './process-context'
-import { PROCESS_HEADER_HEIGHT, useProcessFooterInset } from './process-footer-inset'
-
-const STATUS_WIDTH = 14
+import { useProcessFooterInset } from './process-footer-inset'
+import { createHeaderStyles, ProcessHeader, type ProcessTitle, STATUS_WIDTH } from './process-header'
 
 /** Counts up while the work runs and then says how long it took. */
 export function useTeammateElapsedTitle(running: boolean, startedAtMs?: number, durationMs?: number): string {
@@ -45,16 +42,11 @@ function useProcessExpanded(id: string, opensItself: boolean) {
   return { expanded, toggle: () => choose(!expanded), pinOpen: () => manual || choose(true) }
 }
 
-interface TeammateProcessProps {
+interface TeammateProcessProps extends ProcessTitle {
   id: string
-  title: string
-  /** In the place of the title's text. */
-  titleContent?: ReactNode
-  titleAccessory?: ReactNode
   running?: boolean
   /** Stands inside another process and never opens by itself. */
   secondary?: boolean
-  statusIcon?: ReactNode
   /** The last row of the block around it. */
   railFooter?: boolean
   children: ReactNode | ((expanded: boolean) => ReactNode)
@@ -62,8 +54,7 @@ interface TeammateProcessProps {
 
 /** Work in one line; what was done hangs from it. */
 export function TeammateProcess(props: TeammateProcessProps) {
-  const { id, title, titleContent, titleAccessory, running = false, secondary = false, railFooter = false } = props
-  const { colors } = useTheme()
+  const { id, title, running = false, secondary = false, railFooter = false } = props
   const styles = useThemedStyles(createStyles)
   const { expanded, toggle, pinOpen } = useProcessExpanded(id, running && !secondary)
   const inspectList = useContext(ProcessDisclosureContext)
@@ -78,43 +69,20 @@ export function TeammateProcess(props: TeammateProcessProps) {
     }
   })
   const own = useMemo(() => ({ inspect: () => touched.current?.(), setRailInset }), [])
-  // Only a process within another one ends that one's rail. The rest are not measured, which would draw them again.
   const { setRowHeight, setTextHeight } = useProcessFooterInset(!expanded, secondary && railFooter)
-  const press = () => {
+  const press = useSteadyCallback(() => {
     inspectList?.(expanded ? bodyHeight.current : 0)
     outer?.inspect()
     toggle()
-  }
-  const statusIcon =
-    props.statusIcon ??
-    (secondary ? null : running ? (
-      <Spinner size={iconSize.sm} />
-    ) : (
-      <Layers size={iconSize.sm} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
-    ))
+  })
+  const { titleContent, titleAccessory, statusIcon } = props
   return (
     <View style={secondary ? null : styles.process}>
-      <Touchable
-        accessibilityLabel={title}
-        accessibilityState={{ expanded }}
-        onLayout={secondary ? ({ nativeEvent }) => setRowHeight(nativeEvent.layout.height) : undefined}
+      <ProcessHeader
+        {...{ title, titleContent, titleAccessory, statusIcon, running, secondary, expanded }}
+        {...{ setRowHeight, setTextHeight }}
         onPress={press}
-        testID={secondary ? 'message.processRecords' : 'message.teammateProcess'}
-        style={[styles.header, titleAccessory ? styles.wide : null]}
-      >
-        {statusIcon ? <View style={styles.status}>{statusIcon}</View> : null}
-        {titleContent ?? (
-          <Text
-            numberOfLines={titleAccessory ? 1 : undefined}
-            onLayout={secondary ? ({ nativeEvent }) => setTextHeight(nativeEvent.layout.height) : undefined}
-            style={[styles.title, secondary && styles.secondaryTitle, titleAccessory ? styles.filling : null]}
-          >
-            {title}
-          </Text>
-        )}
-        {titleAccessory}
-        <TurningChevron open={expanded} />
-      </Touchable>
+      />
       <Unfolding open={expanded} onHeight={(height) => (bodyHeight.current = height)}>
         <View style={secondary ? styles.secondaryBody : styles.body}>
           {secondary ? null : (
@@ -128,21 +96,6 @@ export function TeammateProcess(props: TeammateProcessProps) {
     </View>
   )
 }
-
-const TurningChevron = memo(function TurningChevron({ open }: { open: boolean }) {
-  const { colors } = useTheme()
-  const duration = useMotionDuration(listDisclosureMotion.duration)
-  const turn = useSharedValue(open ? 90 : 0)
-  useEffect(() => {
-    turn.value = withTiming(open ? 90 : 0, { duration, easing: easing.move })
-  }, [turn, open, duration])
-  const style = useAnimatedStyle(() => ({ transform: [{ rotate: `${turn.value}deg` }] }))
-  return (
-    <Animated.View style={style}>
-      <ChevronRight aria-hidden size={iconSize.glyph} strokeWidth={iconStroke.regular} color={colors.textTertiary} />
-    </Animated.View>
-  )
-})
 
 interface TeammateWorkSegmentProps {
   id: string
@@ -164,6 +117,7 @@ export function TeammateWorkSegment({
 }: TeammateWorkSegmentProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
+  const header = useThemedStyles(createHeaderStyles)
   const look = { size: iconSize.sm, strokeWidth: iconStroke.regular, color: colors.textSecondary }
   if (hasTools) {
     return (
@@ -181,8 +135,8 @@ export function TeammateWorkSegment({
   }
   return (
     <View style={styles.line}>
-      <View style={styles.status}>{running ? <Spinner size={iconSize.sm} /> : <Sparkles {...look} />}</View>
-      <Text style={[styles.title, styles.secondaryTitle]}>{title}</Text>
+      <View style={header.status}>{running ? <Spinner size={iconSize.sm} /> : <Sparkles {...look} />}</View>
+      <Text style={[header.title, header.secondaryTitle]}>{title}</Text>
     </View>
   )
 }
@@ -191,24 +145,6 @@ const createStyles = (colors: Palette) =>
   ({
     // The line is less high than what can be touched.
     process: { marginVertical: -spacing.sm },
-    header: {
-      flexDirection: 'row',
-      alignItems: 'center',
-      alignSelf: 'flex-start',
-      maxWidth: '100%',
-      minHeight: PROCESS_HEADER_HEIGHT,
-      gap: spacing.sm,
-    },
-    wide: { alignSelf: 'stretch' },
-    status: { width: STATUS_WIDTH, height: 20, alignItems: 'center', justifyContent: 'center' },
-    title: {
-      flexShrink: 1,
-      fontSize: typeScale.bodySmall,
-      lineHeight: lineHeight.bodySmall,
-      color: colors.textSecondary,
-    },
-    secondaryTitle: { fontSize: typeScale.footnote, lineHeight: lineHeight.caption },
-    filling: { flex: 1 },
     body: {
       marginLeft: STATUS_WIDTH / 2,
       paddingLeft: STATUS_WIDTH / 2 + spacing.sm,
