@@ -70,8 +70,15 @@ test('the buttons of a plugin’s card work, say so while the computer is away, 
   await world.control.stopComputer(deviceId)
   await expect(card.getByTestId('plugins.card.notice')).toBeVisible()
   await world.control.startComputer(deviceId)
-  await card.getByRole('button', { name: 'Close the valve' }).click()
+  await expect(card.getByTestId('plugins.card.notice')).toBeHidden()
+  await world.control.refuseNextCall(deviceId, 'tamber:remote-resources:invoke')
+  const close = card.getByRole('button', { name: 'Close the valve' })
+  await close.click()
+  await expect(close).toBeEnabled()
+  await expect(card.getByTestId('plugins.card.notice')).toBeVisible()
+  await close.click()
   await expect(card).toContainText('The valve is closed.')
+  await expect(card.getByTestId('plugins.card.notice')).toBeHidden()
 })
 
 test('a small app works in the conversation, and its hostile twin reaches nothing', async ({ page, world }) => {

@@ -49,14 +49,14 @@ export function PluginCardActions(props: PluginCardActionsProps) {
     onPage: questions.follow,
     settleEdits: async () => (await editor.current?.flush()) ?? true,
   })
-  const { busy, failed, tooLong, isWithinReach, values, changeField } = controls
+  const { busy, failed, wasRefused, tooLong, isWithinReach, values, changeField } = controls
   const [hasMissedAnswer, setMissedAnswer] = useState(false)
   const isLocked = busy || !mayPress(card, { id: '' })
   const disabled = busy || failed || !isWithinReach
   const { question, isAnswering, intent } = questions
   const Intent = cardIntentView()
   const answer = async (confirmed: boolean) => setMissedAnswer(!(await questions.answer(confirmed)))
-  const hasFailed = failed || hasMissedAnswer
+  const hasFailed = failed || wasRefused || hasMissedAnswer
   const notice = !isWithinReach ? 'cardOffline' : tooLong ? 'cardTooLong' : hasFailed ? 'cardActionFailed' : null
   return (
     <View style={{ gap: spacing.sm }} testID="plugins.card.actions">

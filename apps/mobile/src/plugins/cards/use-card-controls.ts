@@ -57,6 +57,8 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
   const page = useRef<string | null>(null)
   const [busy, setBusy] = useState(false)
   const [failed, setFailed] = useState(false)
+  /** The revision whose press was refused: it says so until the card changes or somebody presses again. */
+  const [refusedAt, setRefusedAt] = useState<string | null>(null)
   const [tooLong, setTooLong] = useState(false)
   const [edits, setEdits] = useState<{ values: WispCardFormValues; base: WispCardFormValues } | null>(null)
   const changes = useRef<Promise<boolean>>(Promise.resolve(true))
@@ -126,6 +128,7 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
     life.current.isTooLong = false
     if (!isChange) {
       setState({ isBusy: true, isFailed: false })
+      setRefusedAt(null)
       life.current.isOut = true
     }
     const guarded: typeof invoke = (device, channel, args, options?: DeviceInvokeOptions) =>
@@ -182,7 +185,10 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
         return false
       }
       page.current = null
-      if (!isChange) setState({ isBusy: false, isFailed: true })
+      if (!isChange) {
+        setState({ isBusy: false, isFailed: true })
+        setRefusedAt(asked.revision)
+      }
       latest.current.reread()
       return false
     }
@@ -223,5 +229,15 @@ export function useCardControls({ card, deviceId, sessionId, callId, reread, set
     const id = `mail:attach:${card.mail?.key}`
     return submit({ id, label: '', disabled: false, submit: true, primary: false }, undefined, undefined, file)
   }
-  return { busy, failed, tooLong, isWithinReach, values, submit, changeField, deliver }
+  return {
+    busy,
+    failed,
+    wasRefused: refusedAt === card.revision,
+    tooLong,
+    isWithinReach,
+    values,
+    submit,
+    changeField,
+    deliver,
+  }
 }
