@@ -205,6 +205,8 @@ test('without a network tasks can be read, found and answered', async ({ page, c
   await expect(answer).toBeVisible()
   await back(page)
   await untilKept(page, 'files', 'Plants it does not know')
+  // By its list, home finds the task again.
+  await untilKept(page, 'key-value', 'three days')
   let isOffline = true
   await context.route(/\/api\//, (route) => (isOffline ? route.abort() : route.continue()))
   await context.routeWebSocket(/./, (socket) => void (isOffline ? socket.close() : socket.connectToServer()))

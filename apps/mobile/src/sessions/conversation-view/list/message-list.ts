@@ -308,7 +308,10 @@ export class MessageList {
   /** To the newest message, wherever the reader is. */
   toEnd(animated = true): void {
     this.disclosure.resume()
-    this.older.userScrolledForOlder = false
+    this.older.leave()
+    // Whoever asks for the end has let go of the list, even if it still glides.
+    this.hand = 'rest'
+    this.dragStartOffsetY = null
     this.reopening.stop()
     this.setNearBottom(true)
     this.window.set({

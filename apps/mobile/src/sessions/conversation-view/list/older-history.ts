@@ -97,6 +97,15 @@ export class OlderHistory {
     this.finishWhenDone(request)
   }
 
+  /** The reader goes to the end: what is on its way still comes, and holds nothing in place. */
+  leave(): void {
+    this.userScrolledForOlder = false
+    this.generation++
+    this.request = null
+    this.reading = false
+    this.cancelFrame()
+  }
+
   check(metrics?: MessageListMetrics): void {
     const { list } = this
     const { onLoadEarlier, action, progressKey } = list.source()
