@@ -14,16 +14,22 @@ const COMPUTER = 'zephyn-visual-mock-mac'
 const AT = `deviceId=${COMPUTER}`
 const press = (testId) => (page) => page.getByTestId(testId).filter({ visible: true }).first().click()
 const TASKS = [
-  ...['ui-mock-bidi', 'ui-mock-rich-answer', 'ui-mock-showcase-en', 'ui-mock-showcase-zh', 'ui-mock-pull-requests'],
-  ...[
-    'ui-mock-plugin-route',
-    'ui-mock-long-title',
-    'visual-queue',
-    'visual-running',
-    'visual-pending',
-    'visual-issue-confirm',
-  ],
-  ...['visual-codex-form', 'visual-codex-question', 'visual-codex-link', 'visual-mail-draft', 'visual-entry-replay-7'],
+  'ui-mock-bidi',
+  'ui-mock-rich-answer',
+  'ui-mock-showcase-en',
+  'ui-mock-showcase-zh',
+  'ui-mock-pull-requests',
+  'ui-mock-plugin-route',
+  'ui-mock-long-title',
+  'visual-queue',
+  'visual-running',
+  'visual-pending',
+  'visual-issue-confirm',
+  'visual-codex-form',
+  'visual-codex-question',
+  'visual-codex-link',
+  'visual-mail-draft',
+  'visual-entry-replay-7',
 ]
 const GROUPS = ['visual-switch-group', 'mention-qa', 'process-qa', 'mask-qa']
 const SETTINGS = ['device-name', 'developer', 'handheld', 'voice-dictionary', 'voice-speaker-filter']

@@ -90,6 +90,11 @@ test('sent photos show on another device, side by side, and the agent has seen t
   const other = await browser.newPage({ baseURL, locale: 'en-US', viewport: page.viewportSize() })
   await openTask(other, world)
   const photo = other.getByRole('button', { name: 'photo-1.jpg' }).locator('img[src^="blob:"]')
+  await expect(photo).toBeVisible()
+  // The whole photo, and not a part of it.
+  await expect
+    .poll(() => photo.evaluate(({ clientWidth, clientHeight }) => clientWidth / clientHeight))
+    .toBeCloseTo(4 / 3, 1)
   await photo.click()
   await expect(other.getByTestId('message.imageLightboxPage')).toHaveCount(2)
   await other.close()

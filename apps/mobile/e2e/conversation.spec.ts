@@ -229,3 +229,14 @@ test('history comes in above without moving what is being read, also at its very
   })
   expect(farthest).toBeLessThanOrEqual(1)
 })
+
+test('a Codex task that broke off goes on in a new one', async ({ page, world }) => {
+  await signInByEmail(page, world, 'iris@example.com')
+  await openTask(page, /^Codex 链接确认验收/)
+  await send(page, 'Please break off')
+  await page.getByTestId('session.readableHistoryRecovery').click()
+  await expect(composerInput(page)).toContainText('Go on where')
+  await page.getByRole('button', { name: 'Send', exact: true }).filter({ visible: true }).click()
+  const message = shownMessages(page).getByTestId('message.userBubble')
+  await expect(message).toHaveText(/^Go on where .* Codex 链接确认验收$/)
+})

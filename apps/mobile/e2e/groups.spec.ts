@@ -194,6 +194,16 @@ test('a group whose creation lost its answer exists once, and opens', async ({ p
   await page.getByTestId(`menu.group:${laptop?.deviceId}`).click()
   await page.getByTestId('botGroup.create.name').fill('Compost')
   for (const bot of ['Fern', 'Moss']) await page.getByTestId('botGroup.create.bots').getByText(bot).click()
+  // Dragged away with something written in it, the sheet asks, and is back in its place when the user stays.
+  const sheet = page.getByTestId('botGroup.create')
+  const heightOf = async () => (await sheet.boundingBox())?.height
+  const { y = 0, height } = (await sheet.boundingBox()) ?? {}
+  await page.mouse.move(200, y + 20)
+  await page.mouse.down()
+  await page.mouse.move(200, 900, { steps: 20 })
+  await page.mouse.up()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.poll(heightOf).toBe(height)
   await control.hangAfterNextCall(laptop?.deviceId ?? '', 'tamber:remote-resources:invoke')
   await page.getByTestId('botGroup.create.submit').click()
   await expect(page.getByTestId('botGroup.create').getByText(/Try again\.$/)).toBeVisible({ timeout: 60_000 })

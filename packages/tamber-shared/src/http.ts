@@ -1,6 +1,13 @@
+import { isRecord } from './is-record.ts'
+
 /** Body of every refusal; the client's `ApiError` has `status`, `code` and `details`. */
 export interface ServiceErrorBody {
   error: { code: string; message: string; details?: Record<string, unknown> }
+}
+/** Null for an answer that names none. */
+export function refusalCode(answer: unknown): string | null {
+  const code = isRecord(answer) && isRecord(answer.error) ? answer.error.code : null
+  return typeof code === 'string' && /^[A-Z0-9_]{1,80}$/.test(code) ? code : null
 }
 
 export const REFRESHABLE_UNAUTHORIZED_CODES = ['TOKEN_EXPIRED', 'INVALID_TOKEN', 'UNAUTHENTICATED']

@@ -27,6 +27,15 @@ export function isMobileAuthOwnerCurrent(captured: Pick<MobileAuthOwner, 'accoun
   return captured.generation === current.generation && captured.accountKey === current.accountKey
 }
 
+/** Keeps in memory what belongs to the account that is signed in: with another owner it begins anew. */
+export function keptForOwner<Value>(create: () => Value): () => Value {
+  let kept: { owner: MobileAuthOwner; value: Value } | null = null
+  return () => {
+    if (!kept || !isMobileAuthOwnerCurrent(kept.owner)) kept = { owner: owner.get(), value: create() }
+    return kept.value
+  }
+}
+
 /** The listener is called after each change, before the publishing call returns. Returns its own unsubscribe. */
 export const subscribeMobileAuthOwner = owner.subscribe
 

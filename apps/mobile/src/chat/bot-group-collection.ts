@@ -1,4 +1,5 @@
-import { asRecord, readName } from '@/lib/read-record'
+import { asRecord } from '@/lib/read-record'
+import { resourcesLedTo } from '@/resources/action-effects'
 import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import type { RemoteResource } from '@/resources/remote-resource'
 import { resolveRemoteText } from '@/resources/remote-text'
@@ -57,13 +58,8 @@ export function orderedBotGroups<Row extends RemoteCollectionRow>(
 }
 
 /** The group that "create" has made. */
-export function createdBotGroupId(effects: unknown): string | null {
-  for (const effect of Array.isArray(effects) ? effects : []) {
-    const { kind, target } = asRecord(effect) ?? {}
-    const ref = asRecord(asRecord(target)?.ref)
-    const isGroup = ref?.collectionId === BOT_GROUP_REMOTE_COLLECTION_ID && ref.kind === BOT_GROUP_REMOTE_RESOURCE_KIND
-    const id = isGroup && kind === 'navigate' && asRecord(target)?.kind === 'resource' ? readName(ref.id) : null
-    if (id) return id
-  }
-  return null
-}
+export const createdBotGroupId = (effects: unknown): string | null =>
+  resourcesLedTo(effects).find(
+    ({ collectionId, kind }) =>
+      collectionId === BOT_GROUP_REMOTE_COLLECTION_ID && kind === BOT_GROUP_REMOTE_RESOURCE_KIND,
+  )?.id ?? null

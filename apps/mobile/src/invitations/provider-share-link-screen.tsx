@@ -1,9 +1,10 @@
 import { useRouter } from 'expo-router'
 import { Laptop } from 'lucide-react-native'
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
 import { ScrollView, StyleSheet, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { useIsShown } from '@/lib/use-is-shown'
 import { clipboard } from '@/platform/device/clipboard'
 import { verticalScrollStyle } from '@/platform/touch/vertical-scroll'
 import type { Palette } from '@/theme/palettes'
@@ -71,13 +72,7 @@ function useReceivedLink() {
   const sequence = useSyncExternalStore(subscribeProviderShareLinkIntent, getProviderShareLinkIntentSequence)
   const [link, setLink] = useState<string | null>(null)
   const [copied, setCopied] = useState<'copied' | 'copyFailed' | null>(null)
-  const isMounted = useRef(true)
-  useEffect(() => {
-    isMounted.current = true
-    return () => {
-      isMounted.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
   // biome-ignore lint/correctness/useExhaustiveDependencies: each number is another link
   useEffect(() => {
     const intent = takeProviderShareLinkIntent()
@@ -88,7 +83,7 @@ function useReceivedLink() {
   const copy = () => {
     if (!link) return
     const tell = (outcome: 'copied' | 'copyFailed') => () => {
-      if (isMounted.current) setCopied(outcome)
+      if (isShown()) setCopied(outcome)
     }
     clipboard.setText(link).then(tell('copied'), tell('copyFailed'))
   }

@@ -1,13 +1,4 @@
-/** An error that callers tell apart by `code`, never by its words. */
-export class CodedError extends Error {
-  readonly code: string
-
-  constructor(code: string, message: string = code, options?: ErrorOptions) {
-    super(message, options)
-    this.name = 'CodedError'
-    this.code = code
-  }
-}
+export { CodedError } from 'tamber-shared/coded-error'
 
 /** An error whose message is a sentence for the user, in their language already. */
 export class WordedError extends Error {

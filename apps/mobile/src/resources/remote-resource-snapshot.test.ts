@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 import { cacheChatRoster, cacheCloudHome, peekCachedChatRoster, peekCachedCloudHome } from './cached-chat'
 import type { RemoteCollectionRow } from './remote-collection-rows'
@@ -8,6 +8,7 @@ import {
   forgetRemoteResource,
   markRemoteResourceRead,
   peekRemoteResourceSnapshot,
+  readRemoteResourceSnapshot,
   subscribeRemoteResourceCache,
 } from './remote-resource-snapshot'
 import { diskCopyOf } from './snapshot-disk-copy'
@@ -54,6 +55,12 @@ test('what is too long for the disk loses the longest silent rows first, then ma
   expect(left).not.toContain('mate 0')
   expect(half.read).toEqual({ a: 1, b: 2 })
   expect(items.teammates).toHaveLength(20)
+})
+
+test('whoever asks at the start is answered by one look at the disk', async () => {
+  const read = vi.spyOn(keyValueStore, 'getItem')
+  const [first, second] = await Promise.all([readRemoteResourceSnapshot('me'), readRemoteResourceSnapshot('me')])
+  expect([first === second, read.mock.calls.length]).toEqual([true, 1])
 })
 
 test('a change of nothing is neither written nor told', async () => {

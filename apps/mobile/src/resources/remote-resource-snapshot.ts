@@ -2,6 +2,7 @@ import type { AuthRealm } from '@/auth/account-key'
 import { Listeners } from '@/lib/listeners'
 import { parseJson, readText } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
+import { SingleFlight } from '@/lib/single-flight'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 import { conversationSessionId, type RemoteCollectionRow, type RemoteHomeCollection } from './remote-collection-rows'
 import type { RemoteResource } from './remote-resource'
@@ -15,6 +16,8 @@ const MAX_TEXT = 1_000_000
 const snapshots = new Map<string, RemoteResourceSnapshot>()
 const changes = new Listeners()
 const queues = new Map<string, ReturnType<typeof createSerialQueue>>()
+/** At a start several screens ask at once. */
+const reads = new SingleFlight<string, RemoteResourceSnapshot>()
 /** The last write failed: the next change is written even if it changes nothing. */
 const unwritten = new Set<string>()
 let clears = 0
@@ -33,11 +36,13 @@ function tell(): void {
 export async function readRemoteResourceSnapshot(userId: string): Promise<RemoteResourceSnapshot> {
   const known = snapshots.get(userId)
   if (!userId || known) return known ?? EMPTY_REMOTE_RESOURCE_SNAPSHOT
+  return reads.run(userId, () => loadSnapshot(userId))
+}
+
+async function loadSnapshot(userId: string): Promise<RemoteResourceSnapshot> {
   const clearsBefore = clears
   const text = await keyValueStore.getItem(KEY_PREFIX + userId).catch(() => null)
   if (clears !== clearsBefore) return EMPTY_REMOTE_RESOURCE_SNAPSHOT
-  const loadedMeanwhile = snapshots.get(userId)
-  if (loadedMeanwhile) return loadedMeanwhile
   const loaded = normalizeSnapshot(parseJson(readText(text, MAX_TEXT) ?? ''))
   snapshots.set(userId, loaded)
   if (text) tell()
@@ -190,6 +195,7 @@ export const cachedBotIdForSession = (
 export async function clearRemoteResourceCache(): Promise<void> {
   clears += 1
   snapshots.clear()
+  reads.clear()
   unwritten.clear()
   tell()
   const keys = await keyValueStore.getAllKeys().catch(() => [])

@@ -1,5 +1,5 @@
 import type { AccountFeature } from '@/auth/account-features'
-import { discardComposerUploads } from './composer/attachments/use-composer-attachment-intake'
+import { discardComposerUploads } from './composer/attachments/open-intakes'
 import { clearComposerDrafts } from './composer/drafts/mobile-composer-drafts'
 import { resetComposerPaletteCache } from './composer/palettes/palette-cache'
 import { clearHistoryDisk } from './history-view/disk/history-disk-authority'

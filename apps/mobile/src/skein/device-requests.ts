@@ -7,23 +7,17 @@ import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import type { DeviceDirectoryEntry } from '@/device-link/provider/device-link-types'
 import { writeMobileSkeinDirectory } from '@/device-link/skein/directory-cache'
 import { ensureMobileSkeinIdentity } from '@/device-link/skein/identity/identity'
+import { enrollmentUnavailable } from '@/device-link/skein/identity/service-post'
 import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '@/device-link/skein/skein-preferences'
 import { captureSkeinScope, isMobileSkeinActive } from '@/device-link/skein/skein-runtime'
 import { CodedError, errorCode } from '@/lib/coded-error'
 import { asRecord, readText } from '@/lib/read-record'
 
 const DEVICES = /^\/api\/device-link\/devices(?:\/([^/?#]+))?$/
-const FINAL = /INVALID|DENIED|REVOKED|UNAUTHORIZED|FORBIDDEN|SCOPE_CHANGED|OWNER_CHANGED/
 
 const statusOf = (error: unknown): number | null => {
   const status = isRecord(error) || error instanceof Error ? (error as { status?: unknown }).status : null
   return typeof status === 'number' ? status : null
-}
-/** The other source may stand in for one that is away, never for one that refuses. */
-function isTransient(error: unknown): boolean {
-  const status = statusOf(error)
-  if (status === null || FINAL.test(errorCode(error) ?? '')) return false
-  return status === 0 || status === 429 || (status >= 500 && status < 600)
 }
 
 /** The account's computers, listed, renamed and removed where the peer network keeps them. */
@@ -92,8 +86,9 @@ export async function mobileSkeinDeviceRequest(
     if (mobileSkeinRequiresEncryption()) return { devices: await fromNetwork() }
     const [service, network] = await Promise.allSettled([plain(), fromNetwork()])
     guard()
+    // One may stand in for the other that is away, never for one that refuses.
     for (const result of [service, network])
-      if (result.status === 'rejected' && !isTransient(result.reason)) throw result.reason
+      if (result.status === 'rejected' && !enrollmentUnavailable(result.reason)) throw result.reason
     if (network.status === 'rejected') {
       if (service.status === 'rejected') throw network.reason
       return service.value

@@ -73,7 +73,12 @@ interface Run {
 }
 
 /** There is one microphone: whoever begins ends what another field had begun. */
-let current: { cancel(): void } | null = null
+const current = createStore<{ cancel(): void } | null>(null)
+/** Somebody is being listened to, or what they have said is still being written down. */
+export const isDictating: ReadableStore<boolean> = {
+  get: () => current.get() !== null,
+  subscribe: current.subscribe,
+}
 
 const RESTING: DictationStatus = { state: 'idle', isStarting: false, error: null, isFiltering: false }
 const SPEAKER_FILTER_NOTICE_MS = 4_000
@@ -102,7 +107,7 @@ export function createDictation(field: () => DictationField): Dictation {
   const release = (ended: Run) => {
     ended.end()
     if (run === ended) run = null
-    if (current === dictation) current = null
+    if (current.get() === dictation) current.set(null)
   }
   const failWith = (ended: Run, error: string) => {
     if (run !== ended) return
@@ -152,8 +157,8 @@ export function createDictation(field: () => DictationField): Dictation {
         set({ state: 'error', error: mobileVoiceRealtimeAudioUnavailableError() })
         return
       }
-      current?.cancel()
-      current = dictation
+      current.get()?.cancel()
+      current.set(dictation)
       const permission = new AbortController()
       const unsubscribeOwner = subscribeMobileAuthOwner(() => dictation.cancel())
       // Out of sight nobody is listened to; what was said is still written down.

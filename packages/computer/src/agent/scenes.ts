@@ -18,6 +18,7 @@ import { showSmallApp } from './scenes/show-small-app.ts'
 import { showValve } from './scenes/show-valve.ts'
 import { startSprinkler } from './scenes/start-sprinkler.ts'
 import {
+  breakOff,
   fail,
   ponder,
   recite,
@@ -57,6 +58,7 @@ const SCENES: readonly Scene[] = [
   connectMeter,
   connectPlugin,
   fail,
+  breakOff,
   ponder,
   tellImpossibleTime,
   tellModel,

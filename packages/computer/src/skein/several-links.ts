@@ -7,6 +7,7 @@ import {
   ROUTED_KINDS,
 } from 'tamber-shared/envelope'
 import { PROTOCOL_VERSION } from 'tamber-shared/protocol'
+import { createConnectionListeners } from '../link/connection-listeners.ts'
 import type { HostConnection, HostRelayLink } from '../types.ts'
 
 const RECONNECT_MS = 1_000
@@ -24,15 +25,11 @@ interface Way {
 export function joinLinks(deviceId: string, links: HostRelayLink[], clock: Clock): HostRelayLink {
   return {
     connect() {
-      const listeners = new Set<(envelope: DeviceLinkEnvelope) => void>()
-      const closeListeners = new Set<(code: number, reason: string) => void>()
+      const { subscriptions, tell, tellEnd } = createConnectionListeners()
       const ways: Way[] = links.map((link) => ({ link, connection: null, reconnection: null }))
       const wayTo = new Map<string, Way>()
       let hello: Partial<HelloPayload> | null = null
       let isOpen = true
-      const tell = (envelope: DeviceLinkEnvelope) => {
-        for (const listener of listeners) listener(envelope)
-      }
 
       function open(way: Way): void {
         const connection = way.link.connect()
@@ -81,14 +78,7 @@ export function joinLinks(deviceId: string, links: HostRelayLink[], clock: Clock
           const chosen = dst ? [wayTo.get(dst) ?? first] : ways
           for (const way of chosen) way?.connection?.send(envelope)
         },
-        onEnvelope(listener) {
-          listeners.add(listener)
-          return () => listeners.delete(listener)
-        },
-        onClose(listener) {
-          closeListeners.add(listener)
-          return () => closeListeners.delete(listener)
-        },
+        ...subscriptions,
         close(code = 1000, reason = '') {
           if (!isOpen) return
           isOpen = false
@@ -96,7 +86,7 @@ export function joinLinks(deviceId: string, links: HostRelayLink[], clock: Clock
             clock.clearTimeout(reconnection)
             connection?.close(code, reason)
           }
-          for (const listener of closeListeners) listener(code, reason)
+          tellEnd(code, reason)
         },
       }
     },

@@ -1,14 +1,9 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { createDatagramPeer } from 'tamber-shared/direct-link/datagram-peer'
-import type { DeviceLinkEnvelope, NotifyPayload } from 'tamber-shared/envelope'
-import { verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
+import type { NotifyPayload } from 'tamber-shared/envelope'
 import { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
 import { SkeinSocket } from 'tamber-shared/skein/client/socket'
-import {
-  type SkeinDelegation,
-  type SkeinDelegationRequest,
-  verifyMobileSkeinDelegation,
-} from 'tamber-shared/skein/delegations'
+import { type SkeinDelegation, type SkeinDelegationRequest, skeinChecks } from 'tamber-shared/skein/delegations'
 import { toBase64Url } from 'tamber-shared/skein/encodings'
 import type { SkeinEngine, SkeinPlatform } from 'tamber-shared/skein/engine/engine-types'
 import { createSkeinEngine } from 'tamber-shared/skein/engine/skein-engine'
@@ -16,6 +11,7 @@ import { enrollDevice } from 'tamber-shared/skein/enrollment'
 import { NativeTransport } from 'tamber-shared/skein/native-transport'
 import { sendSkeinNotification } from 'tamber-shared/skein/notifications'
 import type { UplinkWebSocket } from 'tamber-shared/skein/uplink'
+import { createConnectionListeners } from '../link/connection-listeners.ts'
 import type { Machine } from '../machine.ts'
 import type { HostConnection, HostRelayLink } from '../types.ts'
 import { signDelegation } from './guest-admission.ts'
@@ -87,8 +83,7 @@ export class SkeinLink implements HostRelayLink {
 
   connect(): HostConnection {
     const { deviceId } = this.membership
-    const envelopeListeners = new Set<(envelope: DeviceLinkEnvelope) => void>()
-    const closeListeners = new Set<(code: number, reason: string) => void>()
+    const { subscriptions, tell, tellEnd } = createConnectionListeners()
     const early: string[] = []
     let socket: SkeinSocket | null = null
     let isOpen = true
@@ -96,7 +91,7 @@ export class SkeinLink implements HostRelayLink {
       if (!isOpen) return
       isOpen = false
       if (this.socket === socket) this.socket = null
-      for (const listener of closeListeners) listener(code, '')
+      tellEnd(code, '')
     }
     this.openSocket().then(
       (opened) => {
@@ -110,10 +105,7 @@ export class SkeinLink implements HostRelayLink {
           for (const text of early) opened.send(text)
           early.length = 0
         })
-        opened.on('message', (data) => {
-          const envelope = JSON.parse(String(data)) as DeviceLinkEnvelope
-          for (const listener of envelopeListeners) listener(envelope)
-        })
+        opened.on('message', (data) => tell(JSON.parse(String(data))))
         opened.on('close', end)
       },
       () => end(),
@@ -134,14 +126,7 @@ export class SkeinLink implements HostRelayLink {
         if (socket && early.length === 0) socket.send(text)
         else early.push(text)
       },
-      onEnvelope(listener) {
-        envelopeListeners.add(listener)
-        return () => envelopeListeners.delete(listener)
-      },
-      onClose(listener) {
-        closeListeners.add(listener)
-        return () => closeListeners.delete(listener)
-      },
+      ...subscriptions,
       close(code = 1000) {
         socket?.close(code)
         end(code)
@@ -201,8 +186,7 @@ export class SkeinLink implements HostRelayLink {
     })
     const client = new PortableSkeinClient(baseUrl(), signer, certificate, rootPublicKey, {
       assertCurrent() {},
-      verifyCertificate: verifyMobileSkeinCertificate,
-      verifyDelegation: verifyMobileSkeinDelegation,
+      ...skeinChecks,
       sha256: (bytes) => toBase64Url(sha256(bytes)),
       createWebSocket: this.machine.createWebSocket,
       ownerPinnedHttp: true,
@@ -222,8 +206,7 @@ export class SkeinLink implements HostRelayLink {
           for (const request of requests) this.decide(request).catch(() => undefined)
         },
         bindings: {
-          verifyCertificate: verifyMobileSkeinCertificate,
-          verifyDelegation: verifyMobileSkeinDelegation,
+          ...skeinChecks,
           createTransport: (options) => NativeTransport.create(engine, options, this.machine.addresses),
         },
       })

@@ -1,20 +1,11 @@
+import { readBytesUpTo } from 'tamber-shared/limited-answers'
+
 // A server may send without end, or nothing at all: both cost no more than their limit.
 
 export async function readTextUpTo(response: Response, largestBytes: number): Promise<string> {
-  const decoder = new TextDecoder()
-  const reader = response.body?.getReader()
-  let text = ''
-  let size = 0
-  for (;;) {
-    const part = await reader?.read()
-    if (!part || part.done) return text + decoder.decode()
-    size += part.value.byteLength
-    if (size > largestBytes) {
-      void reader?.cancel().catch(() => {})
-      throw new Error(`it is larger than ${largestBytes} bytes`)
-    }
-    text += decoder.decode(part.value, { stream: true })
-  }
+  const bytes = await readBytesUpTo(response, largestBytes)
+  if (!bytes) throw new Error(`it is larger than ${largestBytes} bytes`)
+  return new TextDecoder().decode(bytes)
 }
 
 /** A server may go on sending to somebody who no longer listens; the wait ends all the same. */

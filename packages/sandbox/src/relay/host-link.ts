@@ -1,5 +1,5 @@
+import { createConnectionListeners } from 'computer/link/connection-listeners'
 import type { HostConnection, HostRelayLink } from 'computer/types'
-import type { DeviceLinkEnvelope } from 'tamber-shared/envelope'
 import type { Member, RelayLink, Wire } from './relay-link.ts'
 
 /** Connects a computer of this process as if by a socket: as text, and never within the call that sent it. */
@@ -9,22 +9,17 @@ export function createHostRelayLink(
 ): HostRelayLink {
   return {
     connect(): HostConnection {
-      const envelopeListeners = new Set<(envelope: DeviceLinkEnvelope) => void>()
-      const closeListeners = new Set<(code: number, reason: string) => void>()
+      const { subscriptions, tell, tellEnd } = createConnectionListeners()
       let open = true
       const end = (code: number, reason: string) => {
         if (!open) return
         open = false
-        setImmediate(() => {
-          for (const listener of closeListeners) listener(code, reason)
-        })
+        setImmediate(() => tellEnd(code, reason))
       }
       const wire: Wire = {
         send(text) {
           setImmediate(() => {
-            if (!open) return
-            const envelope = JSON.parse(text) as DeviceLinkEnvelope
-            for (const listener of envelopeListeners) listener(envelope)
+            if (open) tell(JSON.parse(text))
           })
         },
         close: end,
@@ -44,14 +39,7 @@ export function createHostRelayLink(
             if (open) link?.receive(text)
           })
         },
-        onEnvelope(listener) {
-          envelopeListeners.add(listener)
-          return () => envelopeListeners.delete(listener)
-        },
-        onClose(listener) {
-          closeListeners.add(listener)
-          return () => closeListeners.delete(listener)
-        },
+        ...subscriptions,
         close(code = 1000, reason = '') {
           if (!open) return
           end(code, reason)

@@ -2,6 +2,7 @@ import { decodeBase64Url, encodeBase64Url, utf8Bytes } from '../base64url.ts'
 import { KEY_PATTERN } from '../identifiers.ts'
 import { isRecord } from '../is-record.ts'
 import { RELAY_CERTIFICATE_LABEL, RELAY_PAIRING_LABEL } from '../relay-auth.ts'
+import { isSameSecret } from '../same-secret.ts'
 
 export const RELAY_CERT_VERSION = 1
 const SIGNATURE = /^[A-Za-z0-9_-]{86}$/
@@ -80,15 +81,8 @@ export function verifyRelayPairProof(
   pairSecret: string,
   { proof, ...identity }: RelayPairIdentity & { proof: unknown },
 ): boolean {
-  const given = typeof proof === 'string' ? decodeBase64Url(proof) : null
-  if (!given) return false
   try {
-    const expected = decodeBase64Url(computeRelayPairProof(crypto, pairSecret, identity)) as Uint8Array
-    if (given.length !== expected.length) return false
-    // As long for a wrong first byte as for a wrong last one.
-    let difference = 0
-    for (let at = 0; at < expected.length; at++) difference |= (expected[at] as number) ^ (given[at] as number)
-    return difference === 0
+    return typeof proof === 'string' && isSameSecret(proof, computeRelayPairProof(crypto, pairSecret, identity))
   } catch {
     return false
   }

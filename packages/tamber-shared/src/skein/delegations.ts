@@ -132,6 +132,12 @@ export function verifyMobileSkeinDelegation(
   )
 }
 
+/** By these every device of a network finds out whom to believe. */
+export const skeinChecks = {
+  verifyCertificate: verifyMobileSkeinCertificate,
+  verifyDelegation: verifyMobileSkeinDelegation,
+}
+
 /** Whether a guest's request is well formed and asks the device of this certificate. */
 export function delegationRequestPolicyValid(
   request: unknown,

@@ -1,4 +1,5 @@
 import { isRecord } from '../is-record.ts'
+import { asRecord, parseJson } from '../read-record.ts'
 import { decodeUtf8 } from './encodings.ts'
 import type { PeerAddress } from './engine/engine-types.ts'
 
@@ -32,15 +33,12 @@ export class PeerCandidates {
     return true
   }
   private take(line: string): void {
-    try {
-      const message: unknown = JSON.parse(line)
-      if (!isRecord(message) || !Array.isArray(message.candidates)) return
-      this.list = message.candidates.filter(isPeerAddress).slice(0, MAX_CANDIDATES)
-      this.cursor = 0
-      this.nextProbe = 0
-    } catch {
-      // A newer device may say more than this one understands.
-    }
+    // A newer device may say more than this one understands.
+    const { candidates } = asRecord(parseJson(line)) ?? {}
+    if (!Array.isArray(candidates)) return
+    this.list = candidates.filter(isPeerAddress).slice(0, MAX_CANDIDATES)
+    this.cursor = 0
+    this.nextProbe = 0
   }
 
   /** Those whose turn it is to be tried. */

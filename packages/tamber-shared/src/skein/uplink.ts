@@ -1,5 +1,5 @@
 import { type Clock, systemClock, type Timer } from '../clock.ts'
-import { isRecord } from '../is-record.ts'
+import { asRecord, parseJson } from '../read-record.ts'
 import { MAX_CONTROL_BYTES } from '../skein.ts'
 import type { SkeinDirectoryDevice } from './certificates.ts'
 import { decodeDatagrams } from './datagram-frames.ts'
@@ -118,7 +118,8 @@ export class PortableUplink extends SocketEvents<{ directory: () => void; close:
   private receiveControl(text: string): void {
     if (text.length > MAX_CONTROL_BYTES || utf8(text).length > MAX_CONTROL_BYTES)
       throw new SkeinError('INVALID_CONTROL')
-    const message = parseObject(text)
+    const message = asRecord(parseJson(text))
+    if (!message) throw new SkeinError('INVALID_CONTROL')
     const { type, devices, delegations, delegationRequests = [] } = message
     const isDirectory = type === 'hello' || type === 'directory'
     const areLists = Array.isArray(devices) && Array.isArray(delegations) && Array.isArray(delegationRequests)
@@ -202,16 +203,6 @@ export class PortableUplink extends SocketEvents<{ directory: () => void; close:
     this.early = []
     this.socket.close()
   }
-}
-
-function parseObject(text: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(text)
-    if (isRecord(value)) return value
-  } catch {
-    // Answered below.
-  }
-  throw new SkeinError('INVALID_CONTROL')
 }
 
 function bytesOf(data: unknown): Uint8Array | null {

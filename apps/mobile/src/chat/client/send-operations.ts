@@ -3,7 +3,6 @@ import type { ChatContentBlock, ChatMember, ChatMessage } from 'tamber-shared/ch
 import { CodedError, errorCode, errorMessage } from '@/lib/coded-error'
 import { LruCache } from '@/lib/lru-cache'
 import { asRecord, readInteger, type UnknownRecord } from '@/lib/read-record'
-import { mobileMarkdownPreviewText } from '@/sessions/rich-text/markdown/markdown-plain-text'
 import { botGroupQuoteFromMessage, buildBotGroupQuoteCard } from '../cards/quotes'
 import {
   botGroupThreadShareOperationId,
@@ -138,6 +137,7 @@ export function sendOperations({ request }: ChatService, { identity, capabilitie
         const isReply = reply?.id === messageId && reply.threadRootId === chatId(threadRootId)
         if (!reply || !isReply || reply.deleted || reply.origin === 'system') throw unavailable()
         const [members, self] = await Promise.all([readMembers(roomId), identity()])
+        const { mobileMarkdownPreviewText } = await import('@/sessions/rich-text/markdown/markdown-plain-text')
         const text = mobileMarkdownPreviewText(chatMessageText(reply)) || chatMediaNames(reply)
         const card = buildBotGroupThreadShareCard({
           ...{ messageId, threadRootId, authorName: nameIn(members, reply), text },

@@ -1,9 +1,10 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { BOT_GROUP_MAX_MEMBERS, BOT_GROUP_MIN_MEMBERS, BOT_GROUP_NAME_MAX_CHARS } from 'tamber-shared/remote-resources'
 import { useAuth } from '@/auth/auth-context'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
+import { useIsShown } from '@/lib/use-is-shown'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { resolveRemoteText } from '@/resources/remote-text'
 import {
@@ -46,13 +47,7 @@ function Form({ host, visible, onClose, onClosed, onCreated }: SheetProps) {
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const isCreating = useRef(false)
-  const isShown = useRef(false)
-  useEffect(() => {
-    isShown.current = visible
-    return () => {
-      isShown.current = false
-    }
-  }, [visible])
+  const isShown = useIsShown(visible)
   const teammates = useHostTeammates(host, visible)
   const creation = useMemo(
     () => host && new ComputerGroupCreation({ host, openLink, invoke, locale: language }),
@@ -70,23 +65,25 @@ function Form({ host, visible, onClose, onClosed, onCreated }: SheetProps) {
     setError(null)
     try {
       const id = await creation.create(wanted)
-      if (!isShown.current) return
+      if (!isShown()) return
       onCreated(id)
       onClose()
     } catch (failure) {
-      if (isShown.current) setError(botGroupActionErrorText(t, failure, 'groupChat.create.failed'))
+      if (isShown()) setError(botGroupActionErrorText(t, failure, 'groupChat.create.failed'))
     } finally {
       isCreating.current = false
       setBusy(false)
     }
   }
+  /** False: the sheet stays. */
   const close = async () => {
-    if (isCreating.current) return
+    if (isCreating.current) return false
     if (name || botIds.length > 0) {
       const isSure = await confirmDiscard(t)
-      if (!isSure || isCreating.current) return
+      if (!isSure || isCreating.current) return false
     }
     onClose()
+    return true
   }
   const toggle = (id: string) => setBotIds((ids) => (ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id]))
   const isFull = botIds.length >= BOT_GROUP_MAX_MEMBERS
@@ -94,7 +91,7 @@ function Form({ host, visible, onClose, onClosed, onCreated }: SheetProps) {
     <CompanionSheet
       visible={visible}
       title={text('title')}
-      onClose={() => void close()}
+      onClose={close}
       onClosed={onClosed}
       initialSnap="full"
       preventDismiss={busy}

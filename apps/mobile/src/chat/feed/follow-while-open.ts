@@ -1,27 +1,35 @@
-import { appState } from '@/platform/device/app-state'
 import { networkState } from '@/platform/network/network-state'
+import type { NetworkNotice } from '@/platform/network/network-state-types'
+import { whileInForeground } from '@/resources/while-in-foreground'
+
+const networkOf = ({ type, isConnected, isInternetReachable }: NetworkNotice) =>
+  [type, isConnected, isInternetReachable].join()
 
 /**
- * Follows something as long as the app is before the user: behind other apps nothing runs. On another network, or without
- * one, it begins anew, for the old socket may seem to live on for minutes.
+ * Follows something as long as the app is before the user. On another network, or without one, it begins anew, for the
+ * old socket may seem to live on for minutes.
  */
 export function followWhileOpen(follow: () => () => void): () => void {
-  let stop = follow()
-  let network = ''
-  const restart = () => {
-    stop()
-    stop = appState.get() === 'active' ? follow() : () => {}
-  }
-  const unsubscribe = [
-    appState.subscribe(restart),
-    networkState.subscribe(({ type, isConnected, isInternetReachable }) => {
+  return whileInForeground(() => {
+    let stop = follow()
+    let network: string | null = null
+    // Android tells of the same network again and again, with every change of its strength.
+    networkState.read().then(
+      (notice) => {
+        network ??= networkOf(notice)
+      },
+      () => undefined,
+    )
+    const unsubscribe = networkState.subscribe((notice) => {
       const known = network
-      network = [type, isConnected, isInternetReachable].join()
-      if (network !== known) restart()
-    }),
-  ]
-  return () => {
-    for (const end of unsubscribe) end()
-    stop()
-  }
+      network = networkOf(notice)
+      if (network === known) return
+      stop()
+      stop = follow()
+    })
+    return () => {
+      unsubscribe()
+      stop()
+    }
+  })
 }

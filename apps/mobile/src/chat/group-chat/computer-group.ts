@@ -1,6 +1,6 @@
 import type { BotGroupChatData, BotGroupMessage } from 'tamber-shared/bot-groups/chat-data'
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
-import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
+import { keptForOwner } from '@/auth/auth-owner'
 import type { DeviceLinkContextValue } from '@/device-link/provider/device-link-types'
 import { startFocusedTopicSubscription } from '@/device-link/remote-sync/focused-topic'
 import { createRemoteSyncCoordinator, type RemoteSyncRun } from '@/device-link/remote-sync/sync-coordinator'
@@ -37,16 +37,8 @@ const PASSING = ['SERVICE_ERROR', 'CHAT_UNAVAILABLE', 'HOST_NOT_READY']
 const UNREAD_AFTER = ['delete', 'read', 'mask', 'mask-mentions']
 const LEAVING = ['hide', 'delete', 'leave']
 
-let owner = getMobileAuthOwner()
-const lastSeen = new Map<string, BotGroupChatData>()
 /** The groups that the signed-in account has looked at, shared by all screens. */
-function seenGroups(): Map<string, BotGroupChatData> {
-  if (!isMobileAuthOwnerCurrent(owner)) {
-    owner = getMobileAuthOwner()
-    lastSeen.clear()
-  }
-  return lastSeen
-}
+const seenGroups = keptForOwner(() => new Map<string, BotGroupChatData>())
 
 export interface ComputerGroupOptions {
   deviceId: string

@@ -1,15 +1,14 @@
 import { useIsFocused } from 'expo-router'
 import { type Ref, useCallback, useEffect, useMemo, useRef, useState } from 'react'
-import { useWindowDimensions, View } from 'react-native'
+import { View } from 'react-native'
 import { useAuth } from '@/auth/auth-context'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import { markRemoteResourceRead } from '@/resources/remote-resource-snapshot'
 import type { MessageRenderItem } from '@/sessions/conversation/items/render-items'
 import { type MessageListHandle, MessageRenderer } from '@/sessions/conversation-view/message-renderer'
-import { buildMobileReadableViewportLayout } from '@/sessions/conversation-view/view-layouts'
+import { useReadableWidth } from '@/sessions/conversation-view/use-readable-width'
 import { messageReadingPosition } from '@/sessions/store/messages/reading-positions'
-import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { isBotGroupCapabilityNoticeCode } from '../cards/notices'
 import { botGroupPlanFollowUp } from '../plans/plan-rules'
 import { BotGroupWorkArea, shownSpeakers } from '../work/work-area'
@@ -28,9 +27,7 @@ interface MessagesProps {
 /** The talk of the group in the same list as every conversation. */
 export function GroupMessages({ actions, focusId, ref }: MessagesProps) {
   const { place } = useGroupScreen()
-  const [width, setWidth] = useState(usePaneViewport().width)
-  const window = useWindowDimensions()
-  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth: width, screenHeight: window.height })
+  const { contentWidth, onLayout } = useReadableWidth()
   const items = useTimelineItems(actions)
   const loadOlder = useGroupChat((chat) => chat.loadOlder)
   const loadingOlder = useGroupChat((chat) => chat.loadingOlder)
@@ -46,7 +43,7 @@ export function GroupMessages({ actions, focusId, ref }: MessagesProps) {
     [deviceId, groupId, threadRootId],
   )
   return (
-    <View style={{ flex: 1 }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
+    <View style={{ flex: 1 }} onLayout={onLayout}>
       <MessageRenderer
         ref={ref}
         actions={useMemo(

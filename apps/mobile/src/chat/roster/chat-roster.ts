@@ -15,7 +15,7 @@ import type { ChatRosterRow } from '@/resources/snapshot-record'
 import type { ChatAccount } from '../client/chat-account'
 import { chatAccessLost, refusedStatus } from '../client/chat-checks'
 import { type ChatFeedOptions, subscribeChatServer } from '../feed/chat-feed'
-import { chatReadAt, chatReadSequence, chatRoomRow } from '../views/room-row'
+import { chatReadAt, chatReadSequence } from '../records/read-marks'
 import { actorHead, mergeListChanges } from './actor-changes'
 
 export interface ChatRosterState {
@@ -211,6 +211,8 @@ export class ChatRoster {
     const rows: ChatRosterRow[] = []
     const known = new Map<string, KnownRoom>()
     let hasFailed = false
+    // It reads what was said as markdown. Home shows the rows of the last time before anybody needs that.
+    const { chatRoomRow } = await import('../views/room-row')
     const readOne = async (room: ChatRoom): Promise<void> => {
       const { id, head } = room
       const before = this.known.get(id)
@@ -227,7 +229,7 @@ export class ChatRoster {
         if (chatAccessLost(error)) return
         noteFailure('group-detail', error)
         hasFailed = true
-        rows.push(fallbackRow(room, cached))
+        rows.push(fallbackRow(chatRoomRow(room), cached))
       }
     }
     const waiting = rooms.filter(({ archived }) => !archived)
@@ -243,9 +245,8 @@ const noteFailure = (source: string, error: unknown) =>
   log('warn', 'recovery', 'companion-roster-refresh', { source, status: refusedStatus(error) })
 
 /** A room that can't be read now shows what was last known of it, under the name that it has. */
-function fallbackRow(room: ChatRoom, cached: readonly ChatRosterRow[]): ChatRosterRow {
-  const bare = chatRoomRow(room)
-  const before = cached.find(({ item }) => item.ref.id === room.id)
+function fallbackRow(bare: ChatRosterRow, cached: readonly ChatRosterRow[]): ChatRosterRow {
+  const before = cached.find(({ item }) => item.ref.id === bare.item.ref.id)
   if (!before) return bare
   const { ref, revision, display } = bare.item
   return {

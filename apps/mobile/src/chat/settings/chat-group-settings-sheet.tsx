@@ -1,5 +1,5 @@
 import { Archive, Bot, EyeOff, Link2, LogOut, type LucideIcon, Trash2, UserRound } from 'lucide-react-native'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import type { BotGroupChatData, BotGroupMember } from 'tamber-shared/bot-groups/chat-data'
 import { useTranslation } from '@/i18n/use-translation'
 import type { UnknownRecord } from '@/lib/read-record'
@@ -56,8 +56,6 @@ export function ChatGroupSettingsSheet(props: SheetProps) {
   const { visible, host, online, management, onClose, onHide, onLeft } = props
   const { t } = useTranslation()
   const k = useSheetTexts()
-  /** Two sheets never change at once. */
-  const afterClosing = useRef<(() => void) | null>(null)
   const [page, setPage] = useState<Page>(HOME)
   const { busy, error, notice, setNotice, run, confirmed } = useSheetActions()
   const { uploadAvatar } = useChatClient()
@@ -154,9 +152,6 @@ export function ChatGroupSettingsSheet(props: SheetProps) {
       onClose={onClose}
       onClosed={() => {
         home()
-        const run = afterClosing.current
-        afterClosing.current = null
-        run?.()
         props.onClosed?.()
       }}
       testID="botGroup.settings"
@@ -193,10 +188,8 @@ export function ChatGroupSettingsSheet(props: SheetProps) {
               <Row
                 icon={UserRound}
                 label={t('groupChat.mask.title')}
-                onPress={() => {
-                  afterClosing.current = props.onMask ?? null
-                  onClose()
-                }}
+                dismissBeforePress
+                onPress={props.onMask}
                 testID="botGroup.settings.mask"
               />
             ) : null}
@@ -330,6 +323,8 @@ interface RowProps {
   busy?: boolean
   disabled?: boolean
   destructive?: boolean
+  /** Another sheet follows this one. */
+  dismissBeforePress?: boolean
   testID: string
 }
 

@@ -1,5 +1,5 @@
 import { Ellipsis, EyeOff, Plus, Trash2, UserRound } from 'lucide-react-native'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import type { BotGroupChatData, BotGroupMember } from 'tamber-shared/bot-groups/chat-data'
 import { BOT_GROUP_MAX_MEMBERS, BOT_GROUP_MIN_MEMBERS, BOT_GROUP_NAME_MAX_CHARS } from 'tamber-shared/remote-resources'
 import { useTranslation } from '@/i18n/use-translation'
@@ -47,8 +47,6 @@ export function ComputerGroupSettingsSheet(props: SheetProps) {
   const k = useSheetTexts()
   const [name, setName] = useState<string | null>(null)
   const [isAdding, setAdding] = useState(false)
-  /** Two sheets never change at once. */
-  const afterClosing = useRef<(() => void) | null>(null)
   const { busy, error, run, confirmed } = useSheetActions()
   const mayAct = online && !busy
   const saveName = async () => {
@@ -91,9 +89,6 @@ export function ComputerGroupSettingsSheet(props: SheetProps) {
       onClosed={() => {
         setName(null)
         setAdding(false)
-        const next = afterClosing.current
-        afterClosing.current = null
-        next?.()
         props.onClosed?.()
       }}
       testID="botGroup.settings"
@@ -146,10 +141,8 @@ export function ComputerGroupSettingsSheet(props: SheetProps) {
               <Row
                 icon={UserRound}
                 label={t('groupChat.mask.title')}
-                onPress={() => {
-                  afterClosing.current = props.onMask ?? null
-                  onClose()
-                }}
+                dismissBeforePress
+                onPress={props.onMask}
                 testID="botGroup.settings.mask"
               />
             ) : null}

@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
+import { useIsShown } from '@/lib/use-is-shown'
 import { showConfirm } from '@/ui/sheets/confirm'
 import { botGroupActionErrorText } from '../records/group-errors'
 
@@ -16,13 +17,7 @@ export function useSheetActions() {
   const [error, setError] = useState<string | null>(null)
   const [notice, setNotice] = useState<string | null>(null)
   const inFlight = useRef(false)
-  const isGone = useRef(false)
-  useEffect(() => {
-    isGone.current = false
-    return () => {
-      isGone.current = true
-    }
-  }, [])
+  const isShown = useIsShown()
   const run = async (
     task: () => Promise<unknown>,
     failureKey = 'groupChat.groupSettings.saveFailed',
@@ -35,7 +30,7 @@ export function useSheetActions() {
     const isDone = await task().then(
       () => true,
       (failure) => {
-        if (!isGone.current) setError(botGroupActionErrorText(t, failure, failureKey))
+        if (isShown()) setError(botGroupActionErrorText(t, failure, failureKey))
         return false
       },
     )
@@ -47,7 +42,7 @@ export function useSheetActions() {
   const confirmed = async (question: Question, task: () => Promise<unknown>): Promise<boolean> => {
     if (inFlight.current) return false
     const isSure = await showConfirm({ ...question, cancelLabel: t('devices.common.cancel'), destructive: true })
-    return isSure && !isGone.current ? run(task, 'groupChat.lifecycle.failed') : false
+    return isSure && isShown() ? run(task, 'groupChat.lifecycle.failed') : false
   }
   return { busy, error, setError, notice, setNotice, run, confirmed }
 }

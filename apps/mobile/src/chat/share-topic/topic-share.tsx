@@ -1,20 +1,17 @@
-import { useEffect, useMemo } from 'react'
+import { useMemo } from 'react'
 import type { BotGroupMessage } from 'tamber-shared/bot-groups/chat-data'
 import { useStore } from '@/lib/use-store'
 import { ShareMessageCheckbox } from '@/sessions/share-image/selection/share-message-checkbox'
 import { ShareSelectAllButton } from '@/sessions/share-image/selection/share-select-all-button'
 import { shareSelectionStore } from '@/sessions/share-image/selection/share-selection'
 import {
-  useShareSelectionActive,
+  useShareSelectionOfScreen,
   useShareSelectionRevision,
 } from '@/sessions/share-image/selection/use-share-selection'
-import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { useGroup, useGroupChat, useGroupScreen } from '../group-screen/group-screen-context'
 import { groupTimeline } from '../group-screen/timeline'
 import { BotGroupTopicImageShare } from './bot-group-topic-image-share'
 import { isTopicMessageShareable } from './topic-share-records'
-
-const leaveSelection = () => shareSelectionStore.exit()
 
 function useShareableMessages(): readonly BotGroupMessage[] {
   const { place } = useGroupScreen()
@@ -30,16 +27,11 @@ function useShareableMessages(): readonly BotGroupMessage[] {
 
 /** Stands in the composer's place while messages are ticked. */
 export function TopicShare() {
-  const { shareScope } = useGroupScreen()
-  const isTicking = useShareSelectionActive(shareScope)
-  useBackCloses(isTicking, leaveSelection)
-  useEffect(() => {
-    shareSelectionStore.exitIfNotSession(shareScope)
-    return () => {
-      if (shareSelectionStore.isActive(shareScope)) leaveSelection()
-    }
-  }, [shareScope])
-  return <TickedMessages />
+  const { shareScope, isSharing } = useGroupScreen()
+  const isTicking = useShareSelectionOfScreen(shareScope)
+  const isBusy = useStore(isSharing)
+  // The ticks go before the picture has been handed over.
+  return isTicking || isBusy ? <TickedMessages /> : null
 }
 
 function TickedMessages() {

@@ -1,13 +1,12 @@
 import { ChevronDown, ChevronRight, ChevronUp, CircleAlert, FileText, Megaphone } from 'lucide-react-native'
-import { type ReactNode, useEffect, useReducer, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useReducer, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
 import type { BotCollaborationMeta, BotDelegationResult } from 'tamber-shared/bot-groups/collaboration-meta'
-import { useAuth } from '@/auth/auth-context'
 import { useDeviceLinkOperations, useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, readText } from '@/lib/read-record'
-import { cachedBotItem, subscribeRemoteResourceCache } from '@/resources/remote-resource-snapshot'
 import { resolveRemoteText } from '@/resources/remote-text'
+import { useRememberedTeammate } from '@/resources/use-remembered-teammate'
 import type { NormalizedMessage } from '@/sessions/conversation/messages/normalized-message'
 import type { BotDirectMessageMeta } from '@/sessions/presentation/messages/bot-direct-message-meta'
 import { remotePathVerdictKey, remotePathVerdicts } from '@/sessions/rich-text/links/path-verdicts'
@@ -19,7 +18,6 @@ import { Unfolding } from '@/ui/motion/unfolding'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { RowBoundary } from '@/ui/notices/row-boundary'
 import { Text } from '@/ui/text/text'
-import { BOT_GROUP_TEAMMATES_COLLECTION_ID } from '../bot-group-collection'
 import { CompanionTaskCard } from './companion-task-card'
 import { RemoteCompanionAvatar } from './remote-companion-avatar'
 import { TaskStatusMark } from './task-status-mark'
@@ -70,12 +68,9 @@ export function CompanionPrivateTrace({ deviceId, meta }: { deviceId: string; me
   const styles = useThemedStyles(createStyles)
   const { t, language } = useTranslation()
   const push = useGuardedPush()
-  const userId = useAuth().user?.id ?? ''
   const online = useIsDeviceWithinReach(deviceId)
   const { threadId, viewerBotId, peerBotId, peerBotName, direction } = meta
-  const peer = useSyncExternalStore(subscribeRemoteResourceCache, () =>
-    cachedBotItem(userId, BOT_GROUP_TEAMMATES_COLLECTION_ID, deviceId, peerBotId),
-  )
+  const peer = useRememberedTeammate(deviceId, peerBotId)
   const name = resolveRemoteText(peer?.display.title, language) || peerBotName || peerBotId
   const open = () =>
     push({ pathname: '/companions/direct/[threadId]', params: { deviceId, threadId, botId: viewerBotId } })

@@ -11,6 +11,7 @@ import { showAlert } from '@/platform/device/alerts'
 import { appState } from '@/platform/device/app-state'
 import { normalizeRemoteMessages } from '@/sessions/conversation/messages/normalize-messages'
 import type { NormalizedMessage } from '@/sessions/conversation/messages/normalized-message'
+import { clientIdOf } from '@/sessions/conversation-view/list/item-client-ids'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import { useTheme } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
@@ -45,7 +46,6 @@ interface ThreadsOptions {
 
 const REFRESH_MS = 10_000
 const MAX_TITLE = 60
-const rootKeyOf = ({ source }: NormalizedMessage): string => source.clientId || String(source.id ?? '')
 
 function readThread(value: unknown): CompanionThread | null {
   const record = asRecord(value)
@@ -86,7 +86,7 @@ export function useCompanionThreads(options: ThreadsOptions): CompanionThreads |
     if (!mayOpen || isOpening || !navigation.isFocused()) return
     setOpeningAs(token)
     const isValid = () => latest.current === token && navigation.isFocused() && appState.get() === 'active'
-    const rootClientId = rootKeyOf(message)
+    const rootClientId = clientIdOf(message)
     try {
       const title = message.body.replace(/\s+/g, ' ').trim().slice(0, MAX_TITLE)
       const made = asRecord(
@@ -121,7 +121,7 @@ export function useCompanionThreads(options: ThreadsOptions): CompanionThreads |
 
 /** Under the message on which a thread hangs. */
 export function CompanionThreadSummary({ message, topics }: { message: NormalizedMessage; topics: CompanionThreads }) {
-  const thread = topics.threads.get(rootKeyOf(message))
+  const thread = topics.threads.get(clientIdOf(message))
   if (!thread) return null
   const { replyCount, lastReplyAt, rootClientId } = thread
   return (

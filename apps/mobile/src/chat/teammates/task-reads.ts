@@ -1,6 +1,7 @@
+import { isChannelRefused, remoteErrorCode } from 'tamber-shared/remote-errors'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { type Clock, every, systemClock } from '@/lib/clock'
-import { errorCode, errorMessage } from '@/lib/coded-error'
+import { errorMessage } from '@/lib/coded-error'
 import { asRecord, readList, readText, type UnknownRecord } from '@/lib/read-record'
 
 export interface CompanionTask extends UnknownRecord {
@@ -90,11 +91,9 @@ async function readSingly(
 
 /** Older computers give one task at a time, and so do those for which the answer would be too large. */
 function permitsSingleRead(error: unknown): boolean {
-  const [, bracketedCode, text = ''] = /^(?:\[([A-Z_]+)\]\s*)?([\s\S]*)$/.exec(errorMessage(error)) ?? []
-  const own = errorCode(error)
-  const code = own && own !== 'IPC_ERROR' ? own : bracketedCode
-  if (code === 'CHANNEL_NOT_ALLOWED' || code === 'DEVICE_LINK_CHANNEL_NOT_ALLOWED') return true
-  return code === 'PRECONDITION_FAILED' && text === 'REMOTE_SESSION_BATCH_TOO_LARGE'
+  if (isChannelRefused(error)) return true
+  const isTooLarge = /^(?:\[[A-Z_]+\]\s*)?REMOTE_SESSION_BATCH_TOO_LARGE$/.test(errorMessage(error))
+  return isTooLarge && remoteErrorCode(error) === 'PRECONDITION_FAILED'
 }
 
 const refreshes = new Map<string, { listeners: Set<() => void>; stop(): void }>()

@@ -1,10 +1,4 @@
-import {
-  type ChatMessage,
-  type ChatReadMark,
-  type ChatRoom,
-  type ChatSnapshot,
-  compareChatCursors,
-} from 'tamber-shared/chat-records'
+import { type ChatMessage, type ChatRoom, type ChatSnapshot, compareChatCursors } from 'tamber-shared/chat-records'
 import { i18n } from '@/i18n/i18n'
 import { SUPPORTED_LOCALES } from '@/i18n/locales'
 import { readMoment } from '@/lib/read-record'
@@ -24,6 +18,7 @@ import {
   latestBotGroupMessage,
 } from '../records/chat-messages'
 import { chatGroupMemberName } from '../records/member-names'
+import { isReplyOfOthers, latestTime } from '../records/read-marks'
 import { chatMemberAvatar } from './member-avatar'
 
 const MAX_PREVIEW = 160
@@ -31,15 +26,7 @@ const JOINED = 'groupChat.notice.memberJoined'
 
 export const joinedMembers = (snapshot: ChatSnapshot | undefined) =>
   (snapshot?.members ?? []).filter(({ state }) => state === 'joined')
-export const readSeqOf = (reads: readonly ChatReadMark[] | undefined, key: string): string =>
-  reads?.find(({ thread_key }) => thread_key === key)?.read_seq ?? '0'
 const momentOf = (time: unknown) => readMoment(time) ?? 0
-
-/** What somebody else said to the whole group. */
-const isReplyOfOthers = (message: ChatMessage, selfActorId: string) =>
-  !message.deleted && !message.threadRootId && message.origin !== 'system' && message.authorId !== selfActorId
-const latestTime = (messages: readonly ChatMessage[]) =>
-  messages.reduce((latest, { createdAt }) => Math.max(latest, momentOf(createdAt)), 0)
 
 export function chatLastReplySequence(messages: readonly ChatMessage[], selfActorId: string): string {
   let latest = '0'
@@ -48,13 +35,6 @@ export function chatLastReplySequence(messages: readonly ChatMessage[], selfActo
     if (isReplyOfOthers(message, selfActorId) && compareChatCursors(sequence, latest) > 0) latest = sequence
   }
   return latest
-}
-export const chatReadSequence = ({ reads }: ChatSnapshot): string => chatCursor(readSeqOf(reads, 'main'))
-/** When the newest reply was written that the user has seen. */
-export function chatReadAt(snapshot: ChatSnapshot, selfActorId: string): number {
-  const mark = chatReadSequence(snapshot)
-  const isSeen = (message: ChatMessage) => compareChatCursors(chatCursor(message.seq), mark) <= 0
-  return latestTime(snapshot.messages.filter((message) => isReplyOfOthers(message, selfActorId) && isSeen(message)))
 }
 
 /** Only what wants the user's attention: not the talk in threads that they don't follow. */

@@ -10,9 +10,9 @@ import { readMoment } from '@/lib/read-record'
 import { mobileMarkdownPreviewText } from '@/sessions/rich-text/markdown/markdown-plain-text'
 import { readBotGroupThreadShareCard } from '../cards/thread-shares'
 import { chatMessageAttachments, chatMessageText } from '../records/chat-messages'
+import { readSeqOf } from '../records/read-marks'
 import type { BotGroupThreadMeta } from '../server-group/bot-group-chat'
 import type { ChatPage } from './chat-page'
-import { readSeqOf } from './room-row'
 
 const SHOWN_REPLIES = 2
 const SHOWN_RESPONDERS = 3

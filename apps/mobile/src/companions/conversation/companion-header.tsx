@@ -1,12 +1,12 @@
 import { useLocalSearchParams, useRouter } from 'expo-router'
-import { PanelLeft, Search, Settings } from 'lucide-react-native'
+import { Search, Settings } from 'lucide-react-native'
 import { useEffect } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { CHAT_HEADER_MARK_SIZE, ChatIdentityHeader } from '@/chat/conversation/chat-identity-header'
 import { CompanionPresenceRing } from '@/chat/teammates/companion-presence-ring'
 import { RemoteCompanionAvatar } from '@/chat/teammates/remote-companion-avatar'
 import { useTranslation } from '@/i18n/use-translation'
-import { SessionHeaderIconButton } from '@/sessions/session-screen/session-header'
+import { SessionHeaderIconButton, TaskListButton } from '@/sessions/session-screen/session-header'
 import { useSessionScreen } from '@/sessions/session-screen/session-screen-context'
 import { SelectAllMessages } from '@/sessions/session-screen/share-image/select-all-messages'
 import { useShareSelectionActive } from '@/sessions/share-image/selection/use-share-selection'
@@ -15,7 +15,6 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
 import { useDelayedConnectionNotice } from '@/ui/notices/connection-notice-delay'
-import { useOpenTaskList } from '@/ui/panes/conversation-pane-layout'
 import { CompanionHomeNotice } from '../cloud/unreachable/cloud-home-unreachable-notice'
 import { CompanionSheets } from './companion-sheets'
 import { useCompanion } from './use-companion'
@@ -28,7 +27,7 @@ export function CompanionHeader() {
   const { place, sheet } = screen
   const { deviceId, deviceName, sessionId } = place
   const companion = useCompanion(screen)
-  const { name, avatar, online, threadRoot, resource } = companion
+  const { botId, name, avatar, online, threadRoot, resource } = companion
   const isAsking = useSessionPendingInteractions(sessionId).length > 0
   const isWorking = useSessionRunning(sessionId) && !isAsking
   // A moment without an answer is no news: every opening begins with one.
@@ -73,7 +72,7 @@ export function CompanionHeader() {
           testIDPrefix="companion"
         />
       </View>
-      <CompanionHomeNotice {...{ sessionId, deviceId, deviceName }} />
+      <CompanionHomeNotice {...{ botId, sessionId, deviceId, deviceName }} />
       <CompanionSheets companion={companion} />
     </>
   )
@@ -82,18 +81,10 @@ export function CompanionHeader() {
 function Accessory() {
   const { t } = useTranslation()
   const { place, sheet } = useSessionScreen()
-  const openTaskList = useOpenTaskList()
   if (useShareSelectionActive(place.sessionId)) return <SelectAllMessages />
   return (
     <>
-      {openTaskList ? (
-        <SessionHeaderIconButton
-          icon={PanelLeft}
-          accessibilityLabel={t('home.drawer.openA11y')}
-          onPress={openTaskList}
-          testID="session.openTaskList"
-        />
-      ) : null}
+      <TaskListButton />
       <SessionHeaderIconButton
         icon={Search}
         accessibilityLabel={t('session.presentation.overview.actions.search.openA11y')}

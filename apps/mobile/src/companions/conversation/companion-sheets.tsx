@@ -5,6 +5,7 @@ import { useSessionScreen } from '@/sessions/session-screen/session-screen-conte
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { CompanionMoveSheet } from '../cloud/move/companion-move-sheet'
+import { cloudActorAt } from '../cloud/roster/cloud-rows'
 import { useCloudCompanionHome } from '../cloud/roster/use-cloud-companion-home'
 import { CompanionGlanceSheet } from '../glance/companion-glance-sheet'
 import { CompanionProfileSheet } from '../profile/companion-profile-sheet'
@@ -23,9 +24,6 @@ export function CompanionSheets({ companion }: { companion: Companion }) {
   const isGlancing = open?.kind === 'glance'
   const [isMoving, setMoving] = useState(false)
   const close = () => sheet.set(null)
-  const livesInCloud = actors.some(
-    (actor) => actor.kind === 'bot' && actor.externalId === botId && actor.homeDeviceId === deviceId,
-  )
   return (
     <>
       <MountOnFirstOpen open={isGlancing}>
@@ -34,7 +32,7 @@ export function CompanionSheets({ companion }: { companion: Companion }) {
             visible={isGlancing}
             onClose={close}
             {...{ name, avatar, botId, deviceId, deviceName, sessionId, online }}
-            cloudHome={supported && livesInCloud}
+            cloudHome={supported && cloudActorAt(actors, deviceId, botId) !== null}
             onOpenTask={(task, host) =>
               push({ pathname: '/sessions/[sessionId]', params: { sessionId: task, deviceId: host } })
             }

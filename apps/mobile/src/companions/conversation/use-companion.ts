@@ -7,11 +7,11 @@ import type { UnknownRecord } from '@/lib/read-record'
 import type { RemoteResource } from '@/resources/remote-resource'
 import {
   cachedBotIdForSession,
-  cachedBotItem,
   readRemoteResourceSnapshot,
   subscribeRemoteResourceCache,
 } from '@/resources/remote-resource-snapshot'
 import { resolveRemoteText } from '@/resources/remote-text'
+import { useRememberedTeammate } from '@/resources/use-remembered-teammate'
 import type { BackingResource } from '@/sessions/resource-sessions/use-resource-backed-session'
 import type { SessionScreenState } from '@/sessions/session-screen/session-screen-context'
 
@@ -37,14 +37,11 @@ export function useCompanion({ place, session, backing }: SessionScreenState): C
   useEffect(() => {
     if (userId) void readRemoteResourceSnapshot(userId)
   }, [userId])
-  const collection = BOT_GROUP_TEAMMATES_COLLECTION_ID
   const remembered = useSyncExternalStore(subscribeRemoteResourceCache, () =>
-    cachedBotIdForSession(userId, collection, deviceId, sessionId),
+    cachedBotIdForSession(userId, BOT_GROUP_TEAMMATES_COLLECTION_ID, deviceId, sessionId),
   )
   const botId = backing?.ref.id ?? remembered ?? ''
-  const resource = useSyncExternalStore(subscribeRemoteResourceCache, () =>
-    cachedBotItem(userId, collection, deviceId, botId),
-  )
+  const resource = useRememberedTeammate(deviceId, botId)
   return {
     ...{ botId, resource, online, avatar: resource?.display.avatar },
     name: resolveRemoteText(resource?.display.title, language) || (session?.title ?? ''),

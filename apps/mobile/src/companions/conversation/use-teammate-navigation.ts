@@ -1,9 +1,10 @@
 import { useNavigation } from 'expo-router'
-import { useEffect, useMemo, useRef } from 'react'
+import { useMemo, useRef } from 'react'
 import { Keyboard } from 'react-native'
 import { useAuth } from '@/auth/auth-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { readName } from '@/lib/read-record'
+import { useIsShown } from '@/lib/use-is-shown'
 import type { RemoteCollectionRow, RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { remoteSessionStore } from '@/sessions/store/remote-session-store'
 import type { ScreenNavigation } from '@/ui/navigation/front-screen'
@@ -47,13 +48,7 @@ export function useTeammateNavigation(options: NavigationOptions = {}) {
   const latest = useRef({ options, push: guardedPush, user, accountGeneration, language, navigation, back })
   latest.current = { options, push: guardedPush, user, accountGeneration, language, navigation, back }
   const opening = useRef<number | null>(null)
-  const isMounted = useRef(true)
-  useEffect(() => {
-    isMounted.current = true
-    return () => {
-      isMounted.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
 
   return useMemo(() => {
     const isOpening = () => opening.current === latest.current.accountGeneration
@@ -65,7 +60,7 @@ export function useTeammateNavigation(options: NavigationOptions = {}) {
       Keyboard.dismiss()
       try {
         await latest.current.options.selectTeammate?.(identity)
-        if (isMounted.current && latest.current.accountGeneration === generation) go()
+        if (isShown() && latest.current.accountGeneration === generation) go()
       } finally {
         if (opening.current === generation) opening.current = null
       }
@@ -96,7 +91,7 @@ export function useTeammateNavigation(options: NavigationOptions = {}) {
         )
       },
     }
-  }, [])
+  }, [isShown])
 }
 
 /** The conversation opens at once, before its computer has said more of it. */

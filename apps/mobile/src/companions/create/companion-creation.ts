@@ -1,13 +1,14 @@
 import type { RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
-import { parseRemoteResourceRef } from 'tamber-shared/remote-resource-requests'
 import { errorMessage } from '@/lib/coded-error'
 import { Generation } from '@/lib/owner-guard'
 import { asRecord } from '@/lib/read-record'
 import { createStore } from '@/lib/store'
 import { randomUuid } from '@/platform/device/crypto'
+import { resourcesLedTo } from '@/resources/action-effects'
 import { isRemoteResourcesUnsupported } from '@/resources/remote-resource-client'
 import type { KeptRequest } from '../kept-request'
 import type { CompanionProfileData, CompanionProfilePanel, FormValues } from '../profile/profile-data'
+import { isIncomplete } from '../profile/profile-draft'
 import type { KeptCreation } from './kept-creation'
 
 const DEFINITE = ['ALREADY_EXISTS', 'INVALID_PARAMS']
@@ -101,10 +102,8 @@ export class CompanionCreation {
   }
   /** Whether something is missing that the computer needs. */
   isBlocked(): boolean {
-    const { values } = this.state.get()
-    const action = this.panel()?.action
-    const isMissing = (id: string) => typeof values[id] !== 'boolean' && !String(values[id] ?? '').trim()
-    return !action || action.disabled || action.fields.some(({ id, required }) => required && isMissing(id))
+    const panel = this.panel()
+    return !panel?.action || panel.action.disabled || isIncomplete(panel, this.state.get().values)
   }
 
   /** Resolves to the new companion; null when there is none that anybody knows of. */
@@ -128,7 +127,7 @@ export class CompanionCreation {
       await this.ports.kept.keep(request)
       this.open = request
       const reply = await read.guard(this.ports.run(action.id, sent))
-      const created = createdCompanion(reply)
+      const [created] = resourcesLedTo(asRecord(reply)?.effects)
       if (!created) throw new Error('Creation receipt missing')
       await this.forget()
       this.discard()
@@ -179,13 +178,4 @@ export class CompanionCreation {
   private change(more: Partial<CompanionCreationState>): void {
     this.state.set((state) => ({ ...state, ...more }))
   }
-}
-
-function createdCompanion(reply: unknown): RemoteResourceRef | null {
-  const effects = asRecord(reply)?.effects
-  for (const effect of Array.isArray(effects) ? effects : []) {
-    const target = asRecord(asRecord(effect)?.target)
-    if (asRecord(effect)?.kind === 'navigate' && target?.kind === 'resource') return parseRemoteResourceRef(target.ref)
-  }
-  return null
 }

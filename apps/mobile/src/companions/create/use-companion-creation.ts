@@ -1,16 +1,9 @@
-import { useEffect, useState } from 'react'
-import { parseRemoteActionInvokeRequest } from 'tamber-shared/remote-resource-requests'
+import { useEffect, useRef, useState } from 'react'
 import { COMPANION_CREATE_REF } from 'tamber-shared/remote-resources'
-import {
-  useDeviceLinkOperations,
-  useIsDeviceWithinReach,
-  useLatestDeviceLink,
-} from '@/device-link/provider/device-link-context'
-import { useTranslation } from '@/i18n/use-translation'
+import { useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
-import { describeClient, invokeRemoteResourceAction } from '@/resources/remote-resource-client'
-import { loadCompanionProfile } from '../profile/load-companion-profile'
+import { usePageRequests } from '../profile/use-page-requests'
 import { CompanionCreation } from './companion-creation'
 import { keptCreation } from './kept-creation'
 
@@ -21,26 +14,17 @@ interface Place extends RemoteResourceTarget {
 
 /** The form for a new companion on one computer, and its making. */
 export function useCompanionCreation({ deviceId, deviceName, collectionId, visible }: Place) {
-  const { language } = useTranslation()
-  const { invoke, openLink } = useDeviceLinkOperations()
-  const link = useLatestDeviceLink()
   const isOnline = useIsDeviceWithinReach(deviceId)
+  const requests = usePageRequests({ deviceId, deviceName, collectionId, companion: COMPANION_CREATE_REF })
+  const latest = useRef(requests)
+  latest.current = requests
   const [creation] = useState(() => {
-    const resourceRef = { ...COMPANION_CREATE_REF, collectionId }
-    const actionOf = (actionId: string, input: object) => ({ collectionId, actionId, resourceRef, input })
+    const { id } = COMPANION_CREATE_REF
     return new CompanionCreation({
-      async load() {
-        await openLink(deviceId)
-        return loadCompanionProfile(invoke, deviceId, resourceRef, language)
-      },
-      run: (actionId, input) =>
-        invokeRemoteResourceAction(invoke, { deviceId, deviceName }, actionOf(actionId, input), language),
-      fits: (actionId, input) =>
-        parseRemoteActionInvokeRequest({ client: describeClient(language), ...actionOf(actionId, input) }) !== null,
-      isOnline() {
-        const { getConnectionState, getPresenceAvailability } = link()
-        return getConnectionState(deviceId).status === 'online' && getPresenceAvailability(deviceId) !== false
-      },
+      load: () => latest.current.read(id),
+      run: (actionId, input) => latest.current.run(id, actionId, input),
+      fits: (actionId, input) => latest.current.fits(id, actionId, input),
+      isOnline: () => latest.current.isOnline(),
       kept: keptCreation(deviceId, collectionId),
     })
   })

@@ -1,10 +1,9 @@
 import { useIsFocused, useLocalSearchParams } from 'expo-router'
-import { useCallback, useEffect, useMemo, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useMemo } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { HOST } from 'tamber-shared/channels'
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
-import { useAuth } from '@/auth/auth-context'
 import { RemoteCompanionAvatar } from '@/chat/teammates/remote-companion-avatar'
 import { useRemoteCompanionQuery } from '@/chat/teammates/use-remote-companion-query'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
@@ -13,8 +12,8 @@ import { startFocusedTopicSubscription } from '@/device-link/remote-sync/focused
 import { formatPresentationTime } from '@/i18n/presentation-localizer'
 import { useTranslation } from '@/i18n/use-translation'
 import { asRecord, readText } from '@/lib/read-record'
-import { cachedBotItem, subscribeRemoteResourceCache } from '@/resources/remote-resource-snapshot'
 import { resolveRemoteText } from '@/resources/remote-text'
+import { useRememberedTeammate } from '@/resources/use-remembered-teammate'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { radius, spacing, textStyles } from '@/theme/tokens'
@@ -117,10 +116,7 @@ interface Companion {
 /** As the phone last saw it among the teammates. */
 function useCompanion(deviceId: string, botId: string): Companion {
   const { language } = useTranslation()
-  const userId = useAuth().user?.id ?? ''
-  const item = useSyncExternalStore(subscribeRemoteResourceCache, () =>
-    cachedBotItem(userId, 'teammates', deviceId, botId),
-  )
+  const item = useRememberedTeammate(deviceId, botId)
   return useMemo(
     () => ({ name: resolveRemoteText(item?.display.title, language), avatar: item?.display.avatar }),
     [item, language],

@@ -1,6 +1,7 @@
 import { ImagePlus } from 'lucide-react-native'
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
+import { useIsShown } from '@/lib/use-is-shown'
 import { pickPhotos } from '@/platform/files/pickers'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke } from '@/theme/tokens'
@@ -21,13 +22,7 @@ export function CompanionPortraitPicker({ value, onChange, disabled = false, lab
   const { t } = useTranslation()
   const { colors } = useTheme()
   const [upload, setUpload] = useState<'none' | 'running' | 'failed'>('none')
-  const isShown = useRef(true)
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
   const isOwn = value !== '' && !COMPANION_PORTRAITS.includes(value)
   const isOff = disabled || upload === 'running'
 
@@ -37,11 +32,11 @@ export function CompanionPortraitPicker({ value, onChange, disabled = false, lab
       .then(async (picked) => {
         const photo = picked.outcome === 'picked' ? picked.files[0] : undefined
         const portrait = photo && (await preparePortrait(photo.uri))
-        if (portrait && isShown.current) onChange(portrait)
+        if (portrait && isShown()) onChange(portrait)
         return 'none' as const
       })
       .catch(() => 'failed' as const)
-    if (isShown.current) setUpload(end)
+    if (isShown()) setUpload(end)
   }
   return (
     <>

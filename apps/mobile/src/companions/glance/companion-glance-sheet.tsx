@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { View } from 'react-native'
 import { useAuth } from '@/auth/auth-context'
 import { RemoteCompanionAvatar } from '@/chat/teammates/remote-companion-avatar'
@@ -7,6 +7,7 @@ import type { RemoteCollectionRow } from '@/resources/remote-collection-rows'
 import { useTheme } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
+import { useCloseFirst } from '@/ui/sheets/use-close-first'
 import { Text } from '@/ui/text/text'
 import { Activity } from './glance-activity'
 import { Computers } from './glance-computers'
@@ -37,11 +38,7 @@ export function CompanionGlanceSheet(props: CompanionGlanceSheetProps) {
   const { colors } = useTheme()
   const { accountGeneration } = useAuth()
   const [closings, setClosings] = useState(0)
-  const chosen = useRef<(() => void) | null>(null)
-  const closeThen = (action: () => void) => {
-    chosen.current = action
-    onClose()
-  }
+  const { closeThen, runChosen } = useCloseFirst(visible, onClose)
   return (
     <CompanionSheet
       visible={visible}
@@ -49,9 +46,7 @@ export function CompanionGlanceSheet(props: CompanionGlanceSheetProps) {
       onClose={onClose}
       onClosed={() => {
         setClosings((count) => count + 1)
-        const action = chosen.current
-        chosen.current = null
-        action?.()
+        runChosen()
       }}
       testID="companion.glance"
     >

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import {
+  isDeviceWithinReach,
   useDeviceLinkOperations,
   useIsDeviceWithinReach,
   useLatestDeviceLink,
@@ -24,10 +25,7 @@ export function useCompanionImport(deviceId: string, shown: boolean) {
     return new CompanionImport({
       ...{ api: remoteCompanionImportApi(read, submit, previews), previews, kept: keptImport(deviceId) },
       ...{ locale: language, portrait: getDefaultCompanionPortrait() },
-      isOnline() {
-        const { getConnectionState, getPresenceAvailability } = link()
-        return getConnectionState(deviceId).status === 'online' && getPresenceAvailability(deviceId) !== false
-      },
+      isOnline: () => isDeviceWithinReach(link(), deviceId),
     })
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once the computer is back it can say how things stand

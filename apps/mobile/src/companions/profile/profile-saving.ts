@@ -1,6 +1,6 @@
 import { errorMessage } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
-import type { RemoteText } from '@/resources/remote-text'
+import { toastOf } from '@/resources/action-effects'
 import { isNewSkill, parentPageId } from './editor-path'
 import { type CompanionProfileData, type CompanionProfilePanel, type FormValues, panelOf } from './profile-data'
 import { holds, inputOf, isDestructive, isIncomplete } from './profile-draft'
@@ -82,8 +82,8 @@ export class ProfileSaving {
   private hear(reply: unknown): void {
     const effects = asRecord(reply)?.effects
     if (!Array.isArray(effects)) throw new Error('The computer did not say what it did')
-    const toast = effects.map(asRecord).find((effect) => effect?.kind === 'toast')
-    if (toast) this.pages.change({ toast: toast.message as RemoteText })
+    const toast = toastOf(effects)
+    if (toast) this.pages.change({ toast })
   }
 
   /** An answer gets lost more easily than a request: the computer's copy tells. */

@@ -1,6 +1,10 @@
 import { useMemo } from 'react'
 import { parseRemoteActionInvokeRequest, type RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
-import { useDeviceLinkOperations, useLatestDeviceLink } from '@/device-link/provider/device-link-context'
+import {
+  isDeviceWithinReach,
+  useDeviceLinkOperations,
+  useLatestDeviceLink,
+} from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { describeClient, invokeRemoteResourceAction } from '@/resources/remote-resource-client'
 import { resolveRemoteText } from '@/resources/remote-text'
@@ -41,10 +45,7 @@ export function usePageRequests({ deviceId, deviceName, collectionId, companion:
       /** Whether the computer takes a request of this size. */
       fits: (id: string, actionId: string, input: object): boolean =>
         parseRemoteActionInvokeRequest({ client: describeClient(language), ...actionOn(id, actionId, input) }) !== null,
-      isOnline(): boolean {
-        const { getConnectionState, getPresenceAvailability } = link()
-        return getConnectionState(deviceId).status === 'online' && getPresenceAvailability(deviceId) !== false
-      },
+      isOnline: (): boolean => isDeviceWithinReach(link(), deviceId),
       confirm: ({ label, tone, confirmation }: CompanionProfileAction): Promise<boolean> =>
         showConfirm({
           title: resolveRemoteText(confirmation?.title ?? label, language),

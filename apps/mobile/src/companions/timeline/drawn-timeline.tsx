@@ -1,11 +1,10 @@
-import { type ReactNode, useMemo, useState } from 'react'
-import { useWindowDimensions, View } from 'react-native'
+import { type ReactNode, useMemo } from 'react'
+import { View } from 'react-native'
 import type { MessageRenderItem } from '@/sessions/conversation/items/render-items'
 import { MessageRenderer } from '@/sessions/conversation-view/message-renderer'
-import { buildMobileReadableViewportLayout } from '@/sessions/conversation-view/view-layouts'
+import { useReadableWidth } from '@/sessions/conversation-view/use-readable-width'
 import { messageReadingPosition } from '@/sessions/store/messages/reading-positions'
 import { RowBoundary } from '@/ui/notices/row-boundary'
-import { usePaneViewport } from '@/ui/window/pane-viewport'
 
 interface TimelineProps<Entry> {
   /** Names the talk; another one starts another list. */
@@ -22,9 +21,7 @@ interface TimelineProps<Entry> {
 /** A talk that is no session, in the same list as every conversation. */
 export function DrawnTimeline<Entry extends { id: string }>(props: TimelineProps<Entry>) {
   const { scope, entries, draw, onLoadOlder, loadingOlder = false } = props
-  const [width, setWidth] = useState(usePaneViewport().width)
-  const window = useWindowDimensions()
-  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth: width, screenHeight: window.height })
+  const { contentWidth, onLayout } = useReadableWidth()
   const position = useMemo(() => messageReadingPosition('companions', scope), [scope])
   const items = useMemo(
     () =>
@@ -43,7 +40,7 @@ export function DrawnTimeline<Entry extends { id: string }>(props: TimelineProps
     [contentWidth],
   )
   return (
-    <View style={{ flex: 1 }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
+    <View style={{ flex: 1 }} onLayout={onLayout}>
       <MessageRenderer
         actions={actions}
         bottomOverlayHeight={0}

@@ -1,5 +1,6 @@
 import { isRelayPublicKey } from 'tamber-shared/own-relay/relay-certificates'
 import { normalizeRelayBaseUrl } from 'tamber-shared/own-relay/relay-join-link'
+import { PRIVATE_NETWORK_PREFIX } from 'tamber-shared/skein/certificates'
 import type { SelfHostedRelay } from '@/auth/self-hosted-relay'
 import { asRecord, parseJson } from '@/lib/read-record'
 import { type MobileSkeinMembership, parseMobileSkeinMembership } from './skein-membership'
@@ -70,4 +71,4 @@ export function relayRouteOf(configuration: RelayConfiguration, secrets: RelaySe
   }
 }
 
-export const privateNetworkOf = (relayId: string): string => `private:${relayId}`
+export const privateNetworkOf = (relayId: string): string => PRIVATE_NETWORK_PREFIX + relayId

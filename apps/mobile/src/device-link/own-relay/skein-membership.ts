@@ -1,7 +1,11 @@
-import { KEY_PATTERN } from 'tamber-shared/identifiers'
-import { ID_PATTERN } from 'tamber-shared/skein'
-import { type SkeinCertificate, verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
-import { asRecord } from '@/lib/read-record'
+import {
+  isIdentifier,
+  isPublicKey,
+  PRIVATE_NETWORK_PREFIX,
+  type SkeinCertificate,
+  verifyMobileSkeinCertificate,
+} from 'tamber-shared/skein/certificates'
+import { asRecord, matches } from '@/lib/read-record'
 
 /** This phone's place in a relay's private peer network: asked for, or confirmed by the relay's owner. */
 export interface MobileSkeinMembership {
@@ -13,12 +17,12 @@ export interface MobileSkeinMembership {
 }
 
 const POLL_TOKEN = /^[A-Za-z0-9_-]{32,128}$/
-const matches = (pattern: RegExp, value: unknown): value is string => typeof value === 'string' && pattern.test(value)
+export const isPollToken = (value: unknown): value is string => matches(POLL_TOKEN, value)
 
 export function parseMobileSkeinMembership(value: unknown): MobileSkeinMembership | undefined {
   const { version, networkId, rootPublicKey, ...record } = asRecord(value) ?? {}
-  if (version !== 2 || !matches(ID_PATTERN, networkId) || !networkId.startsWith('private:')) return
-  if (!matches(KEY_PATTERN, rootPublicKey)) return
+  if (version !== 2 || !isIdentifier(networkId) || !networkId.startsWith(PRIVATE_NETWORK_PREFIX)) return
+  if (!isPublicKey(rootPublicKey)) return
   const network = { version, networkId, rootPublicKey } as const
   if (record.certificate) {
     const certificate = record.certificate as SkeinCertificate
@@ -27,6 +31,6 @@ export function parseMobileSkeinMembership(value: unknown): MobileSkeinMembershi
     return isMember ? { ...network, certificate } : undefined
   }
   const { requestId, pollToken } = asRecord(record.pending) ?? {}
-  if (!matches(ID_PATTERN, requestId) || !matches(POLL_TOKEN, pollToken)) return
+  if (!isIdentifier(requestId) || !isPollToken(pollToken)) return
   return { ...network, pending: { requestId, pollToken } }
 }

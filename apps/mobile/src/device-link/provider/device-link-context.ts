@@ -52,10 +52,13 @@ export const useDeviceConnection = (deviceId?: string | null): DeviceConnectionS
   )
 
 /** Requests to the computer can be sent now. */
+export const isDeviceWithinReach = (
+  { getConnectionState, getPresenceAvailability }: DeviceLinkContextValue,
+  deviceId: string,
+): boolean => getConnectionState(deviceId).status === 'online' && getPresenceAvailability(deviceId) !== false
+
 export const useIsDeviceWithinReach = (deviceId: string): boolean =>
-  useDeviceLinkState(
-    (link) => link.getConnectionState(deviceId).status === 'online' && link.getPresenceAvailability(deviceId) !== false,
-  )
+  useDeviceLinkState((link) => isDeviceWithinReach(link, deviceId))
 
 /** Reads the link as it is at that moment, for work that outlives a drawing. Always the same function. */
 export function useLatestDeviceLink(): () => DeviceLinkContextValue {

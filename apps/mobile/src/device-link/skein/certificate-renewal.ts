@@ -1,20 +1,22 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 
-const RETRY_MS = 60_000
 const LONGEST_WAIT_MS = 21_600_000
-const BEFORE_END_MS = 86_400_000
 
 export interface RenewedCertificate {
   /** Milliseconds since the epoch. */
   expiresAt(): number
-  /** Relays of the user's own give certificates that need no renewal. */
+  /** Asked each time: some need no renewal, or none any more. */
   isNeeded(): boolean
   renew(): Promise<void>
+  /** How long before its end it is renewed. */
+  marginMs?: number
+  retryMs?: number
   clock?: Clock
 }
 
-/** Keeps the phone's certificate good for as long as a socket lives on it. */
-export function keepCertificateFresh({ expiresAt, isNeeded, renew, clock = systemClock }: RenewedCertificate) {
+/** Keeps what somebody has certified good for as long as a socket lives on it. */
+export function keepCertificateFresh(certificate: RenewedCertificate) {
+  const { expiresAt, isNeeded, renew, marginMs = 86_400_000, retryMs = 60_000, clock = systemClock } = certificate
   let timer: Timer | null = null
   let isRenewing = false
   let isEnded = false
@@ -23,7 +25,7 @@ export function keepCertificateFresh({ expiresAt, isNeeded, renew, clock = syste
     clock.clearTimeout(timer)
     timer = isEnded || !isNeeded() ? null : clock.setTimeout(() => void renewNow(), waitMs)
   }
-  const planNext = () => plan(Math.min(LONGEST_WAIT_MS, Math.max(RETRY_MS, expiresAt() - clock.now() - BEFORE_END_MS)))
+  const planNext = () => plan(Math.min(LONGEST_WAIT_MS, Math.max(retryMs, expiresAt() - clock.now() - marginMs)))
 
   async function renewNow(): Promise<void> {
     if (isRenewing || isEnded || !isNeeded()) return
@@ -32,7 +34,7 @@ export function keepCertificateFresh({ expiresAt, isNeeded, renew, clock = syste
       await renew()
       planNext()
     } catch {
-      plan(RETRY_MS)
+      plan(retryMs)
     } finally {
       isRenewing = false
     }

@@ -1,9 +1,9 @@
 import { hmac } from '@noble/hashes/hmac.js'
-import { bytesToHex } from '@noble/hashes/utils.js'
+import { isSameSecret } from 'tamber-shared/same-secret'
 import { CERT_LIFETIME_MS, SKEIN_LABELS } from 'tamber-shared/skein'
 import { MAX_CLOCK_AHEAD_MS, type SkeinDirectoryDevice } from 'tamber-shared/skein/certificates'
 import type { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
-import { fromBase64Url, toBase64Url, utf8 } from 'tamber-shared/skein/encodings'
+import { digestOf, fromBase64Url, toBase64Url, utf8 } from 'tamber-shared/skein/encodings'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord, parseJson, readInteger } from '@/lib/read-record'
@@ -35,7 +35,7 @@ const inOrder = createSerialQueue()
 function keyOf({ api }: DirectoryOwner): string {
   const { accountKey } = getMobileAuthOwner()
   const names = [accountKey, api.base, api.rootPublicKey, api.certificate.networkId, api.identity.deviceId]
-  return `${PREFIX}${bytesToHex(sha256(utf8(JSON.stringify(names))))}`
+  return `${PREFIX}${digestOf(names)}`
 }
 
 function macOf({ api, seed }: DirectoryOwner, receivedAt: number, devices: unknown[]): string {
@@ -61,7 +61,7 @@ export async function readMobileSkeinDirectory(owner: DirectoryOwner): Promise<C
   if (version !== VERSION || receivedAt === null || typeof mac !== 'string') return null
   const expiresAt = receivedAt + CERT_LIFETIME_MS
   if (expiresAt <= Date.now() || !areTrusted(owner, devices)) return null
-  return isSameText(mac, macOf(owner, receivedAt, devices)) ? { devices, expiresAt } : null
+  return isSameSecret(mac, macOf(owner, receivedAt, devices)) ? { devices, expiresAt } : null
 }
 
 export function writeMobileSkeinDirectory(owner: DirectoryOwner, devices: SkeinDirectoryDevice[]): Promise<void> {
@@ -84,10 +84,3 @@ export const clearMobileSkeinDirectories = (): Promise<void> =>
     const keys = await keyValueStore.getAllKeys()
     await keyValueStore.multiRemove(keys.filter((key) => key.startsWith(PREFIX)))
   })
-
-/** Takes as long wherever the two differ. */
-function isSameText(one: string, other: string): boolean {
-  let difference = one.length ^ other.length
-  for (let at = 0; at < other.length; at++) difference |= one.charCodeAt(at) ^ other.charCodeAt(at)
-  return difference === 0
-}

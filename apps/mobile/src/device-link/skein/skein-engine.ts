@@ -43,10 +43,7 @@ export const MobileSkeinEngine = {
       ...(platformSha256 && { digestOfWhole: platformSha256 }),
       createDatagramPeer: createMobileDatagramPeer,
     })
-    let isDestroyed = false
     const destroy = async () => {
-      if (isDestroyed) return
-      isDestroyed = true
       stopFollowing()
       await engine.destroy().catch(() => undefined)
     }
@@ -68,11 +65,11 @@ export const MobileSkeinEngine = {
     endUnlessCurrent()
 
     const command: SkeinEngine['command'] = async (request) => {
-      if (isDestroyed) throw new CodedError('SKEIN_ENGINE_CLOSED')
+      engine.assertCurrent()
       assertCurrent()
       const value = await engine.command(request)
       endUnlessCurrent()
-      if (isDestroyed) throw new CodedError('SKEIN_ENGINE_CLOSED')
+      engine.assertCurrent()
       return value
     }
     return {

@@ -1,8 +1,5 @@
 import type { SkeinCertificate, SkeinDirectoryDevice } from 'tamber-shared/skein/certificates'
-import { verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
-import { SkeinSocket } from 'tamber-shared/skein/client/socket'
-import { verifyMobileSkeinDelegation } from 'tamber-shared/skein/delegations'
-import { NativeTransport } from 'tamber-shared/skein/native-transport'
+import type { SkeinSocket } from 'tamber-shared/skein/client/socket'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent, subscribeMobileAuthOwner } from '@/auth/auth-owner'
 import {
   getActiveSelfHostedRelay,
@@ -100,22 +97,21 @@ export async function openMobileSkeinSocket(enrollment: SkeinEnrollment): Promis
 
   let identity = await checked(ensureMobileSkeinIdentity(enrollment))
   const cached = await checked(readMobileSkeinDirectory(identity))
-  const socket = await SkeinSocket.openWithBindings({
-    client: identity.api,
-    assertCurrent: guard,
-    userId: getMobileAuthOwner().accountId,
-    cachedDirectory: withOwnEntry(cached?.devices ?? [], identity.api.certificate),
-    directoryExpiresAt: cached?.expiresAt,
-    onDirectory(devices) {
-      mobileSkeinDirectory.set({ identity, devices, guard })
-      void writeMobileSkeinDirectory(identity, devices).catch(() => undefined)
+  const { openPeerSocket } = await checked(import('./peer-socket'))
+  const socket = await openPeerSocket(
+    {
+      client: identity.api,
+      assertCurrent: guard,
+      userId: getMobileAuthOwner().accountId,
+      cachedDirectory: withOwnEntry(cached?.devices ?? [], identity.api.certificate),
+      directoryExpiresAt: cached?.expiresAt,
+      onDirectory(devices) {
+        mobileSkeinDirectory.set({ identity, devices, guard })
+        void writeMobileSkeinDirectory(identity, devices).catch(() => undefined)
+      },
     },
-    bindings: {
-      verifyCertificate: verifyMobileSkeinCertificate,
-      verifyDelegation: verifyMobileSkeinDelegation,
-      createTransport: async (options) => NativeTransport.create(await identity.newTransportEngine(guard), options),
-    },
-  })
+    () => identity.newTransportEngine(guard),
+  )
   try {
     guard()
   } catch (error) {

@@ -17,30 +17,41 @@ export function createKeptTexts(prefix: string, maxEntries: number): KeptTexts {
   const indexKey = `${prefix}.index`
   const inOrder = createSerialQueue()
   const storedKey = (key: string) => `${prefix}.${encodeURIComponent(key)}`
+  const waiting = new Map<string, string | (() => string)>()
 
-  async function touch(key: string): Promise<void> {
+  async function storeWaiting(): Promise<void> {
+    const texts = new Map(waiting)
+    waiting.clear()
+    if (texts.size === 0) return
     const index = readFitting(parseJson((await keyValueStore.getItem(indexKey)) ?? ''), (known) =>
-      typeof known === 'string' && known !== key ? known : null,
+      typeof known === 'string' && !texts.has(known) ? known : null,
     )
-    const outdated = index.splice(0, Math.max(0, index.length + 1 - maxEntries))
-    await keyValueStore.setItem(indexKey, JSON.stringify([...index, key]))
+    index.push(...texts.keys())
+    const outdated = index.splice(0, Math.max(0, index.length - maxEntries))
+    await keyValueStore.setItem(indexKey, JSON.stringify(index))
     await keyValueStore.multiRemove(outdated)
+    for (const [key, text] of texts) {
+      if (outdated.includes(key)) continue
+      await keyValueStore.setItem(key, typeof text === 'string' ? text : text()).catch(() => undefined)
+    }
   }
 
   return {
     read: (key) => keyValueStore.getItem(storedKey(key)).catch(() => null),
     write(key, text) {
-      inOrder(async () => {
-        // What was just read comes onto the screen first.
-        await sleep(SCREEN_FIRST_MS)
-        await keyValueStore.setItem(storedKey(key), typeof text === 'string' ? text : text())
-        await touch(storedKey(key))
-      }).catch(() => undefined)
+      // What was just read comes onto the screen first.
+      if (waiting.size === 0)
+        void sleep(SCREEN_FIRST_MS)
+          .then(() => inOrder(storeWaiting))
+          .catch(() => undefined)
+      waiting.set(storedKey(key), text)
     },
-    clear: () =>
-      inOrder(async () => {
+    clear() {
+      waiting.clear()
+      return inOrder(async () => {
         const keys = await keyValueStore.getAllKeys()
         await keyValueStore.multiRemove(keys.filter((key) => key.startsWith(prefix)))
-      }),
+      })
+    },
   }
 }

@@ -1,7 +1,8 @@
 import { useRouter } from 'expo-router'
-import { type ComponentProps, useRef, useState } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { laterPart, MountLaterPart, useReadAhead } from '@/ui/panes/later-part'
+import { useCloseFirst } from '@/ui/sheets/use-close-first'
 import { useHasRunningTasks } from '../data/tasks/running-tasks'
 import type { TaskSelection } from './selection/use-task-selection'
 import type { SessionListActions } from './session-actions/use-session-list-actions'
@@ -29,17 +30,9 @@ export function HomeChrome({ open, onClose, onOpenSearch, onOpenTeammates }: Chr
   useReadAhead(OFTEN_OPENED)
   const [showsAccounts, setShowsAccounts] = useState(false)
   const [loggingOut, setLoggingOut] = useState(false)
-  const afterDrawer = useRef<(() => void) | null>(null)
-  const afterAccounts = useRef<(() => void) | null>(null)
-  const runOnce = (action: typeof afterDrawer) => () => {
-    const run = action.current
-    action.current = null
-    run?.()
-  }
-  const closeThen = (run: () => void) => () => {
-    afterDrawer.current = run
-    onClose()
-  }
+  const menu = useCloseFirst(open, onClose)
+  const accountSheet = useCloseFirst(showsAccounts, () => setShowsAccounts(false))
+  const closeThen = (run: () => void) => () => menu.closeThen(run)
   return (
     <>
       <MountLaterPart part={drawer} open={open} onUnavailable={onClose}>
@@ -50,7 +43,7 @@ export function HomeChrome({ open, onClose, onOpenSearch, onOpenTeammates }: Chr
             hasRunningTasks={hasRunningTasks}
             loggingOut={loggingOut}
             onClose={onClose}
-            onClosed={runOnce(afterDrawer)}
+            onClosed={menu.runChosen}
             onOpenSearch={closeThen(onOpenSearch)}
             onOpenTeammates={closeThen(onOpenTeammates)}
             onOpenAccounts={closeThen(() => setShowsAccounts(true))}
@@ -70,15 +63,14 @@ export function HomeChrome({ open, onClose, onOpenSearch, onOpenTeammates }: Chr
           <AccountSwitcherSheet
             visible={showsAccounts}
             hasRunningTasks={hasRunningTasks}
-            onAddAccount={() => {
-              afterAccounts.current = () => {
+            onAddAccount={() =>
+              accountSheet.closeThen(() => {
                 beginAddAccount()
                 router.push('/add-account')
-              }
-              setShowsAccounts(false)
-            }}
+              })
+            }
             onClose={() => setShowsAccounts(false)}
-            onClosed={runOnce(afterAccounts)}
+            onClosed={accountSheet.runChosen}
           />
         )}
       </MountLaterPart>

@@ -2,6 +2,7 @@ import { type DeviceListItem, toDeviceListItems } from '@/device-link/devices/de
 import type { DeviceLinkOperations } from '@/device-link/provider/device-link-types'
 import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
+import { getSessionListActivityAt } from '@/labels/tasks/session-times'
 import { asRecord, readFitting, readMoment, readName, readText } from '@/lib/read-record'
 
 const MOST_TASKS = 500
@@ -67,7 +68,7 @@ function tasksOf({ deviceId, name: deviceName }: DeviceListItem['device'], rows:
     const id = readName(session?.id)
     if (!session || !id || session.status !== 'active') return null
     if (session.source === 'bot' || session.brumeRole === 'worker') return null
-    const at = readMoment(session.lastActivityAt ?? session.userSendAt ?? session.updatedAt) ?? 0
+    const at = readMoment(getSessionListActivityAt(session)) ?? 0
     return { id, title: readText(session.title) ?? '', deviceId, deviceName, at }
   })
 }

@@ -35,31 +35,6 @@ async function write(path: string, content: Blob): Promise<void> {
   forgetShown(path)
 }
 
-/**
- * The database of a private window only remembers where a file lies: what is removed there would be gone here, too. The
- * first file tells.
- */
-let takesCopies: Promise<boolean> | null = null
-async function tryWhetherItTakesCopies(): Promise<boolean> {
-  const name = crypto.randomUUID()
-  const folder = await navigator.storage.getDirectory()
-  const file = await folder.getFileHandle(name, { create: true })
-  const writable = await file.createWritable()
-  await writable.write('copy')
-  await writable.close()
-  await write(name, await file.getFile())
-  await folder.removeEntry(name)
-  const isKept = await files.readText(name).then(Boolean, () => false)
-  await records.delete([name])
-  return isKept
-}
-async function lasting(content: Blob): Promise<Blob> {
-  if (!(content instanceof File)) return content
-  takesCopies ??= tryWhetherItTakesCopies().catch(() => false)
-  // Such a window keeps everything in memory anyway.
-  return (await takesCopies) ? content : new Blob([await content.arrayBuffer()])
-}
-
 export const files: Files = {
   documentDirectory: 'file:///documents/',
   cacheDirectory: 'file:///cache/',
@@ -81,7 +56,7 @@ export const files: Files = {
       write: growing.write,
       async close() {
         try {
-          await write(path, await lasting(await growing.finish()))
+          await write(path, await growing.finish())
         } finally {
           await growing.dispose().catch(() => undefined)
         }

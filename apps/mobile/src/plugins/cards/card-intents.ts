@@ -7,10 +7,11 @@ export interface CardIntent extends UnknownRecord {
   kind: string
   wispName: string
 }
-interface CardIntentProps {
+export interface CardIntentProps {
   intent: CardIntent
   deviceId: string
   onClose: () => void
+  /** Reads what the plugin offers for it. */
   read: (actionId: 'preview:fetch' | 'media:fetch', input: object) => Promise<unknown>
 }
 

@@ -27,7 +27,7 @@ export function usePageQuestions(deviceId: string, pluginId: string, isShown: bo
   const [intent, setIntent] = useState<CardIntent | null>(null)
   const [isAnswering, setAnswering] = useState(false)
   const isAsking = useRef(false)
-  /** Requests that the user has left; the computer may not know yet. */
+  /** What the user has answered or left; the computer may not know yet, and news on their way may still ask for it. */
   const closed = useRef(new Set<string>())
   const call = (actionId: string, input: object) => invokePlugin(invoke, deviceId, pluginId, actionId, input)
 
@@ -39,9 +39,10 @@ export function usePageQuestions(deviceId: string, pluginId: string, isShown: bo
       isAsking.current = true
       try {
         const news = asRecord(await call('poll', { pageId: page.id, after: 0 }))
-        const [first] = readFitting(news?.confirms, readQuestion, 1)
+        const isOpen = ({ id }: { id: string }) => !closed.current.has(id)
+        const first = readFitting(news?.confirms, readQuestion).find(isOpen)
         setQuestion((shown) => (shown?.id === first?.id ? shown : (first ?? null)))
-        const wanted = readFitting(news?.intents, readCardIntent).find(({ id }) => !closed.current.has(id))
+        const wanted = readFitting(news?.intents, readCardIntent).find(isOpen)
         setIntent((shown) => (shown?.id === wanted?.id ? shown : (wanted ?? null)))
       } catch {
         // Asked again in a moment.
@@ -70,6 +71,7 @@ export function usePageQuestions(deviceId: string, pluginId: string, isShown: bo
       setAnswering(true)
       try {
         await call('answer', { pageId: page.id, confirmId: question.id, confirmed })
+        closed.current.add(question.id)
         return true
       } catch {
         return false

@@ -27,18 +27,18 @@ export function MailContent({ mail, fetchPicture }: MailContentProps) {
   const styles = usePluginFormStyles()
   const [loadsPictures, setLoadsPictures] = useState(false)
   const { bodyHtml, bodyText, attachments, subject } = mail
-  const { hidden, visible, shown, canLoad } = useMemo(() => {
+  const { inText, besides, previews, canLoad } = useMemo(() => {
     const values = { bodyHtml, [ATTACHMENTS]: JSON.stringify(attachments) }
-    const besides = visibleMailAttachments(values)
+    const others = visibleMailAttachments(values)
     return {
-      hidden: mailPreviewImages(values),
-      visible: besides,
-      shown: besides.flatMap(({ key, previewUrl }) => (previewUrl ? [{ cid: key, url: previewUrl }] : [])),
+      inText: mailPreviewImages(values),
+      besides: others,
+      previews: others.flatMap(({ key, previewUrl }) => (previewUrl ? [{ cid: key, url: previewUrl }] : [])),
       canLoad: hasMailExternalImages(bodyHtml),
     }
   }, [bodyHtml, attachments])
-  const pictures = useMailPictures(hidden, fetchPicture)
-  const attached = useMailPictures(shown, fetchPicture)
+  const pictures = useMailPictures(inText, fetchPicture)
+  const attached = useMailPictures(previews, fetchPicture)
   return (
     <View style={{ gap: spacing.sm }} testID="mailPreview.content">
       {(['to', 'cc', 'bcc'] as const).map((name) =>
@@ -69,7 +69,7 @@ export function MailContent({ mail, fetchPicture }: MailContentProps) {
           {bodyText}
         </Text>
       )}
-      {visible.map((item) => {
+      {besides.map((item) => {
         const picture = attached[item.key]
         return (
           <Fragment key={item.key}>

@@ -29,8 +29,6 @@ const DOUBLE_TAP_MS = 300
 /** Says which task this is, and leads to what can be done with it. */
 export function SessionHeader() {
   const styles = useThemedStyles(createStyles)
-  const { t } = useTranslation()
-  const openTaskList = useOpenTaskList()
   const { place, session, sync, sheet } = useSessionScreen()
   const title = useSessionTitle()
   const mainTask = useMainTaskNotice()
@@ -62,14 +60,7 @@ export function SessionHeader() {
             <SelectAllMessages />
           ) : (
             <View style={styles.actions}>
-              {openTaskList ? (
-                <SessionHeaderIconButton
-                  icon={PanelLeft}
-                  accessibilityLabel={t('home.drawer.openA11y')}
-                  onPress={openTaskList}
-                  testID="session.openTaskList"
-                />
-              ) : null}
+              <TaskListButton />
               {session ? <TaskScreenButton /> : null}
               {session ? <TaskActions session={session} /> : null}
             </View>
@@ -126,6 +117,21 @@ function TaskActions({ session }: { session: RemoteSession }) {
         />
       ) : null}
     </>
+  )
+}
+
+/** Where the list of tasks stands beside the conversation, there is nothing to open. */
+export function TaskListButton() {
+  const { t } = useTranslation()
+  const openTaskList = useOpenTaskList()
+  if (!openTaskList) return null
+  return (
+    <SessionHeaderIconButton
+      icon={PanelLeft}
+      accessibilityLabel={t('home.drawer.openA11y')}
+      onPress={openTaskList}
+      testID="session.openTaskList"
+    />
   )
 }
 

@@ -1,18 +1,17 @@
 import { useLocalSearchParams } from 'expo-router'
 import { useMemo, useState } from 'react'
-import { Keyboard, useWindowDimensions, View } from 'react-native'
+import { Keyboard, View } from 'react-native'
 import { shareRemoteFile } from '@/files/transfers/share-remote-file'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { useSteadyCallback } from '@/lib/use-steady-callback'
 import { useStore } from '@/lib/use-store'
 import { pushRoute } from '@/ui/navigation/guarded-push'
 import { useMessageHistoryActive, useMessageHistoryPositioning } from '@/ui/panes/recent-message-histories'
-import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { collectMobileMessageGalleryImages } from '../conversation/messages/gallery-images'
 import { MessageRenderer } from '../conversation-view/message-renderer'
 import { usePayloadViewer } from '../conversation-view/payload/use-payload-viewer'
 import type { MessageRowActions } from '../conversation-view/row-actions'
-import { buildMobileReadableViewportLayout } from '../conversation-view/view-layouts'
+import { useReadableWidth } from '../conversation-view/use-readable-width'
 import type { PendingSendItem } from '../outbox/pending/pending-send-item'
 import { appendPendingSendItems } from '../outbox/pending/pending-send-items'
 import type { PendingSendActions } from '../outbox/pending/use-pending-send-actions'
@@ -64,9 +63,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
   const { continuationTurnClientId, continuationInFlightProjectionCapability } = useSessionInputProjection(sessionId)
   const shownItemKey = useStore(shownItem)
   const [chipTarget, setChipTarget] = useState<ChatPathTarget | null>(null)
-  const [width, setWidth] = useState(usePaneViewport().width)
-  const window = useWindowDimensions()
-  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth: width, screenHeight: window.height })
+  const { contentWidth, onLayout } = useReadableWidth()
   const items = useMemo(() => appendPendingSendItems(said, pending), [said, pending])
   const workdir = typeof session?.workingDir === 'string' ? session.workingDir : ''
   const { paths, readFile, fileOf, onLoadToolInput, onResolveRemoteMedia } = useConversationFiles(
@@ -154,7 +151,7 @@ export function SessionMessages({ screen, pending, pendingActions, composer }: S
     />
   )
   return (
-    <View style={{ flex: 1 }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
+    <View style={{ flex: 1 }} onLayout={onLayout}>
       <ChatFilePathContext value={paths}>
         <MessageTextActions screen={screen} composer={composer}>
           {dress ? (

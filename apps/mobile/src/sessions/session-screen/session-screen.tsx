@@ -87,7 +87,6 @@ const LOWEST_WITH_NOTICES = 320
 
 /** What was said, what waits for an answer, and where to write. */
 function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace) {
-  useFailedCreationReturnToEdit(sessionId)
   const styles = useThemedStyles(createStyles)
   const insets = useSafeAreaInsets()
   const window = useWindowDimensions()
@@ -105,6 +104,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   const { dress } = screen
   const isSearching = useStore(screen.sheet, (open) => open?.kind === 'search')
   const composer = useSessionComposer(screen)
+  useFailedCreationReturnToEdit(sessionId, composer.isSending)
   const { queueEdit } = composer
   const editingClientId = queueEdit.edit?.message.clientId ?? null
   const sends = useSessionSends({ ...screen, beginQueueEdit: queueEdit.begin, editingClientId })

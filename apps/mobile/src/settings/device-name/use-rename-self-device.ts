@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import { useTranslation } from '@/i18n/use-translation'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { asRecord, readText } from '@/lib/read-record'
+import { useIsShown } from '@/lib/use-is-shown'
 import {
   DEVICES_PATH,
   publishSavedSelfDeviceName,
@@ -28,13 +29,7 @@ export function useRenameSelfDevice() {
   const [pending, setPending] = useState<Pending>(null)
   const [message, setMessage] = useState<Message | null>(null)
   const [isLeaving, setLeaving] = useState(false)
-  const isOpen = useRef(true)
-  useEffect(() => {
-    isOpen.current = true
-    return () => {
-      isOpen.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
   // The directory may answer after the screen has opened.
   const text = hasTyped ? draft : currentName
   const entered = text.trim()
@@ -63,14 +58,14 @@ export function useRenameSelfDevice() {
       // An answer without a name leaves the device with its default one, or with the one that was sent.
       const name = readText(asRecord(answer)?.name)?.trim() || (kind === 'rename' ? entered : null)
       publishSavedSelfDeviceName(key, name)
-      if (!isOpen.current) return
+      if (!isShown()) return
       setTyped(false)
       if (kind === 'rename') setLeaving(true)
       else show('info', 'restoredDefault')
     } catch (error) {
-      if (isOpen.current) setMessage({ kind: 'error', text: humanizeRemoteError(error) })
+      if (isShown()) setMessage({ kind: 'error', text: humanizeRemoteError(error) })
     } finally {
-      if (isOpen.current) setPending(null)
+      if (isShown()) setPending(null)
     }
   }
 

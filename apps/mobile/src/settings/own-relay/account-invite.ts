@@ -99,7 +99,7 @@ async function waitForInvite(
   }
   const startedAt = clock.now()
   for (let limitMs = RELAY_ACCOUNT_ACK_WAIT_MS; clock.now() - startedAt <= limitMs; ) {
-    await sleep(POLL_MS, clock)
+    await sleep(POLL_MS, clock, signal)
     assertWanted()
     const board = await readAccountPreference(request, RELAY_JOIN_PREFERENCE, signal).catch(() => null)
     assertWanted()

@@ -1,3 +1,4 @@
+import type { LucideIcon } from 'lucide-react-native'
 import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import type { Palette } from '@/theme/palettes'
@@ -5,12 +6,12 @@ import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { Text } from '@/ui/text/text'
-import { type Icon, RoundBadge } from './relay-identity'
+import { RoundBadge } from './relay-identity'
 
 interface NoticeProps {
   /** Another way on, below the first. */
   children?: ReactNode
-  icon?: Icon
+  icon?: LucideIcon
   iconColor?: string
   heading?: string
   message: string

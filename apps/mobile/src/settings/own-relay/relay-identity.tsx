@@ -1,5 +1,4 @@
-import { Server } from 'lucide-react-native'
-import type { ComponentType } from 'react'
+import { type LucideIcon, Server } from 'lucide-react-native'
 import { View } from 'react-native'
 import type { RelayAccountOffer } from 'tamber-shared/own-relay/relay-account-offers'
 import { useTranslation } from '@/i18n/use-translation'
@@ -8,12 +7,10 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
 
-export type Icon = ComponentType<{ size: number; strokeWidth: number; color: string }>
-
 const BADGE = 48
 
 /** A sign in a circle, above a heading. */
-export function RoundBadge({ icon: Sign, color }: { icon: Icon; color?: string }) {
+export function RoundBadge({ icon: Sign, color }: { icon: LucideIcon; color?: string }) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   return (

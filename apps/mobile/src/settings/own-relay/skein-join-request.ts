@@ -3,14 +3,11 @@ import type { RelayJoinLink } from 'tamber-shared/own-relay/relay-join-link'
 import { joinPayload } from 'tamber-shared/skein'
 import type { MobileAuthOwner } from '@/auth/auth-owner'
 import { mobileRelayAuthCrypto } from '@/device-link/client/self-hosted/relay-auth-crypto'
+import { askUnsigned } from '@/device-link/skein/identity/service-post'
 import { MobileSkeinEngine, type MobileSkeinEngineInstance } from '@/device-link/skein/skein-engine'
-import { abortAfter } from '@/lib/abort'
 import { asRecord } from '@/lib/read-record'
 import { randomUuid } from '@/platform/device/crypto'
-import { httpRequest } from '@/platform/network/http'
 
-const REQUEST_TIMEOUT_MS = 12_000
-const POLL_TOKEN = /^[A-Za-z0-9_-]{32,128}$/
 const MAX_NAME = 64
 
 export interface Joining {
@@ -26,23 +23,10 @@ export interface Joining {
 
 /** One question to the peer network's door at the relay; any answer counts. */
 export async function postSkein(baseUrl: string, path: string, body: object, signal?: AbortSignal) {
-  const limit = abortAfter(REQUEST_TIMEOUT_MS, signal)
-  try {
-    const response = await httpRequest(`${baseUrl}/api/skein${path}`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(body),
-      redirect: 'error',
-      signal: limit.signal,
-      mayBePlain: true,
-    })
-    return { status: response.status, value: asRecord(await response.json().catch(() => null)) }
-  } finally {
-    limit.done()
-  }
+  const url = `${baseUrl}/api/skein${path}`
+  const { status, answer } = await askUnsigned(url, body, { signal, mayBePlain: true })
+  return { status, value: asRecord(answer) }
 }
-
-export const isPollToken = (value: unknown): value is string => typeof value === 'string' && POLL_TOKEN.test(value)
 
 /** Signed by the phone's key, and proven to come from whoever holds the link. */
 export async function signJoinRequest(

@@ -4,13 +4,13 @@ import { isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { mobileRelayAuthCrypto } from '@/device-link/client/self-hosted/relay-auth-crypto'
 import { RelayJoinError } from '@/device-link/client/self-hosted/relay-join-error'
 import { privateNetworkOf } from '@/device-link/own-relay/relay-records'
-import type { MobileSkeinMembership } from '@/device-link/own-relay/skein-membership'
+import { isPollToken, type MobileSkeinMembership } from '@/device-link/own-relay/skein-membership'
 import { MobileSkeinEngine } from '@/device-link/skein/skein-engine'
 import { getMobileSkeinPreferences } from '@/device-link/skein/skein-preferences'
-import { type Clock, systemClock } from '@/lib/clock'
+import { type Clock, sleep, systemClock } from '@/lib/clock'
 import { CodedError, errorCode } from '@/lib/coded-error'
 import { asRecord, type UnknownRecord } from '@/lib/read-record'
-import { isPollToken, type Joining, openEngine, postSkein, signJoinRequest } from './skein-join-request'
+import { type Joining, openEngine, postSkein, signJoinRequest } from './skein-join-request'
 
 const POLL_MS = 2_000
 const APPROVAL_MS = 600_000
@@ -92,7 +92,7 @@ export async function joinMobileSkeinNetwork(joining: NetworkJoin): Promise<Mobi
     const { requestId } = request
     const deadline = clock.now() + APPROVAL_MS
     for (;;) {
-      await pause(POLL_MS, signal, clock)
+      await sleep(POLL_MS, clock, signal)
       guard()
       const question = { networkId, requestId, pollToken }
       const answer = await postSkein(link.baseUrl, '/join/status', question, signal).catch(() => null)
@@ -136,17 +136,4 @@ function acceptMembership(
     certificate.transportKey === transportKey
   if (!isOurs) throw new RelayJoinError('OWNER_MISMATCH', 'untrusted certificate')
   return { version: 2, networkId, rootPublicKey: root, certificate }
-}
-
-/** Ends with the signal: what follows reports why. */
-function pause(ms: number, signal: AbortSignal, clock: Clock): Promise<void> {
-  return new Promise((resolve) => {
-    const end = () => {
-      clock.clearTimeout(timer)
-      signal.removeEventListener('abort', end)
-      resolve()
-    }
-    const timer = clock.setTimeout(end, ms)
-    signal.addEventListener('abort', end, { once: true })
-  })
 }

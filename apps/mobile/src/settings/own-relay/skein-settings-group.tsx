@@ -3,8 +3,8 @@ import { useAuth } from '@/auth/auth-context'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { MOBILE_VISUAL_MOCK_ENABLED } from '@/auth/build-config'
 import { isSkeinOnlyRoute } from '@/auth/self-hosted-relay'
-import { getOfficialSkeinApiBaseUrl } from '@/auth/session-realm'
 import { useSelfHostedRelay } from '@/device-link/own-relay/relay-settings'
+import { isSkeinOffered } from '@/device-link/skein/identity/identity-scope'
 import { MobileSkeinEngine } from '@/device-link/skein/skein-engine'
 import {
   type MobileSkeinPreferences,
@@ -75,8 +75,7 @@ function useObstacle(): string | null {
   const relay = useSelfHostedRelay()
   if (MOBILE_VISUAL_MOCK_ENABLED) return null
   if (!MobileSkeinEngine.available()) return 'relay.skein.updateRequired'
-  const isOffered = relay ? Boolean(relay.signing?.skein) : getOfficialSkeinApiBaseUrl() !== ''
-  return isOffered ? null : 'relay.skein.notConfigured'
+  return isSkeinOffered(relay) ? null : 'relay.skein.notConfigured'
 }
 
 function useChange(deviceName: string, isPossible: boolean) {

@@ -13,6 +13,15 @@ import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { MainWindowEmptyState } from '@/ui/notices/empty-state'
 import { redirectSystemPath } from './redirect-system-path'
 
+/** Follows the link once it is known who is signed in: an invitation taken before would go with the change. */
+function useLink(path: string | null): void {
+  const router = useRouter()
+  const { initialized } = useAuth()
+  useEffect(() => {
+    if (initialized && path !== null) router.replace((redirectSystemPath({ path, initial: true }) ?? '/') as Href)
+  }, [initialized, path, router])
+}
+
 /**
  * In the browser an invitation is a page of the app. The token stands in the address only until it has been read here;
  * on a phone, the installed app may take it up instead.
@@ -20,15 +29,9 @@ import { redirectSystemPath } from './redirect-system-path'
 export function InvitationPage({ path }: { path: string }) {
   const { t } = useTranslation()
   const { colors } = useTheme()
-  const router = useRouter()
   const [link] = useState(() => appLinkOfInvitationPage(takePageAddress() ?? ''))
   const [isHere, setHere] = useState(!link || !mayHaveInstalledApp())
-  // An invitation is for whoever is signed in; until that is known, it would go with the change.
-  const { initialized } = useAuth()
-  useEffect(() => {
-    if (isHere && initialized)
-      router.replace((redirectSystemPath({ path: link ?? path, initial: true }) ?? '/') as Href)
-  }, [isHere, initialized, link, path, router])
+  useLink(isHere ? (link ?? path) : null)
   return (
     <SafeAreaView style={{ flex: 1, justifyContent: 'center', backgroundColor: colors.surface }}>
       {isHere || !link ? null : (
@@ -56,23 +59,14 @@ export const ProviderShareInvitationPage = () => <InvitationPage path="/provider
 
 /** An invitation to a group waits beside whatever is open, also through a sign-in. */
 export function ChatInvitationPage() {
-  const router = useRouter()
   const [address] = useState(takePageAddress)
-  const { initialized } = useAuth()
-  useEffect(() => {
-    if (initialized) router.replace((redirectSystemPath({ path: address ?? '/', initial: true }) ?? '/') as Href)
-  }, [address, initialized, router])
+  useLink(address ?? '/')
   return null
 }
 
 /** A relay's link as an address of this app. It holds a secret, so it must not stay in the address bar. */
 export function RelayJoinPage() {
-  const router = useRouter()
   const [url] = useState(() => parseUrl(takePageAddress() ?? ''))
-  const { initialized } = useAuth()
-  useEffect(() => {
-    if (initialized)
-      router.replace((redirectSystemPath({ path: `/relay/join${url?.search ?? ''}`, initial: true }) ?? '/') as Href)
-  }, [url, initialized, router])
+  useLink(`/relay/join${url?.search ?? ''}`)
   return null
 }

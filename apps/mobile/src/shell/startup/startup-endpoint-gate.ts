@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { setDevServerEnvironment } from '@/auth/endpoints/dev-server-environment'
+import { useIsShown } from '@/lib/use-is-shown'
 import { resolveStartupEndpoints } from './endpoint-resolution'
 
 interface GateState {
@@ -20,13 +21,7 @@ export function useStartupEndpointGate(): StartupEndpointGate {
   const [state, setState] = useState(PENDING)
   const [attempt, setAttempt] = useState(0)
   const running = useRef(false)
-  const mounted = useRef(true)
-  useEffect(() => {
-    mounted.current = true
-    return () => {
-      mounted.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt runs once more
   useEffect(() => {
@@ -34,7 +29,7 @@ export function useStartupEndpointGate(): StartupEndpointGate {
     running.current = true
     void resolveStartupEndpoints().then((result) => {
       running.current = false
-      if (!mounted.current) return
+      if (!isShown()) return
       setState(
         result.ok
           ? { status: 'ready', reason: null, canResetToDev: false }

@@ -1,8 +1,8 @@
-import { bytesToHex } from '@noble/hashes/utils.js'
 import { SKEIN_LABELS } from 'tamber-shared/skein'
 import type { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
-import { utf8 } from 'tamber-shared/skein/encodings'
+import { digestOf, utf8 } from 'tamber-shared/skein/encodings'
 import type { SkeinMediaKey } from 'tamber-shared/skein/media-keys'
+import { slotOf } from 'tamber-shared/skein/sharing/media-slot'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { getActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
 import { getActiveMobileSessionRealm, getOfficialSkeinApiBaseUrl } from '@/auth/session-realm'
@@ -14,16 +14,15 @@ import { files } from '@/platform/files/files'
 const MAX_CACHE_BYTES = 4_294_967_296
 const FOLDER = `${files.cacheDirectory}skein-media/`
 
-const digest = (fields: unknown[]) => sha256(utf8(JSON.stringify(fields)))
-
 /** Names the network in the keys of its media: the user's own relay, or the service's network. */
 export function officialMediaSlot(): string {
   const relay = getActiveSelfHostedRelay()
   if (relay) return relay.relayId
-  const bytes = digest([SKEIN_LABELS.officialMediaSlot, getActiveMobileSessionRealm(), getOfficialSkeinApiBaseUrl()])
+  const named = [SKEIN_LABELS.officialMediaSlot, getActiveMobileSessionRealm(), getOfficialSkeinApiBaseUrl()]
+  const bytes = sha256(utf8(JSON.stringify(named)))
   bytes[6] = ((bytes[6] as number) & 0x0f) | 0x40
   bytes[8] = ((bytes[8] as number) & 0x3f) | 0x80
-  return bytesToHex(bytes.subarray(0, 16)).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
+  return slotOf(bytes)
 }
 
 /** Media of another network, or of somebody else's task, can't be had through this phone's own. */
@@ -37,7 +36,7 @@ const caches = new Map<string, RemoteMediaDiskCache>()
 /** Decrypted media of one account in one network. */
 export function mediaCacheOf({ base, rootPublicKey, certificate }: PortableSkeinClient): RemoteMediaDiskCache {
   const { accountKey } = getMobileAuthOwner()
-  const scope = bytesToHex(digest([accountKey, base, rootPublicKey, certificate.networkId]))
+  const scope = digestOf([accountKey, base, rootPublicKey, certificate.networkId])
   const cache = caches.get(scope) ?? createRemoteMediaDiskCache(`${FOLDER}${scope}/`, { maxBytes: MAX_CACHE_BYTES })
   caches.set(scope, cache)
   return cache

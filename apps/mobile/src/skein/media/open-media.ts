@@ -5,7 +5,6 @@ import { assertRoomFor } from '@/device-link/media/copy-remote-file'
 import { localSkeinMediaReceipt, type MediaReceipt } from '@/device-link/media/local-media-receipts'
 import type { RemoteMediaDiskCache } from '@/device-link/media/remote-media-disk-cache'
 import { ensureMobileSkeinIdentity } from '@/device-link/skein/identity/identity'
-import { MobileSkeinEngine } from '@/device-link/skein/skein-engine'
 import { captureSkeinScope } from '@/device-link/skein/skein-runtime'
 import { CodedError } from '@/lib/coded-error'
 import { files } from '@/platform/files/files'
@@ -28,12 +27,8 @@ async function locate(text: string, enrollment: PeerNetworkIdentity, { signal, a
   guard()
   const source = mobileSkeinSharingMediaSource(key)
   if (source) {
-    const { api, native, signer, binding } = source
-    const check = () => {
-      guard()
-      signer.assertCurrent()
-    }
-    return { key, guard, api, binding, newEngine: () => MobileSkeinEngine.create({ ...native, udp: false }, check) }
+    const { api, binding, newEngine } = source
+    return { key, guard, api, binding, newEngine: () => newEngine(guard) }
   }
   const identity = await ensureMobileSkeinIdentity(enrollment)
   guard()

@@ -1,7 +1,6 @@
 import { uploadNativeMedia } from 'tamber-shared/skein/client/media-upload'
 import { buildSkeinMediaKey } from 'tamber-shared/skein/media-keys'
 import { currentMobileSkeinIdentity } from '@/device-link/skein/identity/identity'
-import { MobileSkeinEngine } from '@/device-link/skein/skein-engine'
 import { captureSkeinScope, mobileSkeinMediaPeer } from '@/device-link/skein/skein-runtime'
 import { CodedError } from '@/lib/coded-error'
 import { mobileSkeinSharingMediaTarget } from '../sharing/sharing-media'
@@ -50,15 +49,11 @@ export async function uploadMobileSkeinMedia(upload: EncryptedMediaUpload): Prom
 function wayTo(deviceId: string, assertCurrent: () => void) {
   const target = mobileSkeinSharingMediaTarget(deviceId)
   if (target) {
-    const { api, native, signer, binding, slot, transportKey, sharedTaskId } = target
-    const guard = () => {
-      assertCurrent()
-      signer.assertCurrent()
-    }
+    const { api, binding, slot, transportKey, sharedTaskId } = target
     return {
       ...{ api, binding, recipient: { id: target.recipient, transportKey } },
       place: { slot, grantId: api.delegation?.id, sharedTask: { sharedTaskId, deviceId: api.identity.deviceId } },
-      newEngine: () => MobileSkeinEngine.create({ ...native, udp: false }, guard),
+      newEngine: () => target.newEngine(assertCurrent),
     }
   }
   const peer = mobileSkeinMediaPeer(deviceId)

@@ -1,28 +1,22 @@
 import { SKEIN_LABELS } from 'tamber-shared/skein'
-import { verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
 import { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
-import { SkeinSocket } from 'tamber-shared/skein/client/socket'
-import { type SkeinDelegation, verifyMobileSkeinDelegation } from 'tamber-shared/skein/delegations'
-import { toBase64Url } from 'tamber-shared/skein/encodings'
+import type { SkeinSocket } from 'tamber-shared/skein/client/socket'
+import { type SkeinDelegation, skeinChecks } from 'tamber-shared/skein/delegations'
 import type { SkeinEngine } from 'tamber-shared/skein/engine/engine-types'
-import { NativeTransport } from 'tamber-shared/skein/native-transport'
 import { skeinSharingSubject } from 'tamber-shared/skein/sharing/invitations'
-import type { UplinkWebSocket } from 'tamber-shared/skein/uplink'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { getSecureItem } from '@/auth/secure-storage'
 import { DeviceLinkClient } from '@/device-link/client/client'
+import { keepCertificateFresh } from '@/device-link/skein/certificate-renewal'
+import { serviceClientPlatform } from '@/device-link/skein/service-client'
 import { MobileSkeinEngine } from '@/device-link/skein/skein-engine'
 import { isSharedTaskGone } from '@/invitations/shared-task-errors'
 import { CodedError } from '@/lib/coded-error'
-import { sha256 } from '@/platform/device/crypto'
-import { platformSha256 } from '@/platform/device/digest'
-import { openSocket } from '@/platform/network/sockets'
 import { mobileSkeinSharingEnabled } from './sharing-enabled'
 import { originOf, routeKey, type SkeinSharingRoute } from './sharing-records'
 import { business, localRegion, releaseLive, type SkeinSharingLive, type SkeinSharingState } from './sharing-state'
 import { DELEGATION_MARGIN_MS, SkeinSharingTransport } from './sharing-transport'
 
-const RENEW_SOONEST_MS = 1_000
 const RENEW_RETRY_MS = 5_000
 const APPLY_AGAIN_MS = 500
 /** The client opens no socket without a token; a guest's socket proves itself by its own key. */
@@ -76,14 +70,11 @@ async function openGuestSocket(state: SkeinSharingState, route: SkeinSharingRout
   const engine = await MobileSkeinEngine.create({ ...live.native, udp: true }, guard)
   let socket: SkeinSocket | null = null
   try {
-    socket = await SkeinSocket.openWithBindings({
-      ...{ client: live.api, scoped: true, assertCurrent: guard, userId: getMobileAuthOwner().accountId },
-      bindings: {
-        verifyCertificate: verifyMobileSkeinCertificate,
-        verifyDelegation: verifyMobileSkeinDelegation,
-        createTransport: (options) => NativeTransport.create(engine, options),
-      },
-    })
+    const { openPeerSocket } = await import('@/device-link/skein/peer-socket')
+    socket = await openPeerSocket(
+      { client: live.api, scoped: true, assertCurrent: guard, userId: getMobileAuthOwner().accountId },
+      async () => engine,
+    )
     guard()
   } catch (error) {
     socket?.close()
@@ -103,34 +94,22 @@ function keepDelegated(
   socket: SkeinSocket,
   guard: Guard,
 ): void {
-  let isOpen = true
-  const isWanted = () => isOpen && state.live.get(routeKey(route)) === live
-  const plan = (ms: number) => setTimeout(() => void renew(), ms)
-  const planRenewal = () => {
-    const endsAt = live.api.delegation?.expiresAt ?? 0
-    return plan(Math.max(RENEW_SOONEST_MS, endsAt - Date.now() - DELEGATION_MARGIN_MS))
-  }
-  async function renew(): Promise<void> {
-    try {
+  const right = keepCertificateFresh({
+    expiresAt: () => live.api.delegation?.expiresAt ?? 0,
+    isNeeded: () => state.live.get(routeKey(route)) === live,
+    async renew() {
       guard()
-      if (!isWanted()) return
       const delegation = await live.lease.acquire()
       guard()
-      if (!isWanted()) return
+      if (delegation.signature === live.api.delegation?.signature) return
       const next = guestApi(route, live.signer, delegation, guard)
       await socket.replaceClient(next)
       guard()
       live.api = next
-      timer = planRenewal()
-    } catch {
-      if (isWanted()) timer = plan(RENEW_RETRY_MS)
-    }
-  }
-  let timer = planRenewal()
-  socket.on('close', () => {
-    isOpen = false
-    clearTimeout(timer)
+    },
+    ...{ marginMs: DELEGATION_MARGIN_MS, retryMs: RENEW_RETRY_MS },
   })
+  socket.on('close', right.end)
 }
 
 const liveFor = (state: SkeinSharingState, route: SkeinSharingRoute): Promise<SkeinSharingLive> =>
@@ -170,8 +149,7 @@ async function prepareLive(state: SkeinSharingState, route: SkeinSharingRoute): 
     lease = new SkeinSharingTransport({
       client: await business(state, originOf(route)),
       ...{ applicant, assertCurrent: guard, scope: { ...route, guestSubject } },
-      verifyCertificate: verifyMobileSkeinCertificate,
-      verifyDelegation: verifyMobileSkeinDelegation,
+      ...skeinChecks,
     })
     const delegation = await lease.acquire()
     guard()
@@ -192,10 +170,7 @@ function guestApi(
   assertCurrent: Guard,
 ): PortableSkeinClient {
   return new PortableSkeinClient(server, signer, delegation.issuerCertificate, rootPublicKey, {
+    ...serviceClientPlatform,
     ...{ delegation, assertCurrent },
-    verifyCertificate: verifyMobileSkeinCertificate,
-    verifyDelegation: verifyMobileSkeinDelegation,
-    sha256: async (bytes) => toBase64Url((await platformSha256?.(bytes)) ?? sha256(bytes)),
-    createWebSocket: (url, headers) => openSocket(url, { headers }) as unknown as UplinkWebSocket,
   })
 }

@@ -1,23 +1,23 @@
 import { bytesToHex } from '@noble/hashes/utils.js'
-import { MAX_CONTROL_BYTES, requestPayload, sharingIdentityPayload } from 'tamber-shared/skein'
-import type { SkeinSigner } from 'tamber-shared/skein/client/signed-client'
-import { decodeUtf8, toBase64Url, utf8 } from 'tamber-shared/skein/encodings'
+import { refusalCode } from 'tamber-shared/http'
+import { readBytesUpTo } from 'tamber-shared/limited-answers'
+import { parseSecureBase } from 'tamber-shared/secure-url'
+import { MAX_CONTROL_BYTES, sharingIdentityPayload } from 'tamber-shared/skein'
+import { proveRequest, type SkeinSigner } from 'tamber-shared/skein/client/signed-client'
+import { decodeUtf8, encodeRecord, toBase64Url, utf8 } from 'tamber-shared/skein/encodings'
+import { stripTrailingSlashes } from 'tamber-shared/skein/sharing/invitations'
 import { ApiError } from '@/auth/api-fetch'
 import { abortAfter } from '@/lib/abort'
 import { CodedError } from '@/lib/coded-error'
 import { parseUrl } from '@/lib/parse-url'
-import { asRecord, parseJson, readText } from '@/lib/read-record'
+import { parseJson } from '@/lib/read-record'
 import { httpRequest } from '@/platform/network/http'
-import { readLimited } from './read-limited'
-import { sharingBase } from './sharing-base'
 
 const REQUEST_MS = 15_000
 const MAX_BODY_BYTES = 16_384
 const MAX_CARD_LENGTH = 8_192
 const CARD_MARGIN_MS = 30_000
 const MAX_CARD_MS = 305_000
-const NONCE = /^[A-Za-z0-9_-]{24}$/
-const SERVICE_CODE = /^[A-Z0-9_]{1,80}$/
 const SHARED_PATH = /^\/api\/device-link\/((?:shared-tasks|provider-shares)(?:\/.*)?)$/s
 const TRANSPORT_PATHS = ['/api/skein/sharing/transport', '/api/skein/sharing/transport/status']
 
@@ -72,7 +72,8 @@ export class SkeinSharingClient {
   private fetching: Promise<string> | null = null
 
   constructor(options: SharingClientOptions) {
-    this.base = sharingBase(options.base, options.ownerPinnedHttp ?? false)
+    if (!parseSecureBase(options.base, options.ownerPinnedHttp)) throw new CodedError('SECURE_SKEIN_URL_REQUIRED')
+    this.base = stripTrailingSlashes(options.base)
     this.networkId = options.networkId
     this.rootPublicKey = options.rootPublicKey
     this.options = options
@@ -116,31 +117,28 @@ export class SkeinSharingClient {
     const headers = await this.headersFor(method, sentPath, text, request, guard)
 
     const limit = abortAfter(REQUEST_MS, signal)
-    const controller = new AbortController()
-    const follow = () => controller.abort(limit.signal.reason)
-    if (limit.signal.aborted) follow()
-    else limit.signal.addEventListener('abort', follow, { once: true })
-    const entry = { end: () => controller.abort(), isObserved: observeResponse !== undefined }
+    const entry = { end: limit.end, isObserved: observeResponse !== undefined }
     this.running.add(entry)
     try {
       const response = await httpRequest(this.base + sentPath, {
-        ...{ method, headers, redirect: 'error' as const, signal: controller.signal },
+        ...{ method, headers, redirect: 'error' as const, signal: limit.signal },
         ...(text && { body: text }),
         mayBePlain: this.options.ownerPinnedHttp,
       })
       const check = observeResponse ? () => {} : guard
       check()
-      const answer = parseJson(await readLimited(response, MAX_CONTROL_BYTES, check, decodeUtf8))
+      const body = await readBytesUpTo(response, MAX_CONTROL_BYTES)
+      check()
+      if (!body) throw new CodedError('SHARING_RESPONSE_TOO_LARGE')
+      const answer = parseJson(decodeUtf8(body))
       if (answer === undefined) throw new CodedError('INVALID_SHARING_RESPONSE')
       if (response.ok) observeResponse?.(answer)
       guard()
       if (response.ok) return answer
       if (response.status === 401) this.cached = null
-      const code = readText(asRecord(asRecord(answer)?.error)?.code) ?? ''
-      throw new SkeinSharingError(response.status, SERVICE_CODE.test(code) ? code : 'SKEIN_SHARING_FAILED')
+      throw new SkeinSharingError(response.status, refusalCode(answer) ?? 'SKEIN_SHARING_FAILED')
     } finally {
-      limit.done()
-      controller.abort()
+      limit.end()
       this.running.delete(entry)
     }
   }
@@ -165,15 +163,7 @@ export class SkeinSharingClient {
     const { signer, hash, memberAuthorization } = this.options
     const { deviceId, signingKey } = signer.identity
     const digest = toBase64Url(hash(utf8(text)))
-    const prove = async (engine: SkeinSigner) => {
-      const nonce = (await engine.random()).slice(0, 24)
-      guard()
-      if (!NONCE.test(nonce)) throw new CodedError('INVALID_NATIVE_RANDOM')
-      const unsigned = { at: Date.now(), nonce }
-      const signature = await engine.sign(requestPayload(method, path, digest, unsigned))
-      guard()
-      return { ...unsigned, signature }
-    }
+    const prove = (engine: SkeinSigner) => proveRequest(engine, { method, path, digest }, guard)
     const card = await this.card()
     guard()
     const identity = { networkId, deviceId, signingKey, card, proof: await prove(signer) }
@@ -181,9 +171,9 @@ export class SkeinSharingClient {
     guard()
     if (applicant && applicant.identity.deviceId !== deviceId) throw new CodedError('APPLICANT_DEVICE_MISMATCH')
     return {
-      authorization: `SkeinIdentity ${encoded(identity)}`,
+      authorization: `SkeinIdentity ${encodeRecord(identity)}`,
       ...(member && { 'x-skein-authorization': member }),
-      ...(applicant && { 'x-skein-applicant': encoded(await prove(applicant)) }),
+      ...(applicant && { 'x-skein-applicant': encodeRecord(await prove(applicant)) }),
       ...(text && { 'content-type': 'application/json' }),
     }
   }
@@ -194,5 +184,3 @@ export class SkeinSharingClient {
     for (const { end, isObserved } of this.running) if (!isObserved) end()
   }
 }
-
-const encoded = (value: object): string => toBase64Url(utf8(JSON.stringify(value)))

@@ -1,15 +1,20 @@
 import { skeinMediaBinding } from 'tamber-shared/skein'
+import type { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
+import type { SkeinEngine } from 'tamber-shared/skein/engine/engine-types'
 import type { SkeinMediaKey } from 'tamber-shared/skein/media-keys'
 import { sharingMediaSlot } from 'tamber-shared/skein/sharing/media-slot'
+import { MobileSkeinEngine } from '@/device-link/skein/skein-engine'
 import { parseSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { CodedError } from '@/lib/coded-error'
 import { routeKey } from './sharing-records'
 import { currentSharingState, type SkeinSharingLive } from './sharing-state'
 
 /** Through what files of a shared task pass, while the phone is connected there. */
-export interface SharingMediaSource extends SkeinSharingLive {
+export interface SharingMediaSource {
+  api: PortableSkeinClient
   slot: string
   binding: string
+  newEngine(guard: () => void): Promise<SkeinEngine>
 }
 export interface SharingMediaTarget extends SharingMediaSource {
   /** By which its network knows the computer. */
@@ -17,6 +22,15 @@ export interface SharingMediaTarget extends SharingMediaSource {
   transportKey: string
   sharedTaskId: string
 }
+
+const sourceOf = ({ api, native, signer }: SkeinSharingLive, slot: string): SharingMediaSource => ({
+  ...{ api, slot, binding: skeinMediaBinding(slot) },
+  newEngine: (guard) =>
+    MobileSkeinEngine.create({ ...native, udp: false }, () => {
+      guard()
+      signer.assertCurrent()
+    }),
+})
 
 /** Null for whatever is no task of somebody else's network. */
 export function mobileSkeinSharingMediaTarget(peerId: string): SharingMediaTarget | null {
@@ -30,9 +44,8 @@ export function mobileSkeinSharingMediaTarget(peerId: string): SharingMediaTarge
   const live = state.live.get(routeKey(route))
   const target = route.retired ? null : live?.socket?.scopedPeerTarget(peerId)
   if (!live || !target) throw new CodedError('SKEIN_MEDIA_PEER_UNAVAILABLE')
-  const slot = sharingMediaSlot(route)
   const { relayId: recipient, transportKey } = target
-  return { ...live, slot, binding: skeinMediaBinding(slot), recipient, transportKey, sharedTaskId }
+  return { ...sourceOf(live, sharingMediaSlot(route)), recipient, transportKey, sharedTaskId }
 }
 
 /** Null for media of the phone's own network. */
@@ -50,5 +63,5 @@ export function mobileSkeinSharingMediaSource({
     throw new CodedError('SKEIN_MEDIA_SCOPE_MISMATCH')
   const live = state.live.get(routeKey(route))
   if (!live) throw new CodedError('SKEIN_MEDIA_SOURCE_UNAVAILABLE')
-  return { ...live, slot, binding: skeinMediaBinding(slot) }
+  return sourceOf(live, slot)
 }

@@ -1,8 +1,7 @@
-import { bytesToHex } from '@noble/hashes/utils.js'
 import { SKEIN_LABELS } from 'tamber-shared/skein'
 import type { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
 import type { SkeinSocket } from 'tamber-shared/skein/client/socket'
-import { toBase64Url, utf8 } from 'tamber-shared/skein/encodings'
+import { digestOf } from 'tamber-shared/skein/encodings'
 import type { SkeinEngine, SkeinEngineConfig } from 'tamber-shared/skein/engine/engine-types'
 import type { SkeinSharingRegion } from 'tamber-shared/skein/sharing/invitations'
 import type { SkeinSharingOrigin } from 'tamber-shared/skein/sharing/origins'
@@ -26,8 +25,9 @@ import { Listeners } from '@/lib/listeners'
 import { Generation } from '@/lib/owner-guard'
 import { createSerialQueue } from '@/lib/serial-queue'
 import { SingleFlight } from '@/lib/single-flight'
-import { randomBytes, sha256 } from '@/platform/device/crypto'
+import { sha256 } from '@/platform/device/crypto'
 import { keyValueStore } from '@/platform/storage/key-value-store'
+import { newSeed } from './seeds'
 import { type IdentityCard, SkeinSharingClient } from './sharing-client'
 import { originKey, readSharingBook, type SkeinSharingBook } from './sharing-records'
 import type { SkeinSharingTransport } from './sharing-transport'
@@ -56,7 +56,7 @@ export interface SkeinSharingState {
   book: SkeinSharingBook
   /** Under which the book is stored; the secrets' keys begin with it. */
   storage: string
-  seed: string
+  seedPending: SingleFlight<'seed', string>
   /** Throws once the account or the settings are others. */
   guard(): void
   write: ReturnType<typeof createSerialQueue>
@@ -113,15 +113,14 @@ async function loadState(
   { accountKey }: MobileAuthOwner,
   guard: () => void,
 ): Promise<SkeinSharingState> {
-  const storage = BOOK_PREFIX + bytesToHex(sha256(utf8(JSON.stringify([accountKey, context.deviceId]))))
+  const storage = BOOK_PREFIX + digestOf([accountKey, context.deviceId])
   const text = await keyValueStore.getItem(storage)
   guard()
   const book = readSharingBook(text)
-  const seed = await businessSeed(`${storage}.business`, guard)
   const state: SkeinSharingState = {
-    ...{ key, context, book, storage, seed, guard, write: createSerialQueue() },
+    ...{ key, context, book, storage, guard, write: createSerialQueue() },
     ...{ business: new Map(), live: new Map(), pins: new Map(), connections: new Map(), listedAt: new Map() },
-    ...{ livePending: new SingleFlight(), originSync: new SingleFlight() },
+    ...{ seedPending: new SingleFlight(), livePending: new SingleFlight(), originSync: new SingleFlight() },
     ...{ originDigest: '', originSyncedAt: Number.NEGATIVE_INFINITY },
   }
   current = state
@@ -129,14 +128,16 @@ async function loadState(
   return state
 }
 
-async function businessSeed(key: string, guard: () => void): Promise<string> {
+/** The account's secret for all sharing services. Most people never ask one, and need none. */
+async function businessSeed({ storage, guard }: SkeinSharingState): Promise<string> {
+  const key = `${storage}.business`
   const known = await getSecureItem(key)
   guard()
   if (known !== null) {
     if (!SEED.test(known)) throw new CodedError('SKEIN_SHARING_SEED_UNREADABLE')
     return known
   }
-  const seed = toBase64Url(randomBytes(32))
+  const seed = newSeed()
   await setSecureItem(key, seed, { thisDeviceOnly: true })
   guard()
   return seed
@@ -194,12 +195,13 @@ export const isOwnNetwork = (origin: SkeinSharingOrigin): boolean => memberAt(or
 
 /** The account's client of one sharing service. */
 export async function business(state: SkeinSharingState, origin: SkeinSharingOrigin): Promise<SkeinSharingClient> {
-  const { seed, context, guard } = state
+  const { context, guard } = state
   const key = originKey(origin)
   guard()
   const known = state.business.get(key)
   if (known) return known.api
   const { apiFetch, deviceId } = context
+  const seed = await state.seedPending.run('seed', () => businessSeed(state))
   const signer = await MobileSkeinEngine.create(
     { seed, context: SKEIN_LABELS.sharingBusiness, deviceId, udp: false },
     guard,

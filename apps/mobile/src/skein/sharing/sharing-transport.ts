@@ -1,6 +1,8 @@
 import { isIdentifier, type SkeinCertificate } from 'tamber-shared/skein/certificates'
 import type { SkeinSigner } from 'tamber-shared/skein/client/signed-client'
 import type { SkeinDelegation } from 'tamber-shared/skein/delegations'
+import { abortAfter } from '@/lib/abort'
+import { sleep, systemClock } from '@/lib/clock'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
 import type { SkeinSharingClient } from './sharing-client'
@@ -31,7 +33,7 @@ export class SkeinSharingTransport {
   private isClosed = false
   private pending: Promise<SkeinDelegation> | null = null
   private cached: SkeinDelegation | null = null
-  private controller: AbortController | null = null
+  private limit: ReturnType<typeof abortAfter> | null = null
 
   constructor(options: SharingTransportOptions) {
     const { client, scope } = options
@@ -50,22 +52,21 @@ export class SkeinSharingTransport {
     if (this.cached && isFresh(this.cached)) return this.cached
     this.pending ??= this.acquireAnew().finally(() => {
       this.pending = null
-      this.controller = null
+      this.limit = null
     })
     return this.pending
   }
 
   private async acquireAnew(): Promise<SkeinDelegation> {
-    const controller = new AbortController()
-    this.controller = controller
-    const timer = setTimeout(() => controller.abort(), ACQUIRE_MS)
+    const limit = abortAfter(ACQUIRE_MS)
+    this.limit = limit
     try {
-      const delegation = await this.negotiate(controller.signal)
+      const delegation = await this.negotiate(limit.signal)
       this.assertCurrent()
       this.cached = delegation
       return delegation
     } finally {
-      clearTimeout(timer)
+      limit.done()
     }
   }
 
@@ -84,7 +85,8 @@ export class SkeinSharingTransport {
     const { id } = answer
     for (const delay of POLL_DELAYS_MS) {
       if (answer.delegation) return answer.delegation
-      await wait(delay, signal)
+      await sleep(delay, systemClock, signal)
+      if (signal.aborted) throw new CodedError('SKEIN_SHARING_ABORTED')
       this.assertCurrent()
       answer = await ask(`${PATH}/status`, { id, signingKey, transportKey })
       if (answer.id !== id) throw new CodedError('SKEIN_SHARING_REQUEST_CHANGED')
@@ -133,21 +135,6 @@ export class SkeinSharingTransport {
   close(): void {
     this.isClosed = true
     this.cached = null
-    this.controller?.abort()
+    this.limit?.end()
   }
-}
-
-function wait(ms: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const abort = () => {
-      clearTimeout(timer)
-      reject(new CodedError('SKEIN_SHARING_ABORTED'))
-    }
-    const timer = setTimeout(() => {
-      signal.removeEventListener('abort', abort)
-      resolve()
-    }, ms)
-    if (signal.aborted) abort()
-    else signal.addEventListener('abort', abort, { once: true })
-  })
 }

@@ -8,6 +8,7 @@ import {
   sharingOriginsPolicyValid,
   sharingOriginValid,
 } from 'tamber-shared/skein/sharing/origins'
+import { abortAfter } from '@/lib/abort'
 import { CodedError } from '@/lib/coded-error'
 import { distinctOrigins } from './sharing-records'
 
@@ -37,9 +38,8 @@ export async function syncSkeinSharingOrigins(sync: OriginSync): Promise<SkeinSh
   const signature = await signer.sign(sharingOriginsPayload(record))
   assertCurrent()
 
-  const controller = new AbortController()
-  const timer = setTimeout(() => controller.abort(), DEADLINE_MS)
-  const { signal } = controller
+  const limit = abortAfter(DEADLINE_MS)
+  const { signal } = limit
   let answer: unknown
   try {
     await client.request('POST', '/sharing-origins', { ...record, signature }, { signal })
@@ -47,8 +47,7 @@ export async function syncSkeinSharingOrigins(sync: OriginSync): Promise<SkeinSh
     answer = await client.request('GET', '/sharing-origins', undefined, { signal })
     assertCurrent()
   } finally {
-    clearTimeout(timer)
-    controller.abort()
+    limit.done()
   }
   const records = isRecord(answer) ? answer.origins : null
   if (!Array.isArray(records) || records.length > MAX_RECORDS) throw new CodedError('INVALID_SKEIN_ORIGINS')

@@ -4,6 +4,7 @@ import type { SkeinSharingOrigin } from 'tamber-shared/skein/sharing/origins'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { mobileSkeinAllowsLegacy } from '@/device-link/skein/skein-preferences'
 import type { SharedTaskRequest } from '@/invitations/shared-task-api'
+import { abortAfter } from '@/lib/abort'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord, readFitting, type UnknownRecord } from '@/lib/read-record'
 import { createSlots } from '@/lib/slots'
@@ -68,9 +69,8 @@ async function readAll(
   request: SharedTaskRequest,
   plainly: () => Promise<unknown>,
 ): Promise<Reading[]> {
-  const controller = new AbortController()
-  const timer = setTimeout(() => controller.abort(), DEADLINE_MS)
-  const { signal } = controller
+  const limit = abortAfter(DEADLINE_MS)
+  const { signal } = limit
   const inTurn = createSlots(AT_ONCE)
   const read = (origin: SkeinSharingOrigin | null, ask: () => Promise<unknown>): Promise<Reading> =>
     inTurn(async () => {
@@ -89,8 +89,7 @@ async function readAll(
     if (mobileSkeinAllowsLegacy()) readings.push(read(null, plainly))
     return await Promise.all(readings)
   } finally {
-    clearTimeout(timer)
-    controller.abort()
+    limit.done()
   }
 }
 
@@ -117,8 +116,7 @@ async function isWithinReach(
   }
   const isKnown = state.book.routes.some((route) => route.resourceId === sharedTaskId && !route.retired)
   if (isKnown || !isIdentifier(hostDeviceId)) return true
-  const limit = new AbortController()
-  const timer = setTimeout(() => limit.abort(), DISCOVERY_MS)
+  const limit = abortAfter(DISCOVERY_MS)
   try {
     const service = await business(state, origin)
     const path = `${LIST_PATH}/${encodeURIComponent(sharedTaskId)}`
@@ -133,6 +131,6 @@ async function isWithinReach(
   } catch {
     return false
   } finally {
-    clearTimeout(timer)
+    limit.done()
   }
 }

@@ -1,8 +1,9 @@
-import { type ReactNode, useCallback, useEffect, useRef } from 'react'
+import type { ReactNode } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { SheetModal } from '../sheets/sheet-modal'
 import { SheetSurface, type SheetSurfaceProps } from '../sheets/sheet-surface'
 import type { ContextSheetSnap } from '../sheets/snap-heights'
+import { useCloseFirst } from '../sheets/use-close-first'
 import { useSheetSnap } from '../sheets/use-sheet-snap'
 import { ContextSheetError } from './context-sheet-rows'
 import { ContextSheetDismissContext } from './dismiss-context'
@@ -32,17 +33,7 @@ export function ContextSheet(props: ContextSheetProps) {
   const { visible, onClose, onBack, testID } = props
   const { t } = useTranslation()
   const snap = useSheetSnap(visible, props.initialSnap)
-  const afterClose = useRef<(() => void) | null>(null)
-  useEffect(() => {
-    if (visible) afterClose.current = null
-  }, [visible])
-  const closeThen = useCallback(
-    (action: () => void) => {
-      afterClose.current = action
-      onClose()
-    },
-    [onClose],
-  )
+  const { closeThen, runChosen } = useCloseFirst(visible, onClose)
   return (
     <SheetModal
       visible={visible}
@@ -50,9 +41,7 @@ export function ContextSheet(props: ContextSheetProps) {
       onBackdropPress={onClose}
       onRequestClose={onBack ?? onClose}
       onClosed={() => {
-        const action = afterClose.current
-        afterClose.current = null
-        action?.()
+        runChosen()
         props.onClosed?.()
       }}
       backdropTestID={testID ? `${testID}.backdrop` : undefined}

@@ -9,6 +9,15 @@ export const fail: Scene = {
   },
 }
 
+export const breakOff: Scene = {
+  words: /\bbreak off\b/i,
+  about: '"break off"       the connection to the model breaks; a Codex task can then go on in a new one',
+  async play(turn) {
+    await turn.think('There is still much to do.')
+    throw new Error('stream disconnected before completion: stream closed before response.completed')
+  },
+}
+
 export const ponder: Scene = {
   words: /\bponder\b/i,
   about: '"ponder"          it thinks until you stop it',

@@ -4,7 +4,6 @@ import { SEALED_EVENTS_PATH } from 'tamber-shared/notifications'
 import { enrollPayload, MAX_MEDIA_BINARY_CHUNK_BYTES, SKEIN_ENROLL_PATH } from 'tamber-shared/skein'
 import { isPublicKey, type SkeinCertificate } from 'tamber-shared/skein/certificates'
 import { guestRelayId } from 'tamber-shared/skein/client/scoped-frames'
-import type { SkeinDelegation } from 'tamber-shared/skein/delegations'
 import { isSignedBy } from 'tamber-shared/skein/signatures'
 import type { Devices } from '../../cloud/devices/devices.ts'
 import { forRunnerOnly } from '../../faults/control-routes.ts'
@@ -26,7 +25,7 @@ import { createNetwork } from './network.ts'
 import { parseBody } from './parse-body.ts'
 import { createPushes } from './pushes.ts'
 import { createSharingService } from './sharing-service.ts'
-import { createProofCheck, createRequestChecks } from './signed-requests.ts'
+import { createProofCheck, createRequestChecks, type SignedRequest } from './signed-requests.ts'
 import { createUplinks } from './uplinks.ts'
 
 const ENROLL_AGE_MS = 90_000
@@ -58,27 +57,22 @@ export function createSkeinService(options: SkeinServiceOptions) {
   const joinRequests = createJoinRequests(network, clock, askOwner)
   const media = createMediaStore(state, clock, join(folder, 'skein-media'))
 
-  /** Answers a request that a device of the network signed, with the body as it came. */
-  const signed =
-    (answer: (deviceId: string, body: Buffer, request: RequestContext) => unknown) =>
+  /** Answers a request once it is known who signed it, with the body as it came. */
+  const signedBy =
+    <Sender>(identify: (request: SignedRequest) => Sender) =>
+    (answer: (sender: Sender, body: Buffer, request: RequestContext) => unknown) =>
     async (request: RequestContext) => {
       const { method, url, headers, incoming } = request
       const body = await readBody(incoming, MAX_MEDIA_BINARY_CHUNK_BYTES)
-      const { deviceId } = check({ method, path: url.pathname + url.search, headers, body })
-      return answer(deviceId, body, request)
+      return answer(identify({ method, path: url.pathname + url.search, headers, body }), body, request)
     }
+  const signed = signedBy((request) => check(request).deviceId)
+  /** Guests sign for one task. */
+  const guestSigned = signedBy(sharing.grants.identify)
   const known = (deviceId = '') => {
     if (!network.certificateOf(deviceId)) throw notFound('This device is not known')
     return deviceId
   }
-  /** The same for a guest, who signs for one task. */
-  const guestSigned =
-    (answer: (guest: SkeinDelegation, body: Buffer, request: RequestContext) => unknown) =>
-    async (request: RequestContext) => {
-      const { method, url, headers, incoming } = request
-      const body = await readBody(incoming, MAX_MEDIA_BINARY_CHUNK_BYTES)
-      return answer(sharing.grants.identify({ method, path: url.pathname + url.search, headers, body }), body, request)
-    }
   const recipientOf = (sender: string, recipient: string) =>
     sharing.grants.find(recipient)?.hostDeviceId === sender ? recipient : known(recipient)
 

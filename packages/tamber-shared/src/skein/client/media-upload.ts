@@ -1,3 +1,4 @@
+import { abortAfter } from '../../abort.ts'
 import { isRecord } from '../../is-record.ts'
 import { MAX_MEDIA_BINARY_CHUNK_BYTES, MEDIA_PLAINTEXT_CHUNK_BYTES } from '../../skein.ts'
 import { concatBytes } from '../encodings.ts'
@@ -95,8 +96,7 @@ export async function uploadNativeMedia(
 }
 
 async function removeQuietly(client: PortableSkeinClient, id: string): Promise<void> {
-  const controller = new AbortController()
-  const timer = setTimeout(() => controller.abort(), REMOVAL_MS)
-  await client.request('DELETE', `/media/${id}`, undefined, { signal: controller.signal }).catch(() => undefined)
-  clearTimeout(timer)
+  const { signal, done } = abortAfter(REMOVAL_MS)
+  await client.request('DELETE', `/media/${id}`, undefined, { signal }).catch(() => undefined)
+  done()
 }

@@ -1,8 +1,11 @@
+import { abortAfter } from '../../abort.ts'
+import { refusalCode } from '../../http.ts'
 import { isRecord } from '../../is-record.ts'
+import { isLoopbackUrl } from '../../secure-url.ts'
 import { guestRequestPath, MAX_MEDIA_BINARY_CHUNK_BYTES, requestPayload } from '../../skein.ts'
 import { MAX_CLOCK_AHEAD_MS, type SkeinCertificate, type SkeinDirectoryDevice } from '../certificates.ts'
 import { delegationRequestPolicyValid, delegationVisibleTo, type SkeinDelegation } from '../delegations.ts'
-import { fromBase64Url, toBase64Url, utf8 } from '../encodings.ts'
+import { encodeRecord, fromBase64Url, utf8 } from '../encodings.ts'
 import type { SkeinEngine, SkeinEngineIdentity } from '../engine/engine-types.ts'
 import { SkeinError } from '../skein-error.ts'
 import { PortableUplink, type UplinkWebSocket } from '../uplink.ts'
@@ -13,7 +16,6 @@ const MEDIA_REQUEST_MS = 60_000
 const MAX_DELEGATION_REQUESTS = 128
 const NONCE_LENGTH = 24
 const NONCE_BYTES = 18
-const SERVICE_CODE = /^[A-Z0-9_]{1,80}$/
 
 export type SkeinSigner = Pick<SkeinEngine, 'identity' | 'sign' | 'random'>
 
@@ -119,19 +121,11 @@ export class PortableSkeinClient {
 
   private async headerFor(method: string, path: string, digest: string): Promise<string> {
     const { delegation } = this.options
-    const { signer } = this
-    this.assertCurrent()
-    const random = await signer.random()
-    this.assertCurrent()
-    if (fromBase64Url(random).length < NONCE_BYTES) throw new SkeinError('INVALID_NATIVE_RANDOM')
-    const unsigned = { at: Date.now(), nonce: random.slice(0, NONCE_LENGTH) }
     const signedPath = delegation ? guestRequestPath(path, delegation.networkId, delegation.id) : path
-    const signature = await signer.sign(requestPayload(method, signedPath, digest, unsigned))
-    this.assertCurrent()
-    const proof = { ...unsigned, signature }
+    const proof = await proveRequest(this.signer, { method, path: signedPath, digest }, () => this.assertCurrent())
     return delegation
-      ? authorization('SkeinGuest', { networkId: delegation.networkId, delegationId: delegation.id, proof })
-      : authorization('Skein', { certificate: this.active, proof })
+      ? `SkeinGuest ${encodeRecord({ networkId: delegation.networkId, delegationId: delegation.id, proof })}`
+      : `Skein ${encodeRecord({ certificate: this.active, proof })}`
   }
 
   async request(
@@ -146,7 +140,7 @@ export class PortableSkeinClient {
       authorization: await this.header(method, fullPath, text),
       ...(text && { 'content-type': 'application/json' }),
     }
-    const limit = limitedSignal(REQUEST_MS, signal)
+    const limit = abortAfter(REQUEST_MS, signal)
     let response: Response | undefined
     let answer: unknown
     try {
@@ -167,9 +161,7 @@ export class PortableSkeinClient {
     }
     this.assertCurrent()
     if (response.ok) return answer
-    const code = isRecord(answer) && isRecord(answer.error) ? answer.error.code : undefined
-    const isCode = typeof code === 'string' && SERVICE_CODE.test(code)
-    throw new PortableSkeinClientError(response.status, isCode ? code : 'SKEIN_REQUEST_FAILED')
+    throw new PortableSkeinClientError(response.status, refusalCode(answer) ?? 'SKEIN_REQUEST_FAILED')
   }
 
   /** The account's devices, each with the certificate that proves it. */
@@ -228,7 +220,7 @@ export class PortableSkeinClient {
       ...(body && { 'content-type': 'application/octet-stream', 'x-skein-content-sha256': digest }),
       ...(range && { range }),
     }
-    const limit = limitedSignal(MEDIA_REQUEST_MS, signal)
+    const limit = abortAfter(MEDIA_REQUEST_MS, signal)
     try {
       const request: SkeinHttpRequest = { method, headers, redirect: 'error', signal: limit.signal }
       const response = await this.send(fullPath, body ? { ...request, body } : request)
@@ -279,10 +271,25 @@ export class PortableSkeinClient {
   }
 }
 
+/** A device's word that it sends this very request. `check` runs before and after each wait. */
+export async function proveRequest(
+  signer: SkeinSigner,
+  { method, path, digest }: { method: string; path: string; digest: string },
+  check: () => void,
+) {
+  check()
+  const random = await signer.random()
+  check()
+  if (fromBase64Url(random).length < NONCE_BYTES) throw new SkeinError('INVALID_NATIVE_RANDOM')
+  const unsigned = { at: Date.now(), nonce: random.slice(0, NONCE_LENGTH) }
+  const signature = await signer.sign(requestPayload(method, path, digest, unsigned))
+  check()
+  return { ...unsigned, signature }
+}
+
 function secureBase(baseUrl: string, ownerPinnedHttp: boolean): string {
-  const parts = /^(https?):\/\/([^/?#@\s]+)(?:\/[^?#\s]*)?$/i.exec(baseUrl)
-  const isLocal = /^(?:localhost|127\.0\.0\.1|\[::1\])(?::\d+)?$/i.test(parts?.[2] ?? '')
-  const isSecure = parts?.[1]?.toLowerCase() === 'https' || isLocal || ownerPinnedHttp
+  const parts = /^(https?):\/\/[^/?#@\s]+(?:\/[^?#\s]*)?$/i.exec(baseUrl)
+  const isSecure = parts?.[1]?.toLowerCase() === 'https' || isLoopbackUrl(baseUrl) || ownerPinnedHttp
   if (!parts || !isSecure) throw new SkeinError('SECURE_SKEIN_URL_REQUIRED')
   return baseUrl.replace(/\/+$/, '')
 }
@@ -290,35 +297,6 @@ function secureBase(baseUrl: string, ownerPinnedHttp: boolean): string {
 const isSameDevice = (one: SkeinEngineIdentity, other: SkeinEngineIdentity): boolean =>
   one.deviceId === other.deviceId && one.signingKey === other.signingKey && one.transportKey === other.transportKey
 
-const authorization = (scheme: string, content: object): string =>
-  `${scheme} ${toBase64Url(utf8(JSON.stringify(content)))}`
-
 /** Platforms name these differently; what isn't one of them is a fault of the answer. */
 const isNetworkFailure = (error: unknown): boolean =>
   error instanceof TypeError || (error instanceof Error && /abort|network/i.test(`${error.name} ${error.message}`))
-
-function limitedSignal(ms: number, outer?: AbortSignal) {
-  const controller = new AbortController()
-  let expired = false
-  const follow = () => controller.abort(outer?.reason)
-  const timer = setTimeout(() => {
-    expired = true
-    controller.abort()
-  }, ms)
-  if (outer?.aborted) follow()
-  else outer?.addEventListener('abort', follow, { once: true })
-  const done = () => {
-    clearTimeout(timer)
-    outer?.removeEventListener('abort', follow)
-  }
-  return {
-    signal: controller.signal,
-    hasExpired: () => expired,
-    done,
-    /** Also lets go of an answer that nobody read to its end. */
-    end() {
-      done()
-      controller.abort()
-    },
-  }
-}

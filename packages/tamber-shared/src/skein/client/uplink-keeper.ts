@@ -1,6 +1,6 @@
 import type { Clock } from '../../clock.ts'
+import { RetryDelays } from '../retry-delays.ts'
 import type { PortableUplink } from '../uplink.ts'
-import { RetryDelays } from './retry-delays.ts'
 import type { PortableSkeinClient } from './signed-client.ts'
 
 /** The service says by these that this device was taken off the network. */

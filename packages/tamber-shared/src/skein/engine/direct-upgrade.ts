@@ -1,6 +1,7 @@
-import type { Clock, Timer } from '../../clock.ts'
+import type { Clock } from '../../clock.ts'
 import { isRecord } from '../../is-record.ts'
 import { decodeUtf8, utf8 } from '../encodings.ts'
+import { RetryDelays } from '../retry-delays.ts'
 import type { Connection } from './connection.ts'
 import type { DatagramPeer, DatagramPeerEvents } from './engine-types.ts'
 import type { Path } from './paths.ts'
@@ -24,13 +25,13 @@ export class DirectUpgrade {
   private readonly options: Options
   private peer: DatagramPeer | null = null
   private attempts = 0
-  private retryMs = FIRST_RETRY_MS
-  private retry: Timer | null = null
+  private readonly retry: RetryDelays
   private signals: number[] = []
   private isClosed = false
 
   constructor(options: Options) {
     this.options = options
+    this.retry = new RetryDelays(options.clock, FIRST_RETRY_MS, MAX_RETRY_MS)
   }
 
   /** The side that called makes the offers. */
@@ -86,7 +87,7 @@ export class DirectUpgrade {
     const peer = createDatagramPeer({
       open: () => {
         if (this.peer !== peer) return
-        this.retryMs = FIRST_RETRY_MS
+        this.retry.reset()
         connection.addPath(path)
       },
       datagram: (bytes) => receive(path, bytes),
@@ -106,15 +107,12 @@ export class DirectUpgrade {
     this.tryLater()
   }
   private tryLater(): void {
-    const { connection, clock } = this.options
-    if (this.isClosed || !connection.isCaller) return
-    this.retry = clock.setTimeout(() => void this.offer(), this.retryMs)
-    this.retryMs = Math.min(MAX_RETRY_MS, 2 * this.retryMs)
+    if (!this.isClosed && this.options.connection.isCaller) this.retry.plan(() => void this.offer())
   }
 
   close(): void {
     this.isClosed = true
-    this.options.clock.clearTimeout(this.retry)
+    this.retry.cancel()
     const { peer } = this
     this.peer = null
     peer?.close()

@@ -1,8 +1,8 @@
 import { INVITATION_TOKEN } from '../../identifiers.ts'
 import { isRecord } from '../../is-record.ts'
-import { isLoopbackUrl } from '../../secure-url.ts'
+import { parseSecureBase } from '../../secure-url.ts'
 import { isIdentifier, isPublicKey } from '../certificates.ts'
-import { decodeUtf8, fromBase64Url, toBase64Url, utf8 } from '../encodings.ts'
+import { decodeUtf8, encodeRecord, fromBase64Url } from '../encodings.ts'
 import { SkeinError } from '../skein-error.ts'
 
 export type SkeinSharingKind = 'shared-task' | 'provider-share'
@@ -60,17 +60,15 @@ export const stripTrailingSlashes = (text: string): string => {
   return text.slice(0, end)
 }
 
-/** The service's address in one form; null when others could read along on the way there. */
+/** The service's address in one form. */
 function canonicalServer(text: string): string | null {
-  const url = parse(text)
-  if (!url || url.username || url.password || url.search || url.hash) return null
-  if (url.protocol !== 'https:' && !(url.protocol === 'http:' && isLoopbackUrl(url.href))) return null
-  return url.origin + stripTrailingSlashes(url.pathname)
+  const url = parseSecureBase(text)
+  return url && url.origin + stripTrailingSlashes(url.pathname)
 }
 
 export function encodeSkeinSharingInvitation(receipt: SkeinSharingInvitation): string {
   if (!isSkeinSharingInvitation(receipt)) throw new SkeinError('INVALID_SKEIN_SHARING_INVITATION')
-  return TOKEN_PREFIX + toBase64Url(utf8(JSON.stringify(receipt)))
+  return TOKEN_PREFIX + encodeRecord(receipt)
 }
 
 export function decodeSkeinSharingInvitation(token: string): SkeinSharingInvitation | null {
@@ -117,7 +115,8 @@ function readAppLink(link: string): FoundLink | null {
 
 function readWebLink(text: string): FoundLink | null {
   const candidates = (text.match(WEB_LINK) ?? []).flatMap((candidate) => {
-    const url = parse(candidate.replace(/[.,;!?]+$/, ''))
+    const address = candidate.replace(/[.,;!?]+$/, '')
+    const url = URL.canParse(address) ? new URL(address) : null
     return url && WEB_PATH.test(url.pathname) ? [url] : []
   })
   const [url, ...others] = candidates
@@ -126,14 +125,6 @@ function readWebLink(text: string): FoundLink | null {
   if (more.length > 0 || (app !== undefined && !APPS.some((name) => app === `app=${name}`))) return null
   const kind = WEB_PATH.exec(url.pathname)?.[1] as SkeinSharingKind
   return { kind, token, server: url.origin + url.pathname.replace(WEB_PATH, '') }
-}
-
-function parse(text: string): URL | null {
-  try {
-    return new URL(text)
-  } catch {
-    return null
-  }
 }
 
 /** Under this name the service of a region knows an account, also one of the other region. */

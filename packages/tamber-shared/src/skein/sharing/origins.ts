@@ -1,5 +1,5 @@
 import { isRecord } from '../../is-record.ts'
-import { isLoopbackUrl } from '../../secure-url.ts'
+import { parseSecureBase } from '../../secure-url.ts'
 import { SKEIN_LABELS } from '../../skein.ts'
 import { isIdentifier, isPublicKey, isTime, MAX_CLOCK_AHEAD_MS, type SkeinCertificate } from '../certificates.ts'
 import type { SkeinSharingRegion } from './invitations.ts'
@@ -26,16 +26,11 @@ export interface SkeinSharingOriginsRecord {
   signature: string
 }
 
-export function isSharingServer(server: unknown): server is string {
-  if (typeof server !== 'string' || server.length > MAX_SERVER_LENGTH || server.endsWith('/')) return false
-  try {
-    const { protocol, username, password, hash, search, href } = new URL(server)
-    const isSecure = protocol === 'https:' || (protocol === 'http:' && isLoopbackUrl(href))
-    return isSecure && !username && !password && !hash && !search
-  } catch {
-    return false
-  }
-}
+export const isSharingServer = (server: unknown): server is string =>
+  typeof server === 'string' &&
+  server.length <= MAX_SERVER_LENGTH &&
+  !server.endsWith('/') &&
+  parseSecureBase(server) !== null
 
 export function sharingOriginValid(value: unknown): value is SkeinSharingOrigin {
   if (!isRecord(value) || Object.keys(value).length !== 4) return false

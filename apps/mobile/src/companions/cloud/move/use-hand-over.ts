@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import {
   COMPANION_CLOUD_CAPS_CHANNEL,
   COMPANION_CLOUD_HAND_OVER_CHANNEL,
@@ -16,6 +16,7 @@ import { useChatClient } from '@/chat/client/use-chat-client'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { errorCode } from '@/lib/coded-error'
 import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
+import { useIsShown } from '@/lib/use-is-shown'
 import { useSteadyCallback } from '@/lib/use-steady-callback'
 import type { CompanionMove } from './companion-moves'
 import { cloudHomeTargets } from './home-switch'
@@ -65,13 +66,7 @@ export function useHandOver(options: HandOverOptions) {
   const account = useChatClient()
   const [state, setState] = useState<HandOverState>({ kind: 'loading' })
   const [error, setError] = useState<HandOverError | null>(null)
-  const isShown = useRef(visible)
-  useEffect(() => {
-    isShown.current = visible
-    return () => {
-      isShown.current = false
-    }
-  }, [visible])
+  const isShown = useIsShown(visible)
 
   const ask = useCallback(
     async (channel: string) => {
@@ -130,7 +125,7 @@ export function useHandOver(options: HandOverOptions) {
       if ('home' in moved) {
         const { home } = moved
         // Whoever has closed the sheet meanwhile is told in another way.
-        if (home && !isShown.current && account.current()) tellWhereItLives(account, sent, home)
+        if (home && !isShown() && account.current()) tellWhereItLives(account, sent, home)
         if (home?.kind === 'moved') options.onMoved(target, sent)
         else fail(!home ? 'switchUnknown' : home.kind === 'stayed' ? 'switchFailed' : 'switchConflict')
         return

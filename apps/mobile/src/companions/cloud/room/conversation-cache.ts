@@ -1,5 +1,5 @@
 import { type ChatMessage, isChatCursor } from 'tamber-shared/chat-records'
-import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
+import { getMobileAuthOwner, keptForOwner } from '@/auth/auth-owner'
 import { readChatMessage } from '@/chat/history/apply-changes'
 import { Listeners } from '@/lib/listeners'
 import { asRecord } from '@/lib/read-record'
@@ -22,18 +22,11 @@ export interface CloudConversationState {
 
 const SCOPE = 'cloud-companion'
 
-let owner = getMobileAuthOwner()
-const held = new Map<string, CloudConversationState>()
+const held = keptForOwner(() => new Map<string, CloudConversationState>())
 const invalidated = new Listeners<[actorId: string]>()
 
 /** Those of the signed-in account; null while there is none. */
-function conversations(): Map<string, CloudConversationState> | null {
-  if (!isMobileAuthOwnerCurrent(owner)) {
-    owner = getMobileAuthOwner()
-    held.clear()
-  }
-  return owner.accountId ? held : null
-}
+const conversations = (): Map<string, CloudConversationState> | null => (getMobileAuthOwner().accountId ? held() : null)
 
 export const peekCloudConversation = (actorId: string): CloudConversationState | null =>
   conversations()?.get(actorId) ?? null

@@ -53,12 +53,14 @@ function avatarOf(avatar: string | null, name: string) {
   return { kind: 'emoji', value: avatar, fallbackText }
 }
 
-export function cloudActorForRow(
+/** The companion of the cloud that lives on this computer; null for one that the cloud doesn't know there. */
+export const cloudActorAt = (actors: readonly CloudActor[], deviceId: string, botId: string): CloudActor | null =>
+  actors.find(
+    ({ kind, externalId, homeDeviceId }) =>
+      kind === 'bot' && externalId === botId && deviceId !== '' && homeDeviceId === deviceId,
+  ) ?? null
+
+export const cloudActorForRow = (
   actors: readonly CloudActor[],
-  { host: { deviceId }, item: { ref } }: RemoteCollectionRow,
-): CloudActor | null {
-  if (ref.kind !== 'bot' || !deviceId) return null
-  const isIt = ({ kind, externalId, homeDeviceId }: CloudActor) =>
-    kind === 'bot' && externalId === ref.id && homeDeviceId === deviceId
-  return actors.find(isIt) ?? null
-}
+  { host, item: { ref } }: RemoteCollectionRow,
+): CloudActor | null => (ref.kind === 'bot' ? cloudActorAt(actors, host.deviceId, ref.id) : null)

@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { refusedStatus } from '@/chat/client/chat-checks'
 import { useChatClient } from '@/chat/client/use-chat-client'
 import { toDeviceListItems } from '@/device-link/devices/device-list-items'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
+import { useIsShown } from '@/lib/use-is-shown'
 import { useSteadyCallback } from '@/lib/use-steady-callback'
 import {
   type CloudSwitchState,
@@ -39,13 +40,7 @@ export function useHomeMove({ actorId, botId, name, home, expectedHomeId, roster
   const [candidates, setCandidates] = useState<readonly SwitchTarget[]>([])
   const [isPicking, setPicking] = useState(false)
   const [isReading, setReading] = useState(false)
-  const isOpen = useRef(true)
-  useEffect(() => {
-    isOpen.current = true
-    return () => {
-      isOpen.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
   const isBusy = isReading || state.phase === 'requesting' || state.phase === 'waiting'
   const follow = useFollowCompanion()
 
@@ -55,7 +50,7 @@ export function useHomeMove({ actorId, botId, name, home, expectedHomeId, roster
     setReading(true)
     try {
       const { devices } = await readDeviceList()
-      if (!isOpen.current) return
+      if (!isShown()) return
       const found = cloudSwitchCandidates(
         toDeviceListItems(devices, Date.now(), revokedDevicesStore.ids.get()),
         home.deviceId,
@@ -64,9 +59,9 @@ export function useHomeMove({ actorId, botId, name, home, expectedHomeId, roster
       if (found.length > 0) setPicking(true)
       else setNotice('noTargets')
     } catch {
-      if (isOpen.current) setNotice('devicesFailed')
+      if (isShown()) setNotice('devicesFailed')
     } finally {
-      if (isOpen.current) setReading(false)
+      if (isShown()) setReading(false)
     }
   })
 
@@ -76,7 +71,7 @@ export function useHomeMove({ actorId, botId, name, home, expectedHomeId, roster
     setState({ phase: 'requesting', target })
     const sent = newCompanionMove(account, { botId, name, from: home, to: target }, REQUEST_LIMIT_MS)
     const end = (next: CloudSwitchState) => {
-      if (!isOpen.current) return
+      if (!isShown()) return
       setState(next)
       void roster.refresh()
     }
@@ -93,7 +88,7 @@ export function useHomeMove({ actorId, botId, name, home, expectedHomeId, roster
       })
       if ('answer' in moved) return await goAfter(cloudSwitchAfterSetHome(target, moved.answer, Date.now()))
       const { home: found } = moved
-      if (!isOpen.current && found && account.current()) tellWhereItLives(account, sent, found)
+      if (!isShown() && found && account.current()) tellWhereItLives(account, sent, found)
       if (!found) {
         setNotice('switchUnknown')
         end({ phase: 'idle' })

@@ -1,19 +1,17 @@
 import { useLayoutEffect, useSyncExternalStore } from 'react'
 import { StyleSheet, View } from 'react-native'
-import { useAuth } from '@/auth/auth-context'
 import { CompanionCardButton } from '@/chat/cards/companion-card-actions'
 import { useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
-import { cachedBotIdForSession, subscribeRemoteResourceCache } from '@/resources/remote-resource-snapshot'
 import { mobileDurableOutbox } from '@/sessions/outbox/records/mobile-outbox'
-import { useBackingResource } from '@/sessions/resource-sessions/use-resource-backed-session'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { radius, spacing, textStyles } from '@/theme/tokens'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { connectionNoticesMoved } from '@/ui/notices/connection-notice'
 import { Text } from '@/ui/text/text'
+import { cloudActorAt } from '../roster/cloud-rows'
 import { useCloudCompanionHome } from '../roster/use-cloud-companion-home'
 import { isMessageWaitingForCloudHome } from './message-waits-for-home'
 import { useSustained } from './use-sustained'
@@ -46,30 +44,24 @@ export function CloudHomeUnreachableNotice({ deviceName, onSwitch }: NoticeProps
 }
 
 interface ConversationProps {
+  botId: string
   sessionId: string
   deviceId: string
   deviceName: string
 }
 
 /** For the conversation with a companion of the cloud: says when a message has waited too long for the companion's home. */
-export function CompanionHomeNotice({ sessionId, deviceId, deviceName }: ConversationProps) {
-  const userId = useAuth().user?.id ?? ''
+export function CompanionHomeNotice({ botId, sessionId, deviceId, deviceName }: ConversationProps) {
   const { supported, actors } = useCloudCompanionHome(false)
-  const remembered = useSyncExternalStore(subscribeRemoteResourceCache, () =>
-    cachedBotIdForSession(userId, 'teammates', deviceId, sessionId),
-  )
-  const botId = useBackingResource()?.ref.id ?? remembered
   const push = useGuardedPush()
-  const actor = actors.find(
-    ({ kind, externalId, homeDeviceId }) => kind === 'bot' && externalId === botId && homeDeviceId === deviceId,
-  )
+  const actor = cloudActorAt(actors, deviceId, botId)
   const isLate = useSustained(useIsMessageWaiting(deviceId, sessionId))
   if (!supported || !actor || !isLate) return null
-  const { id: actorId, externalId, name: title } = actor
+  const { id: actorId, name: title } = actor
   const open = () =>
     push({
       pathname: '/companions/cloud/[actorId]',
-      params: { actorId, botId: externalId, deviceId, deviceName, title },
+      params: { actorId, botId, deviceId, deviceName, title },
     })
   return <CloudHomeUnreachableNotice deviceName={deviceName} onSwitch={open} />
 }

@@ -1,9 +1,5 @@
-import { useSyncExternalStore } from 'react'
-import { useAuth } from '@/auth/auth-context'
-import { BOT_GROUP_TEAMMATES_COLLECTION_ID } from '@/chat/bot-group-collection'
 import { useTranslation } from '@/i18n/use-translation'
 import type { UnknownRecord } from '@/lib/read-record'
-import { cachedBotIdForSession, subscribeRemoteResourceCache } from '@/resources/remote-resource-snapshot'
 import { isCompactingWorkingStatus, readWorkingPhase } from '@/sessions/presentation/work/working-phases'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { useRemoteHomeStatusVersion } from '@/sessions/store/use-session-store'
@@ -13,7 +9,6 @@ import type { CompanionPhase } from './working-phase'
 interface WorkingOptions {
   sessionId: string
   deviceId: string
-  /** Looked up where it is empty. */
   botId: string
   /** The caller sees it at work. */
   active: boolean
@@ -26,19 +21,15 @@ const RETRY_TEXTS: Record<string, string> = { overload: 'modelBusyRetrying', 'ra
 
 /** What the companion is doing, in a few words; null when nothing is to be said. */
 export function useCompanionWorkingLabel(options: WorkingOptions): string | null {
-  const { sessionId, deviceId, active, said, reconnectAttempt } = options
+  const { sessionId, deviceId, botId, active, said, reconnectAttempt } = options
   const { t } = useTranslation()
-  const userId = useAuth().user?.id ?? ''
   useRemoteHomeStatusVersion()
   const live = store.getSessionLiveActivity(sessionId, deviceId)
   const compacting = isCompactingWorkingStatus(live?.compactDetail) ? 'compacting' : null
   const phase = readWorkingPhase(live?.workingPhase) ?? compacting ?? said.phase
   const isShown = active && !QUIET_PHASES.includes(live?.phase ?? '') && (reconnectAttempt !== null || phase !== null)
-  const remembered = useSyncExternalStore(subscribeRemoteResourceCache, () =>
-    cachedBotIdForSession(userId, BOT_GROUP_TEAMMATES_COLLECTION_ID, deviceId, sessionId),
-  )
   const copy = useCompanionGenerationCopy({
-    ...{ deviceId, botId: options.botId || (remembered ?? ''), phase: phase ?? 'thinking', turnId: said.turnId },
+    ...{ deviceId, botId, phase: phase ?? 'thinking', turnId: said.turnId },
     active: isShown && reconnectAttempt === null,
   })
   if (!isShown) return null

@@ -2,6 +2,7 @@ import { errorMessage } from '@/lib/coded-error'
 import { Generation } from '@/lib/owner-guard'
 import { asRecord } from '@/lib/read-record'
 import { createStore } from '@/lib/store'
+import { toastOf } from '@/resources/action-effects'
 import type { RemoteText } from '@/resources/remote-text'
 import type { CompanionProfileData } from '../profile-data'
 import {
@@ -211,9 +212,8 @@ export class MemoryEntry {
   }
 
   private hear(reply: unknown): void {
-    const effects = asRecord(reply)?.effects
-    const toast = Array.isArray(effects) ? effects.map(asRecord).find((effect) => effect?.kind === 'toast') : null
-    if (toast) this.change({ toast: toast.message as RemoteText })
+    const toast = toastOf(asRecord(reply)?.effects)
+    if (toast) this.change({ toast })
   }
 
   /** Whether the user may leave it: saved, or discarded by their own word. */

@@ -1,14 +1,12 @@
-import { bytesToHex } from '@noble/hashes/utils.js'
 import { decodeBase64Url } from 'tamber-shared/base64url'
 import { SKEIN_LABELS } from 'tamber-shared/skein'
 import { type SkeinCertificate, verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
-import { utf8 } from 'tamber-shared/skein/encodings'
+import { digestOf } from 'tamber-shared/skein/encodings'
 import type { MobileAuthOwner } from '@/auth/auth-owner'
 import { getSecureItem, setSecureItem } from '@/auth/secure-storage'
 import { getOfficialSkeinApiBaseUrl } from '@/auth/session-realm'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord, parseJson } from '@/lib/read-record'
-import { sha256 } from '@/platform/device/crypto'
 
 const VERSION = 2
 const SEED_BYTES = 32
@@ -23,7 +21,7 @@ export interface VaultedIdentity {
 
 /** One place for each account and service; also the context of the keys there. */
 export const identityVaultSlot = ({ accountKey }: MobileAuthOwner): string =>
-  bytesToHex(sha256(utf8(JSON.stringify([SKEIN_LABELS.identityVault, accountKey, getOfficialSkeinApiBaseUrl()]))))
+  digestOf([SKEIN_LABELS.identityVault, accountKey, getOfficialSkeinApiBaseUrl()])
 const keyOf = (slot: string) => `zephyn.skein.official.v2.${slot}`
 
 /** Null when there is none. A certificate that has ended since still counts: it can be renewed. Fails for another device's. */

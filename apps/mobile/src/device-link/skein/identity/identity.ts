@@ -1,18 +1,14 @@
 import { type SkeinCertificate, verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
 import { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
-import { verifyMobileSkeinDelegation } from 'tamber-shared/skein/delegations'
 import { toBase64Url } from 'tamber-shared/skein/encodings'
 import type { SkeinEngine, SkeinEngineConfig } from 'tamber-shared/skein/engine/engine-types'
-import type { UplinkWebSocket } from 'tamber-shared/skein/uplink'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { getActiveSelfHostedRelay, type SelfHostedRelay } from '@/auth/self-hosted-relay'
 import { getOfficialSkeinApiBaseUrl } from '@/auth/session-realm'
 import { CodedError, errorCode } from '@/lib/coded-error'
 import { SingleFlight } from '@/lib/single-flight'
-import { randomBytes, sha256 } from '@/platform/device/crypto'
-import { platformSha256 } from '@/platform/device/digest'
-import { httpRequest } from '@/platform/network/http'
-import { openSocket } from '@/platform/network/sockets'
+import { randomBytes } from '@/platform/device/crypto'
+import { serviceClientPlatform } from '../service-client'
 import { MobileSkeinEngine } from '../skein-engine'
 import { enroll, type SkeinEnrollment } from './enrollment'
 import { mobileSkeinIdentityScope, ownerGuard, skeinApiBase } from './identity-scope'
@@ -179,12 +175,8 @@ function prepared(
   const api =
     known ??
     new PortableSkeinClient(baseUrl, signer, certificate, rootPublicKey, {
+      ...serviceClientPlatform,
       assertCurrent,
-      verifyCertificate: verifyMobileSkeinCertificate,
-      verifyDelegation: verifyMobileSkeinDelegation,
-      sha256: async (bytes) => toBase64Url((await platformSha256?.(bytes)) ?? sha256(bytes)),
-      fetch: httpRequest,
-      createWebSocket: (url, headers) => openSocket(url, { headers }) as unknown as UplinkWebSocket,
       ownerPinnedHttp,
     })
   const createEngine = (udp: boolean) => (guard: Guard) =>

@@ -1,10 +1,9 @@
+import { refusalCode } from 'tamber-shared/http'
 import { abortAfter } from '@/lib/abort'
 import { CodedError, errorCode } from '@/lib/coded-error'
-import { asRecord } from '@/lib/read-record'
 import { httpRequest } from '@/platform/network/http'
 
 const TIMEOUT_MS = 12_000
-const SERVICE_CODE = /^[A-Z0-9_]{1,80}$/
 const FINAL = /INVALID|DENIED|REVOKED|UNAUTHORIZED|FORBIDDEN|SCOPE_CHANGED|OWNER_CHANGED/
 
 export class SkeinServiceError extends CodedError {
@@ -17,7 +16,41 @@ export class SkeinServiceError extends CodedError {
   }
 }
 
-/** One question to the network's service, before the phone has a certificate to sign with. */
+interface UnsignedRequest {
+  authorization?: string | undefined
+  signal?: AbortSignal | undefined
+  /** The user has agreed to this address, also without encryption. */
+  mayBePlain?: boolean
+}
+
+/** One question to a network's service, before the phone has a certificate to sign with. Any answer counts. */
+export async function askUnsigned(url: string, body: unknown, request: UnsignedRequest = {}) {
+  const { authorization, signal, mayBePlain } = request
+  const limit = abortAfter(TIMEOUT_MS, signal)
+  try {
+    const response = await httpRequest(url, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...(authorization && { authorization }) },
+      body: JSON.stringify(body),
+      redirect: 'error',
+      signal: limit.signal,
+      mayBePlain,
+    })
+    const answer: unknown = await response.json().catch((error) => {
+      if (limit.signal.aborted) throw error
+      return null
+    })
+    return { status: response.status, isFine: response.ok, answer }
+  } catch (error) {
+    if (limit.hasExpired()) throw new SkeinServiceError(0, 'SKEIN_REQUEST_TIMEOUT')
+    if (error instanceof TypeError) throw new SkeinServiceError(0, 'SKEIN_NETWORK_ERROR')
+    throw error
+  } finally {
+    limit.done()
+  }
+}
+
+/** Its answer, unless it refuses. */
 export async function postToService(
   baseUrl: string,
   path: string,
@@ -26,36 +59,9 @@ export async function postToService(
   authorization?: string,
 ): Promise<unknown> {
   guard()
-  const limit = abortAfter(TIMEOUT_MS)
-  let status = 0
-  try {
-    const response = await httpRequest(`${baseUrl}${path}`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json', ...(authorization && { authorization }) },
-      body: JSON.stringify(body),
-      redirect: 'error',
-      signal: limit.signal,
-    })
-    guard()
-    status = response.status
-    const answer: unknown = await response.json()
-    guard()
-    if (response.ok) return answer
-    const code = asRecord(asRecord(answer)?.error)?.code
-    throw new SkeinServiceError(
-      status,
-      typeof code === 'string' && SERVICE_CODE.test(code) ? code : `SKEIN_REQUEST_${status}`,
-    )
-  } catch (error) {
-    guard()
-    if (error instanceof SkeinServiceError) throw error
-    if (status >= 400) throw new SkeinServiceError(status, `SKEIN_REQUEST_${status}`)
-    if (limit.signal.aborted) throw new SkeinServiceError(0, 'SKEIN_REQUEST_TIMEOUT')
-    if (error instanceof TypeError) throw new SkeinServiceError(0, 'SKEIN_NETWORK_ERROR')
-    throw error
-  } finally {
-    limit.done()
-  }
+  const { status, isFine, answer } = await askUnsigned(baseUrl + path, body, { authorization }).finally(guard)
+  if (isFine) return answer
+  throw new SkeinServiceError(status, refusalCode(answer) ?? `SKEIN_REQUEST_${status}`)
 }
 
 /** Whether the service may give another answer later. */

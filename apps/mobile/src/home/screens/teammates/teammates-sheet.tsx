@@ -1,5 +1,4 @@
 import { Mail } from 'lucide-react-native'
-import { useRef } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
 import { openManualChatInvite } from '@/invitations/chat-invite'
 import { deviceDisplayName } from '@/labels/computers/device-display-name'
@@ -9,6 +8,7 @@ import { resolveRemoteText } from '@/resources/remote-text'
 import { ContextSheetGroup, ContextSheetNote } from '@/ui/context-sheet/context-sheet-rows'
 import { RowBoundary } from '@/ui/notices/row-boundary'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
+import { useCloseFirst } from '@/ui/sheets/use-close-first'
 import { GroupListRow } from './group-entries'
 import { MoreTeammatesRow, NewTeammateRow } from './new-teammate-row'
 import type { TeammateEntry } from './teammate-entries'
@@ -34,11 +34,7 @@ interface SheetProps {
 export function TeammatesSheet(props: SheetProps) {
   const { entries, connectionState, isOnline, visible, onClose, onOpen, createTargets, groupTargets, onAsk } = props
   const { t, language } = useTranslation()
-  const chosen = useRef<(() => void) | null>(null)
-  const closeThen = (action: () => void) => {
-    chosen.current = action
-    onClose()
-  }
+  const { closeThen, runChosen } = useCloseFirst(visible, onClose)
   const nameOf = ({ item }: RemoteCollectionRow) =>
     resolveRemoteText(item.display.title, language).normalize('NFKC').toLocaleLowerCase(language)
   const rows = entries.flatMap(({ kind, row }) => (kind === 'bot' ? [row] : []))
@@ -49,11 +45,7 @@ export function TeammatesSheet(props: SheetProps) {
       visible={visible}
       title={t('devices.list.menu.teammates')}
       onClose={onClose}
-      onClosed={() => {
-        const action = chosen.current
-        chosen.current = null
-        action?.()
-      }}
+      onClosed={runChosen}
       testID="home.teammates"
     >
       {entries.length === 0 ? <ContextSheetNote text={t('devices.list.noTeammatesYet')} /> : null}

@@ -24,8 +24,6 @@ export interface FolderRequest {
   wispName: string
   purpose?: string
 }
-/** Something that the phone is to show for the plugin. */
-export type PluginIntent = CardIntent
 export interface PluginPageState {
   readonly document: PluginPageDocument | null
   readonly failed: boolean
@@ -33,7 +31,7 @@ export interface PluginPageState {
   readonly isAnswering: boolean
   readonly directory: FolderRequest | null
   readonly modelRequest: { requestId: string } | null
-  readonly intent: PluginIntent | null
+  readonly intent: CardIntent | null
   readonly notice: string | null
 }
 const NO_REQUESTS = { confirmation: null, isAnswering: false, directory: null, modelRequest: null, intent: null }

@@ -16,14 +16,14 @@ import { Spinner } from '@/ui/notices/spinner'
 import { PageOfFiles } from '@/ui/page-of-files/page-of-files'
 import { Text } from '@/ui/text/text'
 import { HtmlWebsiteBrowser } from '@/ui/website-browser/html-website-browser'
-import type { IntentProps } from './native-intent'
+import type { CardIntentProps } from '../../cards/card-intents'
 import { createPreviewFiles, localPreviewAddress } from './preview-files'
 
 const BELOW_CONTROLS = { top: 0, bottom: 44, left: 0, right: 0 }
 const CHROME = { top: 0, bottom: 0, left: 0, right: 0, standalone: true }
 
 /** A page that a plugin serves: from its computer's own address, or from the net. */
-export function PluginPreview({ intent, onClose, read }: IntentProps) {
+export function PluginPreview({ intent, onClose, read }: CardIntentProps) {
   const { t } = useTranslation()
   const styles = useThemedStyles(createStyles)
   const { top, bottom } = useSafeAreaInsets()
@@ -86,7 +86,7 @@ function PageOfItsOwn({ address }: { address: string }) {
 interface LocalPageProps {
   intentId: string
   local: NonNullable<ReturnType<typeof localPreviewAddress>>
-  read: IntentProps['read']
+  read: CardIntentProps['read']
 }
 
 function LocalPage({ intentId, local, read }: LocalPageProps) {

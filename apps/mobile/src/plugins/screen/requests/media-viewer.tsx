@@ -2,11 +2,11 @@ import { useEffect, useMemo, useRef } from 'react'
 import { RemoteAttachmentPreview } from '@/files/preview/remote-attachment-preview'
 import { createResolvedSource } from '@/files/transfers/resolved-source'
 import { readText } from '@/lib/read-record'
+import type { CardIntentProps } from '../../cards/card-intents'
 import { type PluginMediaFile, readPluginMediaFile } from './media-file'
-import type { IntentProps } from './native-intent'
 
 /** A picture, film or sound that a plugin wants to be seen. */
-export function PluginMediaViewer({ intent, onClose, read }: IntentProps) {
+export function PluginMediaViewer({ intent, onClose, read }: CardIntentProps) {
   const visit = useRef({ request: new AbortController(), file: null as Promise<PluginMediaFile> | null })
   useEffect(() => {
     const { current } = visit

@@ -5,22 +5,14 @@ import { spacing } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { ModalCard } from '@/ui/sheets/modal-card'
 import { Text } from '@/ui/text/text'
+import type { CardIntentProps } from '../../cards/card-intents'
 import { usePluginFormStyles } from '../../plugin-form-styles'
-import type { PluginIntent } from '../pages/page-run'
 import { PluginPreview } from './local-preview'
 import { PluginMediaViewer } from './media-viewer'
 import { PluginScheduleDraft } from './schedule-draft'
 
-export interface IntentProps {
-  intent: PluginIntent
-  deviceId: string
-  onClose: () => void
-  /** Reads what the plugin offers for it. */
-  read: (actionId: 'preview:fetch' | 'media:fetch', input: object) => Promise<unknown>
-}
-
 /** Shows what a plugin wants the phone itself to show: a page of its computer, a picture or film, a new automation. */
-export function PluginNativeIntent(props: IntentProps) {
+export function PluginNativeIntent(props: CardIntentProps) {
   const { intent, onClose } = props
   if (intent.kind === 'preview' && readText(intent.url) !== null) return <PluginPreview {...props} />
   if (intent.kind === 'media') return <PluginMediaViewer {...props} />

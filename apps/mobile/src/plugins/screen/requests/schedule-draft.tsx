@@ -19,13 +19,13 @@ import { MainWindowOptionButton } from '@/ui/buttons/choice-buttons'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { ContextSheetTextField } from '@/ui/context-sheet/context-sheet-text-field'
-import type { IntentProps } from './native-intent'
+import type { CardIntentProps } from '../../cards/card-intents'
 import { CADENCES, proposedSchedule, scheduleToSend } from './schedule-values'
 
 const CHECK_MS = 3_000
 
 /** A plugin proposes an automation; the user completes it and has the computer keep it. */
-export function PluginScheduleDraft({ intent, deviceId, onClose }: IntentProps) {
+export function PluginScheduleDraft({ intent, deviceId, onClose }: CardIntentProps) {
   const { t } = useTranslation()
   const { invoke } = useDeviceLinkOperations()
   const [values, setValues] = useState(() => proposedSchedule(intent))

@@ -26,6 +26,14 @@ export interface ClaimedAttachments {
   release(): void
 }
 
+/** For a message that goes out while other files wait in the composer, or that has none. */
+export const NOTHING_ATTACHED: ClaimedAttachments = {
+  ...{ readyAttachments: [], readyPreviews: [], claimedUploads: [], lieElsewhere: () => false },
+  retain: async () => [],
+  commit: () => undefined,
+  release: () => undefined,
+}
+
 /** Uploads that are not through, or have failed, go along: the outbox sends them from its own copies. */
 export function claimAttachments(
   intake: ComposerAttachmentIntake,

@@ -40,27 +40,30 @@ export function AttachmentStrip(props: AttachmentStripProps) {
   const place = useContext(ChatFilePathContext) ?? {}
   // What was sent from this phone is shown from it.
   useSentAttachmentThumbsVersion()
-  const { imageAttachments, fileAttachments: files } = partitionMessageAttachments(
+  const { imageAttachments: images, fileAttachments: files } = partitionMessageAttachments(
     attachments.map((attachment) => svgAttachmentForDisplay(attachment, messageKey, place)),
   )
-  const images = imageAttachments.map(applySentAttachmentThumbOverlay)
   const side = align === 'right' ? 'flex-end' : 'flex-start'
   const open = (attachment: MessageAttachment) => onOpen && (() => onOpen(buildAttachmentPayload(attachment)))
   return (
     <View style={{ gap: layout.attachmentGap, alignSelf: side, alignItems: side }}>
       {images.length > 0 ? (
         <View style={{ flexDirection: 'row', flexWrap: 'wrap', gap: layout.attachmentGap, justifyContent: side }}>
-          {withKeys(images, ({ uri, name }) => uri ?? name).map(({ key, item: image }) => (
-            <MediaPreview
-              key={key}
-              label={image.name}
-              layout={layout}
-              media={{ kind: 'image', url: image.uri ?? '', previewable: image.previewable }}
-              onOpen={open(image)}
-              onImageError={onImageError && (() => onImageError(image.uri ?? ''))}
-              variant="attachment"
-            />
-          ))}
+          {withKeys(images, ({ uri, name }) => uri ?? name).map(({ key, item: image }) => {
+            const kept = applySentAttachmentThumbOverlay(image)
+            return (
+              <MediaPreview
+                key={key}
+                label={image.name}
+                layout={layout}
+                media={{ kind: 'image', url: image.uri ?? '', previewable: image.previewable }}
+                localUri={kept === image ? null : kept.uri}
+                onOpen={open(kept)}
+                onImageError={onImageError && (() => onImageError(image.uri ?? ''))}
+                variant="attachment"
+              />
+            )
+          })}
         </View>
       ) : null}
       {withKeys(files, ({ path, name }) => path ?? name).map(({ key, item: file }) => (

@@ -1,7 +1,8 @@
-import { useContext, useEffect, useRef } from 'react'
+import { useContext, useRef } from 'react'
 import type { StyleProp, TextStyle } from 'react-native'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
+import { useIsShown } from '@/lib/use-is-shown'
 import { openUrl } from '@/platform/device/links'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
 import { Text } from '@/ui/text/text'
@@ -23,13 +24,7 @@ export function MailLinkSpan({ url, text, style }: MailLinkSpanProps) {
   const latest = useRef({ task, url })
   latest.current = { task, url }
   // Whoever has left the conversation is led nowhere any more.
-  const isThere = useRef(true)
-  useEffect(() => {
-    isThere.current = true
-    return () => {
-      isThere.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
   const isAsking = useRef(false)
 
   const open = async () => {
@@ -44,8 +39,7 @@ export function MailLinkSpan({ url, text, style }: MailLinkSpanProps) {
     const isMail = await isLinkedMail(invoke, { deviceId, sessionId }, url)
     isAsking.current = false
     const now = latest.current
-    if (!isThere.current || !isMobileAuthOwnerCurrent(owner) || now.url !== url || now.task?.sessionId !== sessionId)
-      return
+    if (!isShown() || !isMobileAuthOwnerCurrent(owner) || now.url !== url || now.task?.sessionId !== sessionId) return
     if (isMail) push({ pathname: '/mail-preview', params: { deviceId, sessionId, url } })
     else openOutside(url)
   }

@@ -7,6 +7,7 @@ import { EmbeddedPage } from '@/platform/views/embedded-page'
 import { useTheme } from '@/theme/theme-provider'
 import { lineHeight, spacing, typeScale } from '@/theme/tokens'
 import type { Insets } from '../../rich-text/pages/browser-viewport'
+import { pageSyntaxColors } from '../../rich-text/pages/page-colors'
 import {
   MARKDOWN_PAGE_SWIPE_SCRIPT,
   type MarkdownPageSwipe,
@@ -61,14 +62,7 @@ export function MarkdownFileReader(props: MarkdownFileReaderProps) {
       fontSize: typeScale.body,
       lineHeight: lineHeight.bodyRelaxed,
       horizontalPadding: spacing.lg,
-      syntaxColors: {
-        comment: colors.syntaxComment,
-        function: colors.syntaxFunction,
-        keyword: colors.syntaxKeyword,
-        number: colors.syntaxNumber,
-        property: colors.syntaxProperty,
-        string: colors.syntaxString,
-      },
+      syntaxColors: pageSyntaxColors(colors),
     })
     const scripts = hasSwipes ? [LINK_SCRIPT, MARKDOWN_PAGE_SWIPE_SCRIPT] : [LINK_SCRIPT]
     return text.replace('</body>', () => `${scripts.map((script) => `<script>${script}</script>`).join('')}</body>`)

@@ -1,7 +1,6 @@
 import { ImageOff } from 'lucide-react-native'
-import { useContext, useState } from 'react'
+import { useContext } from 'react'
 import { StyleSheet, View, type ViewStyle } from 'react-native'
-import { LruCache } from '@/lib/lru-cache'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
@@ -12,24 +11,16 @@ import { buildMediaPayload } from '../../presentation/messages/message-payload'
 import { mobileMarkdownImageTitle, mobileMarkdownInlineImageSize } from '../../rich-text/markdown/markdown-images'
 import type { MobileMarkdownImage } from '../../rich-text/markdown/markdown-model'
 import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibility'
+import { type PictureSize, useNaturalSize } from '../media/picture-size'
 import { useShownPicture } from '../media/use-shown-picture'
 import { MessageContentOpenButton } from '../payload/content-open-button'
 import { MarkdownContext } from './markdown-context'
 
-interface Size {
-  width: number
-  height: number
-}
-
 const MAX_HEIGHT = 320
-const FIRST_SIZE: Size = { width: 380, height: 220 }
-/** Of pictures seen before: they open at their size, and nothing below them moves. */
-const naturalSizes = new LruCache<string, Size>({ maxEntries: 200 })
+const FIRST_SIZE: PictureSize = { width: 380, height: 220 }
 
 /** As wide as the text allows, but neither enlarged nor higher than a part of the screen. */
-function fitted(size: Size): ViewStyle {
-  // A drawing may say nothing of its size.
-  const { width, height } = size.width > 0 && size.height > 0 ? size : FIRST_SIZE
+function fitted({ width, height }: PictureSize): ViewStyle {
   const aspectRatio = width / height
   return { width: '100%', maxWidth: Math.min(width, MAX_HEIGHT * aspectRatio), aspectRatio }
 }
@@ -49,7 +40,7 @@ export function MarkdownPicture({ image, url }: MarkdownPictureProps) {
   const title = mobileMarkdownImageTitle(image.url, image.alt)
   const media = { kind: 'image', url, title, previewable: /^https?:/i.test(url) } as const
   const [shown, noteFailed] = useShownPicture(media, { wanted })
-  const [natural, setNatural] = useState(() => naturalSizes.get(url))
+  const [natural, noteLoaded] = useNaturalSize(url)
   if (!facts) return null
   const { onOpenPayload } = facts
   const isSized = image.width !== undefined || image.height !== undefined
@@ -77,11 +68,7 @@ export function MarkdownPicture({ image, url }: MarkdownPictureProps) {
           accessibilityLabel={title}
           contentFit={isSized ? 'contain' : 'cover'}
           onError={noteFailed}
-          onLoad={({ source: { width, height } }) => {
-            if (!(width > 0 && height > 0)) return
-            naturalSizes.set(url, { width, height })
-            setNatural({ width, height })
-          }}
+          onLoad={noteLoaded}
           style={styles.image}
           transition={160}
           uri={shown.uri}

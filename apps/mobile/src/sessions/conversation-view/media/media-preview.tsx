@@ -1,6 +1,6 @@
 import { AudioLines, ImageOff, Play } from 'lucide-react-native'
 import { useContext } from 'react'
-import { StyleSheet, View } from 'react-native'
+import { StyleSheet, View, type ViewStyle } from 'react-native'
 import type { PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
 import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
@@ -11,6 +11,7 @@ import type { MessageContentLayout } from '../../message-content-layout'
 import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibility'
 import { MessageContentOpenButton } from '../payload/content-open-button'
 import { MessageImagePlaceholder, MessageLoadingImage } from './message-loading-image'
+import { useAttachmentSize } from './picture-size'
 import { useShownPicture } from './use-shown-picture'
 
 interface MediaPreviewProps {
@@ -19,6 +20,8 @@ interface MediaPreviewProps {
   media: PayloadMedia
   /** A copy on this phone, shown before anything is fetched. */
   localUri?: string | null
+  /** Where the place is given; otherwise a picture takes what it needs. */
+  size?: ViewStyle
   onOpen?: () => void
   onImageError?: () => void
   variant: 'attachment' | 'card'
@@ -35,10 +38,9 @@ export function MediaPreview(props: MediaPreviewProps) {
   const isImage = kind === 'image'
   const [shown, noteFailed] = useShownPicture(media, { wanted: mayLoad, localUri })
 
-  const size =
-    variant === 'attachment'
-      ? { width: layout.imagePreviewWidth, height: layout.imagePreviewHeight }
-      : { width: layout.mediaPreviewWidth, minHeight: layout.mediaPlaceholderMinHeight }
+  const [room, noteLoaded] = useAttachmentSize(layout, media.url)
+  const card = { width: layout.mediaPreviewWidth, minHeight: layout.mediaPlaceholderMinHeight }
+  const size = props.size ?? (variant === 'attachment' ? room : card)
   const Glyph = kind === 'audio' ? AudioLines : Play
   return (
     <MessageContentOpenButton accessibilityLabel={label} onPress={onOpen} style={[styles.frame, size]}>
@@ -52,6 +54,8 @@ export function MediaPreview(props: MediaPreviewProps) {
       ) : typeof shown === 'object' ? (
         <MessageLoadingImage
           accessibilityLabel={label}
+          contentFit={props.size ? 'cover' : 'contain'}
+          onLoad={noteLoaded}
           onError={() => {
             noteFailed()
             onImageError?.()
@@ -84,7 +88,8 @@ const createStyles = (colors: Palette) =>
       borderColor: colors.border,
       backgroundColor: colors.surfaceListRow,
     },
-    image: { width: '100%', height: '100%' },
+    // The frame cuts its corners.
+    image: { width: '100%', height: '100%', borderRadius: 0 },
     player: { alignItems: 'center', gap: spacing.xs, padding: spacing.md },
     label: { ...textStyles.caption, color: colors.textSecondary },
   }) as const

@@ -16,6 +16,7 @@ import {
   useSentAttachmentThumbsVersion,
 } from '../../outbox/attachments/sent-attachment-thumbs'
 import type { PendingSendThumb } from '../../outbox/pending/pending-send-item'
+import { useAttachmentSize } from '../media/picture-size'
 import type { MessageRowActions } from '../row-actions'
 
 interface ThumbHandlers {
@@ -49,8 +50,10 @@ function ThumbCell({ thumb, slot, ...handlers }: ThumbHandlers & { thumb: Pendin
   const { shown, noteFailed } = useThumbAddress(thumb, handlers.resolveRemoteMedia)
   const entry = pendingSendGalleryImage(thumb, shown, slot)
   const { layout, onOpenImage, onRetry } = handlers
+  // The message that it becomes has the picture under its new address, and must not jump.
+  const [room, noteLoaded] = useAttachmentSize(layout, thumb.uri, thumb.previewRef ?? thumb.ossRef)
   return (
-    <View style={{ width: layout.imagePreviewWidth, height: layout.imagePreviewHeight }}>
+    <View style={room}>
       <Touchable
         accessibilityLabel={entry?.title ?? t('message.renderer.imageFallbackTitle')}
         disabled={!entry || !onOpenImage}
@@ -61,7 +64,15 @@ function ThumbCell({ thumb, slot, ...handlers }: ThumbHandlers & { thumb: Pendin
         style={styles.frame}
         testID={`pendingSend.image.${thumb.key}`}
       >
-        {shown ? <DeviceImage uri={shown} style={styles.image} onError={() => noteFailed(shown)} /> : null}
+        {shown ? (
+          <DeviceImage
+            contentFit="contain"
+            onError={() => noteFailed(shown)}
+            onLoad={noteLoaded}
+            style={styles.image}
+            uri={shown}
+          />
+        ) : null}
       </Touchable>
       {thumb.uploading ? (
         <View pointerEvents="none" style={styles.cover}>

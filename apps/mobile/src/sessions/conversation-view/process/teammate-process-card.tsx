@@ -15,6 +15,7 @@ import {
   teammateWorkSummaryText,
   type TeammateWorkSegment as WorkSegment,
 } from '../../presentation/work/teammate-work'
+import { sameElementRefs } from '../../store/record-equality'
 import { WorkToolActivityRow } from '../cards/work-tool-activity-row'
 import { type MessageRowActions, type RowProps, useRowView } from '../row-actions'
 import { TeammateProcess, TeammateWorkSegment, useTeammateElapsedTitle } from './teammate-process'
@@ -41,11 +42,7 @@ function useSteadySegments(leaves: readonly MessageRenderItem[]): Segments {
   return useMemo(() => {
     last.current = segmentTeammateWork(leaves, isWork).map((segment, at) => {
       const before = last.current[at]
-      const isSame =
-        before?.kind === 'work' &&
-        segment.kind === 'work' &&
-        before.items.length === segment.items.length &&
-        before.items.every((item, index) => item === segment.items[index])
+      const isSame = before?.kind === 'work' && segment.kind === 'work' && sameElementRefs(before.items, segment.items)
       return isSame ? before : segment
     })
     return last.current

@@ -50,11 +50,9 @@ export function RichAnswerMedia({ node }: RichNodeProps) {
     numberOr(style.maxHeight, Number.POSITIVE_INFINITY),
     Math.max(numberOr(style.minHeight, 0), numberOr(style.height, imageWidth * aspect)),
   )
-  const sized = {
-    ...layout,
-    imagePreviewWidth: imageWidth,
-    imagePreviewHeight: imageHeight,
-    mediaPreviewWidth: Math.min(layout.mediaPreviewWidth, width),
+  const playerSize = {
+    width: Math.min(layout.mediaPreviewWidth, width),
+    minHeight: layout.mediaPlaceholderMinHeight,
   }
   return (
     <View onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)} style={{ minWidth: 0 }}>
@@ -62,9 +60,10 @@ export function RichAnswerMedia({ node }: RichNodeProps) {
         <MediaPreview
           key={JSON.stringify([files?.deviceId, files?.sessionId, node.id, url])}
           label={title}
-          layout={sized}
+          layout={layout}
           media={media}
           onOpen={onOpenPayload && (() => onOpenPayload(buildMediaPayload(media, title)))}
+          size={kind === 'image' ? { width: imageWidth, height: imageHeight } : playerSize}
           variant={kind === 'image' ? 'attachment' : 'card'}
         />
       ) : null}

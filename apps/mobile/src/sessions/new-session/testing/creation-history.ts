@@ -5,6 +5,7 @@ import { WORKTREE_DIR } from 'tamber-shared/project-dirs'
 import { seededRandom } from 'tamber-shared/seeded-random'
 import { createMobileTamberTransport } from '@/device-link/provider/host-transport'
 import { errorCode } from '@/lib/coded-error'
+import { NOTHING_ATTACHED } from '../../composer/attachments/claimed-attachments'
 import { textComposerDocument } from '../../composer/document/composer-document'
 import { COMPUTER, type Phone, type World } from '../../outbox/testing/outbox-world'
 import { type CreationRecord, findNewSessionEditDraft } from '../creation/creation-records'
@@ -26,12 +27,6 @@ export const quickGit: RunGit = async (args, cwd) => {
 const DRAFT: NewSessionDraft = {
   ...{ firstMessage: '', workspaceKind: 'project', workingDir: '', agentKind: 'claude-code' },
   ...{ model: 'sonnet-5', providerId: 'anthropic', effort: 'low', permissionMode: 'default', fastMode: false },
-}
-const NO_FILES = {
-  ...{ readyAttachments: [], readyPreviews: [], claimedUploads: [], lieElsewhere: () => false },
-  retain: async () => [],
-  commit: () => undefined,
-  release: () => undefined,
 }
 
 export interface CreationOutcome {
@@ -74,7 +69,14 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
     // Something is changed now and then, as people do with a text that came back.
     const effort = recovering && chance(0.3) ? 'high' : 'low'
     const order = {
-      ...{ deviceId: COMPUTER, deviceName: 'Desk', planMode: false, scope: 'new', attachments: NO_FILES, recovering },
+      ...{
+        deviceId: COMPUTER,
+        deviceName: 'Desk',
+        planMode: false,
+        scope: 'new',
+        attachments: NOTHING_ATTACHED,
+        recovering,
+      },
       ...{ draft: { ...DRAFT, workingDir: repo, effort }, document: textComposerDocument(text), ...worktree },
     }
     const record = await persistNewSessionCreationDraft(order, outbox)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { files } from '@/platform/files/files'
+import { keyValueStore } from '@/platform/storage/key-value-store'
 import { createDurableOutbox } from '../records/durable-outbox'
 import { buildOutboxItem } from '../records/outbox-item'
 import type { OutboxRecord } from '../records/outbox-record'
@@ -7,13 +8,7 @@ import { durableOutboxDirectory, durableOutboxUploadUri } from '../records/retai
 import { takeMessagesAlong } from './take-messages-along'
 
 test('messages that never went out follow the companion, in their order and with their files; others stay', async () => {
-  const rows = new Map<string, string>()
-  const outbox = createDurableOutbox({
-    getAllKeys: async () => [...rows.keys()],
-    getItem: async (key) => rows.get(key) ?? null,
-    setItem: async (key, value) => void rows.set(key, value),
-    removeItem: async (key) => void rows.delete(key),
-  })
+  const outbox = createDurableOutbox(keyValueStore)
   await outbox.activate('ada')
   const write = (clientId: string, more: Partial<OutboxRecord> = {}, sessionId = 'old') => {
     const item = buildOutboxItem({

@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useRef } from 'react'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
+import { NOTHING_ATTACHED } from '../../composer/attachments/claimed-attachments'
 import { textComposerDocument } from '../../composer/document/composer-document'
 import { SelectionQuoteContext } from '../../conversation-view/markdown/selection-menu-text'
 import { type SessionQuickSend, SessionQuickSendProvider } from '../../conversation-view/rich-answer/interactions'
@@ -8,14 +9,6 @@ import { sendToSession } from '../sends/send-to-session'
 import type { SessionScreenState } from '../session-screen-context'
 import { useOpenSideChat } from '../side-chats/use-open-session'
 import type { SessionComposerState } from './use-session-composer'
-
-/** What waits in the composer stays there. */
-const NOTHING_ATTACHED = {
-  ...{ readyAttachments: [], readyPreviews: [], claimedUploads: [], lieElsewhere: () => false },
-  retain: async () => [],
-  commit: () => undefined,
-  release: () => undefined,
-}
 
 interface MessageTextActionsProps {
   screen: SessionScreenState

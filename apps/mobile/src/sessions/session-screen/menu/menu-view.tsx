@@ -179,16 +179,15 @@ function OpenGroup() {
   )
   return (
     <ContextSheetGroup label={t('session.menu.open')}>
-      {session?.workingDir ? (
-        <ContextSheetRow
-          dismissBeforePress
-          icon={<MenuIcon icon={FolderOpen} />}
-          label={t('files.browser.title')}
-          trailing="chevron"
-          onPress={() => pushRoute({ pathname: '/files/[sessionId]', params: { ...place } })}
-          testID="session.menu.files"
-        />
-      ) : null}
+      <ContextSheetRow
+        dismissBeforePress
+        icon={<MenuIcon icon={FolderOpen} />}
+        label={t('files.browser.title')}
+        trailing="chevron"
+        disabled={!session?.workingDir}
+        onPress={() => pushRoute({ pathname: '/files/[sessionId]', params: { ...place } })}
+        testID="session.menu.files"
+      />
       {isScopedPeer(place.deviceId) ? null : (
         <ContextSheetRow
           dismissBeforePress

@@ -7,6 +7,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { readName, readNumber } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { spacing } from '@/theme/tokens'
+import { isDictating } from '@/voice/dictation'
 import { textComposerDocument } from '../../composer/document/composer-document'
 import { canConnectOutboxPeer } from '../../outbox/delivery/outbox-sessions'
 import { useSessionRunStatus } from '../../store/use-session-store'
@@ -24,8 +25,9 @@ function usePromptRecommendation(composer: SessionComposerState) {
   const { isRunning, hasTerminalError } = useSessionRunStatus(sessionId)
   const [next] = useState(() => new NextPrompt())
   const suggestion = useStore(next.suggestion)
-  const blocked =
-    useHasDraft(composer) || composer.isSending || Boolean(composer.queueEdit.edit ?? composer.messageEdit.edit)
+  // Before the first word is written the composer is empty, too.
+  const isSpoken = useStore(isDictating)
+  const blocked = useHasDraft(composer) || isSpoken || composer.isSending || composer.isEditing
   const revision = readNumber(session?.lastTurnEndedAt, 1) ?? 0
   const scope = JSON.stringify([getMobileAuthOwner().accountKey, deviceId, sessionId])
   const available = canConnectOutboxPeer(link, deviceId)

@@ -3,7 +3,7 @@ import { useStore } from '@/lib/use-store'
 import { collectShareableIds } from '../../share-image/records/collect-share-messages'
 import { ShareSelectAllButton } from '../../share-image/selection/share-select-all-button'
 import { useSessionScreen } from '../session-screen-context'
-import { isGroupShared } from './use-selection-share'
+import { isGroupShared } from './ticked-messages'
 
 /** Stands in the header while messages are ticked. */
 export function SelectAllMessages() {

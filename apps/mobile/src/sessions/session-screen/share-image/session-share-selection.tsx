@@ -1,29 +1,18 @@
-import { useEffect } from 'react'
 import { type StyleProp, View, type ViewStyle } from 'react-native'
 import { useStore } from '@/lib/use-store'
-import { useBackCloses } from '@/ui/navigation/use-back-closes'
 import { shareSelectionStore } from '../../share-image/selection/share-selection'
 import { ShareSelectionBar } from '../../share-image/selection/share-selection-bar'
-import { useShareSelectionActive, useShareSelectionCount } from '../../share-image/selection/use-share-selection'
+import { useShareSelectionCount, useShareSelectionOfScreen } from '../../share-image/selection/use-share-selection'
 import { useSessionScreen } from '../session-screen-context'
 import { SessionPicture } from './session-picture'
 import { useSelectionShare } from './use-selection-share'
-
-const leaveSelection = () => shareSelectionStore.exit()
 
 /** Stands in the composer's place while messages are ticked, and makes the picture of them. */
 export function SessionShareSelection({ style }: { style: StyleProp<ViewStyle> }) {
   const screen = useSessionScreen()
   const { sessionId } = screen.place
-  const isSelecting = useShareSelectionActive(sessionId)
+  const isSelecting = useShareSelectionOfScreen(sessionId)
   const { order, share } = useSelectionShare(screen)
-  useBackCloses(isSelecting, leaveSelection)
-  useEffect(() => {
-    shareSelectionStore.exitIfNotSession(sessionId)
-    return () => {
-      if (shareSelectionStore.isActive(sessionId)) leaveSelection()
-    }
-  }, [sessionId])
   return (
     <>
       {isSelecting ? (
@@ -40,5 +29,5 @@ export function SessionShareSelection({ style }: { style: StyleProp<ViewStyle> }
 function SelectionBar({ onShare }: { onShare: () => void }) {
   const busy = useStore(useSessionScreen().isSharing)
   const count = useShareSelectionCount()
-  return <ShareSelectionBar busy={busy} count={count} onCancel={leaveSelection} onShare={onShare} />
+  return <ShareSelectionBar busy={busy} count={count} onCancel={shareSelectionStore.exit} onShare={onShare} />
 }

@@ -1,25 +1,15 @@
-import { clientIdOf } from '../../conversation-view/list/item-client-ids'
-import { collectConversationShareMessages, collectShareableIds } from '../../share-image/records/collect-share-messages'
-import { shareSelectionStore } from '../../share-image/selection/share-selection'
+import { useAuth } from '@/auth/auth-context'
 import { usePictureShare } from '../../share-image/use-picture-share'
 import type { SessionScreenState } from '../session-screen-context'
-
-/** What happens within a block of work has no buttons of its own, so that it can't be ticked either. */
-export const isGroupShared = (): boolean => false
+import { tickedMessages } from './ticked-messages'
 
 /** Makes a picture of the ticked messages of a task. */
-export const useSelectionShare = ({ place, conversation, isSharing }: SessionScreenState) =>
-  usePictureShare({
+export function useSelectionShare({ place, conversation, isSharing }: SessionScreenState) {
+  const { user } = useAuth()
+  return usePictureShare({
     scope: place.sessionId,
     isSharing,
-    collect() {
-      const items = conversation.get()?.items ?? []
-      const ticked = items.filter(
-        (item) => item.type === 'message' && shareSelectionStore.isSelected(clientIdOf(item.message)),
-      )
-      return {
-        messages: collectConversationShareMessages(ticked, isGroupShared, (message) => !message.sharedAuthorName),
-        allShareableIds: collectShareableIds(items, isGroupShared),
-      }
-    },
+    collect: () =>
+      tickedMessages(conversation.get()?.items ?? [], { accountId: user?.id, remoteDeviceId: place.deviceId }),
   })
+}

@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useRef } from 'react'
+import { useCallback, useRef } from 'react'
 import type { SessionRecord } from 'tamber-shared/records'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { useTranslation } from '@/i18n/use-translation'
 import { errorMessage } from '@/lib/coded-error'
 import { formatRemoteError } from '@/lib/remote-error'
+import { useIsShown } from '@/lib/use-is-shown'
 import type { ComposerDocument } from '../../composer/document/composer-document'
 import { truncateQuoteText } from '../../composer/drafts/composer-drafts'
 import { saveComposerDocumentDraft } from '../../composer/drafts/mobile-composer-drafts'
@@ -32,19 +33,13 @@ export function useCreateSideChat({ place, session, transport, errorLine }: Sess
   const { t } = useTranslation()
   const main = mainTaskId(session)
   const creating = useRef(false)
-  const isShown = useRef(true)
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
   return useCallback(
     async ({ quote, document }: Beginning = {}): Promise<SessionRecord | null> => {
       if (!main || creating.current) return null
       const owner = getMobileAuthOwner()
       // Nobody is led away from where they have gone meanwhile.
-      const isCurrent = () => isShown.current && isMobileAuthOwnerCurrent(owner)
+      const isCurrent = () => isShown() && isMobileAuthOwnerCurrent(owner)
       creating.current = true
       errorLine.set(null)
       try {
@@ -63,6 +58,6 @@ export function useCreateSideChat({ place, session, transport, errorLine }: Sess
         creating.current = false
       }
     },
-    [main, transport, errorLine, deviceId, deviceName, t],
+    [main, transport, errorLine, deviceId, deviceName, t, isShown],
   )
 }

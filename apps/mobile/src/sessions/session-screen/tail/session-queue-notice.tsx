@@ -9,6 +9,7 @@ import { useSessionScreen } from '../session-screen-context'
 import type { useSessionSends } from '../use-session-sends'
 import { continueSession } from './continue-session'
 import { useErrorDiagnosis } from './use-error-diagnosis'
+import { useHistoryRecovery } from './use-history-recovery'
 
 /** Says why what was sent does not go on, and what can be done about it. */
 export function SessionQueueNotice({
@@ -23,6 +24,7 @@ export function SessionQueueNotice({
   const { place, session, errorLine, sync } = screen
   const projection = useSessionInputProjection(place.sessionId)
   const diagnose = useErrorDiagnosis(screen)
+  const recoverHistory = useHistoryRecovery(screen, projection.error)
   const [isContinuing, setContinuing] = useState(false)
   const continueQueueError = async () => {
     if (!session || !sync.isSyncedForConnection) return errorLine.set(t('session.screen.sessionNotSyncedRetry'))
@@ -44,6 +46,7 @@ export function SessionQueueNotice({
       onClearError={queue.clearError}
       onCancelUsageLimitWait={queue.cancelUsageWait}
       onDiagnose={diagnose}
+      onRecoverHistory={recoverHistory}
     />
   )
 }

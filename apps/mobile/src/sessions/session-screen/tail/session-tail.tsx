@@ -11,6 +11,7 @@ import { useLatestFailedRun } from '../notices/use-latest-failed-run'
 import { useSessionScreen } from '../session-screen-context'
 import { SessionTailBanner } from './session-tail-banner'
 import { useErrorDiagnosis } from './use-error-diagnosis'
+import { useHistoryRecovery } from './use-history-recovery'
 import { useSessionTail } from './use-session-tail'
 
 /** What stands between the conversation and the composer: how the last turn ended, and what went wrong just now. */
@@ -30,6 +31,7 @@ function TailNotices() {
   const diagnose = useErrorDiagnosis(screen)
   const error = useStore(errorLine)
   const { state, busy, proceed, dismiss } = useSessionTail()
+  const recoverHistory = useHistoryRecovery(screen, state?.kind === 'error-tail' ? state.rawError : null)
   const failedRun = useLatestFailedRun()
   const isRunning = useSessionRunning(place.sessionId)
   const tellsOfRun = shouldShowFailedScheduleNotice({
@@ -48,6 +50,7 @@ function TailNotices() {
           busy={busy}
           onContinue={() => void proceed()}
           onDismiss={dismiss}
+          onRecoverHistory={recoverHistory}
           onDiagnose={diagnose}
         />
       ) : null}

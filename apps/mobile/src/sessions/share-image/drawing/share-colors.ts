@@ -1,5 +1,6 @@
 import type { Palette, ThemeMode } from '@/theme/palettes'
 import type { UserBubbleColors } from '@/theme/user-bubble/user-bubble-colors'
+import { pageSyntaxColors } from '../../rich-text/pages/page-colors'
 import type { ConversationShareColors } from '../layout/shapes'
 
 /** The colours in which the conversation is read. */
@@ -22,12 +23,5 @@ export const conversationShareColors = (
   warning: colors.warningFg,
   danger: colors.statusError,
   dark: mode === 'dark',
-  syntax: {
-    comment: colors.syntaxComment,
-    function: colors.syntaxFunction,
-    keyword: colors.syntaxKeyword,
-    number: colors.syntaxNumber,
-    property: colors.syntaxProperty,
-    string: colors.syntaxString,
-  },
+  syntax: pageSyntaxColors(colors),
 })

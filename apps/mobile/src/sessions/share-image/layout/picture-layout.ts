@@ -3,12 +3,17 @@ import { redactSensitiveText } from '@/lib/redaction'
 import { lineHeight, spacing, typeScale } from '@/theme/tokens'
 import { buildMessageContentLayout } from '../../message-content-layout'
 import { summarizeMessageBubblePresentation } from '../../presentation/messages/message-bubble'
-import type { ConversationShareAttachment, ConversationShareMessage } from '../records/share-message'
+import {
+  type ConversationShareAttachment,
+  type ConversationShareMessage,
+  messagesAfterGaps,
+} from '../records/share-message'
 import { conversationShareBodyParts, type SharePlainPart } from './plain-body'
 import { layoutConversationShareRichBody } from './rich-body'
 import {
   type ConversationShareColors,
   emptyShapes,
+  fitImage,
   type ShareImageItem,
   type ShareRect,
   type ShareRichLayout,
@@ -64,7 +69,6 @@ const GAP_BASELINE = 12
 const GAP_HEIGHT = 28
 const LEAST_USER_TEXT = 20
 const LEAST_ANSWER = 30
-const MAX_IMAGE_HEIGHT = 320
 const PART_GAP = 5
 const FOOTER_GAP = 36
 export const SHARE_FOOTER_HEIGHT = 22
@@ -73,14 +77,11 @@ export const SHARE_FOOTER_HEIGHT = 22
 export function buildConversationShareSvgLayout(input: LayoutInput): ConversationShareSvgLayout {
   const { allShareableIds, colors, messages } = input
   const width = Math.max(CONVERSATION_SHARE_MIN_WIDTH, Math.round(input.width))
-  const positions = new Map(allShareableIds.map((id, at) => [id, at]))
+  const afterGaps = messagesAfterGaps(messages, allShareableIds)
   const picture = new Picture(width, colors)
-  let previous: number | undefined
   for (const message of messages) {
-    const position = positions.get(message.clientId)
-    if (previous !== undefined && position !== undefined && Math.abs(position - previous) > 1) picture.addGap()
+    if (afterGaps.has(message)) picture.addGap()
     picture.addMessage(message)
-    previous = position
   }
   const { bubbles, images, gaps } = picture
   const footerY = picture.y + FOOTER_GAP
@@ -167,13 +168,7 @@ class Picture {
     const image = kind === 'image' && uri ? message.images?.get(uri) : undefined
     if (image) {
       const most = buildMessageContentLayout({ screenWidth: this.width })
-      const scale = Math.min(
-        1,
-        most.attachmentImageMaxWidth / image.width,
-        most.attachmentImageMaxHeight / image.height,
-      )
-      const width = image.width * scale
-      const height = image.height * scale
+      const { width, height } = fitImage(image, most.attachmentImageMaxWidth, most.attachmentImageMaxHeight)
       const x =
         message.kind === 'user' ? this.width - CONVERSATION_SHARE_PADDING_X - width : CONVERSATION_SHARE_PADDING_X
       this.images.push({ uri: image.uri, x, y: this.y, width, height })
@@ -200,8 +195,7 @@ class Picture {
         height += lines.length * look.lineHeight + PART_GAP
       } else {
         const { image } = part
-        const scale = Math.min(1, width / image.width, MAX_IMAGE_HEIGHT / image.height)
-        const box = { width: image.width * scale, height: image.height * scale }
+        const box = fitImage(image, width)
         body.images.push({ uri: image.uri, x, y: y + height, ...box })
         height += box.height + PART_GAP
       }

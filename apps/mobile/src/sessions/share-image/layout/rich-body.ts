@@ -13,10 +13,16 @@ import {
 } from '../../rich-text/markdown/markdown-model'
 import type { ConversationShareMessage } from '../records/share-message'
 import { layoutConversationShareRichAnswer } from './rich-answer-layout'
-import { addShapes, type ConversationShareColors, emptyShapes, type ShareRichLayout } from './shapes'
+import {
+  addShapes,
+  type ConversationShareColors,
+  emptyShapes,
+  fitImage,
+  type LayOutBody,
+  type ShareRichLayout,
+} from './shapes'
 import { flowText, type ShareTextRun, textWidthEm } from './text-flow'
 
-const MAX_IMAGE_HEIGHT = 320
 const IMAGE_GAP = 5
 const INSET = 12
 const QUOTE_BAR = 2
@@ -38,6 +44,14 @@ export function layoutConversationShareRichBody(
   if (message.secondaryBody) column.addMarkdown(message.secondaryBody)
   return { ...column.shapes, height: Math.max(0, column.y - top - spacing.lg) }
 }
+
+/** Lays out texts that stand within a rich block of the message. */
+export const textLayoutWithin =
+  (message: ConversationShareMessage, colors: ConversationShareColors): LayOutBody =>
+  (body, x, y, width) => {
+    const { bodyParts: _, secondaryBody: __, ...rest } = message
+    return layoutConversationShareRichBody({ ...rest, kind: 'user', body }, colors, x, y, width)
+  }
 
 interface TextSize {
   fontSize?: number
@@ -79,12 +93,7 @@ class Column {
   private addRichAnswer(source: string, key: number): void {
     const { message, colors, x, y, width } = this
     const { images, richValues } = message
-    const layOutBody = (text: string, ...place: [x: number, y: number, width: number]) =>
-      layoutConversationShareRichBody(
-        { ...message, kind: 'user', body: text, bodyParts: undefined, secondaryBody: undefined },
-        colors,
-        ...place,
-      )
+    const layOutBody = textLayoutWithin(message, colors)
     const answer = layoutConversationShareRichAnswer(source, richValues?.[key], colors, x, y, width, layOutBody, images)
     addShapes(this.shapes, answer)
     this.y += answer.height + spacing.lg
@@ -184,8 +193,7 @@ class Column {
         continue
       }
       endText()
-      const scale = Math.min(1, width / image.width, MAX_IMAGE_HEIGHT / image.height)
-      const box = { width: image.width * scale, height: image.height * scale }
+      const box = fitImage(image, width)
       this.shapes.images.push({ uri: image.uri, x, y: y + height, ...box })
       height += box.height + IMAGE_GAP
     }

@@ -1,4 +1,5 @@
 import type { RichVectorDrawing } from '../../rich-text/rich-answers/rich-answer-style'
+import type { ShareLoadedImage } from '../records/share-message'
 
 /** What a shared picture is drawn of. All measures are points, counted from its top left corner. */
 export interface ShareTextBlock {
@@ -77,6 +78,14 @@ export interface ConversationShareColors {
   danger?: string
   dark: boolean
   syntax: ShareSyntaxColors
+}
+
+const MAX_IMAGE_HEIGHT = 320
+
+/** A picture as large as it is, unless there is less room. */
+export function fitImage({ width, height }: ShareLoadedImage, maxWidth: number, maxHeight = MAX_IMAGE_HEIGHT) {
+  const scale = Math.min(1, maxWidth / width, maxHeight / height)
+  return { width: width * scale, height: height * scale }
 }
 
 export function addShapes(target: ShareRichLayout, added: Omit<ShareRichLayout, 'height'>): void {

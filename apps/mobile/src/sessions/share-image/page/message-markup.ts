@@ -6,9 +6,9 @@ import { collectMobileMarkdownImages } from '../../rich-text/markdown/markdown-i
 import { escapeHtml, escapeHtmlAttribute } from '../../rich-text/pages/escape-html'
 import { buildSelectableMarkdownFragmentHtml } from '../../rich-text/pages/selectable-html'
 import type { SelectableMarkdownOptions } from '../../rich-text/pages/selectable-page'
-import { layoutConversationShareRichBody } from '../layout/rich-body'
+import { textLayoutWithin } from '../layout/rich-body'
 import { conversationShareReadableBody } from '../layout/rich-document'
-import type { ConversationShareColors, LayOutBody } from '../layout/shapes'
+import type { ConversationShareColors } from '../layout/shapes'
 import type {
   ConversationShareAttachment,
   ConversationShareBodyPart,
@@ -98,10 +98,7 @@ function partsHtml(message: ConversationShareMessage, parts: readonly Conversati
 
 function textHtml(message: ConversationShareMessage, text: string, colors: ConversationShareColors, width: number) {
   if (message.kind !== 'assistant') return fragment(message, text)
-  const layOutBody: LayOutBody = (body, x, y, room) => {
-    const { bodyParts: _, secondaryBody: __, ...rest } = message
-    return layoutConversationShareRichBody({ ...rest, kind: 'user', body }, colors, x, y, room)
-  }
+  const layOutBody = textLayoutWithin(message, colors)
   return splitRichAnswer(text)
     .map(({ kind, source, key }) => {
       if (kind === 'markdown') return fragment(message, source)

@@ -1,4 +1,5 @@
 import { radius, spacing } from '@/theme/tokens'
+import { buildMessageContentLayout } from '../../message-content-layout'
 import { CLOSED_PAGE_POLICY } from '../../rich-text/pages/page-colors'
 import { buildSelectableMarkdownCss } from '../../rich-text/pages/selectable-page'
 import type { ConversationShareColors } from '../layout/shapes'
@@ -7,7 +8,7 @@ import {
   CONVERSATION_SHARE_PADDING_X,
   CONVERSATION_SHARE_PADDING_Y,
 } from '../layout/share-geometry'
-import type { ConversationShareMessage } from '../records/share-message'
+import { type ConversationShareMessage, messagesAfterGaps } from '../records/share-message'
 import { buildConversationShareMarkdownOptions, buildMessageHtml } from './message-markup'
 import { buildConversationShareRichContentScript, SHARE_EXPORT_SCRIPT } from './page-scripts'
 
@@ -32,15 +33,11 @@ export async function buildConversationShareHtml({
   width,
   footer = '',
 }: SharePage): Promise<string> {
-  const positions = new Map(allShareableIds.map((id, at) => [id, at]))
   const column = width - 2 * CONVERSATION_SHARE_PADDING_X
-  let previous: number | undefined
-  const written = messages.map((message) => {
-    const position = positions.get(message.clientId)
-    const hasGap = previous !== undefined && position !== undefined && Math.abs(position - previous) > 1
-    previous = position
-    return (hasGap ? '<div class="gap">⋯</div>' : '') + buildMessageHtml(message, colors, column)
-  })
+  const afterGaps = messagesAfterGaps(messages, allShareableIds)
+  const written = messages.map(
+    (message) => (afterGaps.has(message) ? '<div class="gap">⋯</div>' : '') + buildMessageHtml(message, colors, column),
+  )
   const content = written.join('')
   const richContent = await buildConversationShareRichContentScript({
     dark: colors.dark,
@@ -58,6 +55,7 @@ const css = (value: string | undefined) => (value ?? 'transparent').replace(/[;<
 function pageCss(colors: ConversationShareColors, width: number): string {
   const { bodyGap, ...markdown } = buildConversationShareMarkdownOptions(colors)
   const { background, border } = colors.ownUserBubble ?? {}
+  const picture = buildMessageContentLayout({ screenWidth: width })
   return [
     buildSelectableMarkdownCss({ ...markdown, horizontalPadding: 0 }),
     `body{padding:0}`,
@@ -70,7 +68,8 @@ function pageCss(colors: ConversationShareColors, width: number): string {
     `.bubble{box-sizing:border-box;max-width:100%}.bubble.assistant{width:100%}.body>:last-child{margin-bottom:0}`,
     `.bubble.user{max-width:86%;padding:${spacing.md}px;border-radius:${radius.container}px;border:${CONVERSATION_SHARE_HAIRLINE}px solid ${css(colors.border)};background:${css(colors.surfaceElevated)}}.bubble.user.compact{padding:${spacing.sm}px ${spacing.md}px}`,
     `.bubble.user.own{background:${css(background ?? colors.surfaceElevated)};border-color:${css(border ?? colors.border)}}`,
-    `.attachments{display:flex;flex-wrap:wrap;gap:${spacing.sm}px}.attachments img{max-width:240px;max-height:320px;border-radius:${radius.control}px}`,
+    `.attachments{display:flex;flex-wrap:wrap;align-items:flex-start;gap:${spacing.sm}px}.message.user .attachments{justify-content:flex-end}`,
+    `.attachments img{max-width:${picture.attachmentImageMaxWidth}px;max-height:${picture.attachmentImageMaxHeight}px;border-radius:${radius.control}px}`,
     `.chip{display:inline-block;padding:2px 8px;border-radius:999px;background:${css(colors.surfaceChip)};color:${css(colors.textSecondary)};font-size:.85em}.chip i{font-style:normal}`,
     `.diagram{max-width:100%;margin-bottom:12px}.diagram svg{max-width:100%;height:auto}`,
     `.gap{text-align:center;color:${css(colors.textTertiary)};font-size:20px;margin-bottom:${spacing.sm}px}`,

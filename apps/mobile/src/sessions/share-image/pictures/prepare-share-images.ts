@@ -94,14 +94,14 @@ function picturesOf(message: ConversationShareMessage, place: ShareImagePlace): 
   for (const { kind, uri } of message.attachments ?? []) if (kind === 'image' && uri) add(uri, uri)
   const texts = message.bodyParts?.flatMap((part) => (part.kind === 'text' ? [part.text] : [])) ?? [message.body]
   for (const text of message.secondaryBody ? [...texts, message.secondaryBody] : texts) {
-    const videos = new Set(conversationShareVideoSources(message, text))
-    for (const source of conversationShareVideoSources(message, text)) {
+    const videos = conversationShareVideoSources(message, text)
+    for (const source of videos) {
       if (youtubeVideo(source)) continue
       const isWhole = isDirectPreviewableMediaUrl(source) || /^zqt-video:\/\//i.test(source)
       add(source, isWhole ? source : addressOf(source), true)
     }
     for (const { url } of collectMobileMarkdownImages(conversationShareReadableBody(message, text)))
-      if (!videos.has(url)) add(url, addressOf(url))
+      if (!videos.includes(url)) add(url, addressOf(url))
   }
   return found
 }

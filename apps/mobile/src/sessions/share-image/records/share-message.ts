@@ -36,3 +36,13 @@ export interface ConversationShareMessage {
   images?: ReadonlyMap<string, ShareLoadedImage>
   richValues?: ShareRichValues
 }
+
+/** Those of the messages before which others of the conversation were left out. `order`: all that can be shared. */
+export function messagesAfterGaps(
+  messages: readonly ConversationShareMessage[],
+  order: readonly string[],
+): ReadonlySet<ConversationShareMessage> {
+  const places = new Map(order.map((id, at) => [id, at]))
+  const placeOf = (message?: ConversationShareMessage) => places.get(message?.clientId ?? '') ?? Number.NaN
+  return new Set(messages.filter((message, at) => Math.abs(placeOf(message) - placeOf(messages[at - 1])) > 1))
+}

@@ -30,7 +30,7 @@ class ShareSelectionStore {
     this.changed()
   }
 
-  exit(): void {
+  exit = (): void => {
     if (this.scope === null && this.ids.size === 0) return
     this.scope = null
     this.ids.clear()

@@ -1,7 +1,6 @@
-import { bytesToHex } from '@noble/hashes/utils.js'
 import { CERT_LIFETIME_MS, notificationKeyPayload, SKEIN_LABELS } from 'tamber-shared/skein'
 import { type SkeinDirectoryDevice, verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
-import { utf8 } from 'tamber-shared/skein/encodings'
+import { digestOf } from 'tamber-shared/skein/encodings'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { AUTH_REGION } from '@/auth/build-config'
 import type { MobileSkeinIdentity } from '@/device-link/skein/identity/identity'
@@ -12,7 +11,6 @@ import { i18n } from '@/i18n/i18n'
 import { CodedError } from '@/lib/coded-error'
 import { Generation } from '@/lib/owner-guard'
 import { asRecord, readName } from '@/lib/read-record'
-import { sha256 } from '@/platform/device/crypto'
 import { sealedNotifications } from '@/platform/notifications/sealed-notifications'
 import { notificationService } from '../notification-service'
 import { readPushEnabled, readPushPreviewEnabled } from '../push/push-preferences'
@@ -58,8 +56,7 @@ function scopeOf({ api }: MobileSkeinIdentity): string {
   const { base, rootPublicKey, certificate } = api
   const { networkId, deviceId } = certificate
   const { accountKey } = getMobileAuthOwner()
-  const named = [SKEIN_LABELS.pushScope, accountKey, base, rootPublicKey, networkId, deviceId]
-  return bytesToHex(sha256(utf8(JSON.stringify(named))))
+  return digestOf([SKEIN_LABELS.pushScope, accountKey, base, rootPublicKey, networkId, deviceId])
 }
 
 /** Who may tell this device something follows the directory. */

@@ -3,7 +3,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { spacing } from '@/theme/tokens'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
-import { CompanionChannelTasks } from '../conversation/channel-tasks'
+import { CompanionChannelTasks } from './channel-tasks'
 import { saveCompanionReplyTargetPreference, useCompanionReplyTargetPreference } from './reply-target'
 
 interface ChannelsProps {

@@ -1,11 +1,11 @@
 import { useState } from 'react'
+import { isChannelRefused, remoteErrorCode } from 'tamber-shared/remote-errors'
 import { REMOTE_RESOURCE_INVOKE_CHANNEL } from 'tamber-shared/remote-resource-requests'
 import { BOT_GROUP_TEAMMATES_COLLECTION_ID } from '@/chat/bot-group-collection'
 import { type CompanionQuery, useRemoteCompanionQuery } from '@/chat/teammates/use-remote-companion-query'
 import { useTranslation } from '@/i18n/use-translation'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { canListChannels, channelAnswer, connectionsOf, LIST_CONNECTIONS, LIST_LANES, lanesOf } from './channel-lists'
-import { isHostTooOld } from './remote-refusal'
 
 interface ChannelTasksProps {
   deviceId: string
@@ -29,6 +29,10 @@ function requestFor(op: string, botId: string, args?: object) {
 
 const useManagement = (deviceId: string, request: object, enabled: boolean) =>
   useRemoteCompanionQuery(deviceId, REMOTE_RESOURCE_INVOKE_CHANNEL, [request], { enabled })
+
+/** The computer's program is older than what it was asked for. */
+const isHostTooOld = (failure: unknown): boolean =>
+  isChannelRefused(failure) || remoteErrorCode(failure) === 'UNSUPPORTED_CAPABILITY'
 
 /** The computer has answered, but not with what was asked for. */
 const hasFailed = ({ value, error }: CompanionQuery<unknown>) =>

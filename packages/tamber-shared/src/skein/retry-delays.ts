@@ -1,16 +1,18 @@
-import type { Clock, Timer } from '../../clock.ts'
+import type { Clock, Timer } from '../clock.ts'
 
-const FIRST_MS = 500
-const LONGEST_MS = 15_000
-
-/** Tries again after half a second, then ever later, until it is told that all is well. */
+/** Tries again after a while, then ever later, until it is told that all is well. */
 export class RetryDelays {
-  private next = FIRST_MS
+  private next: number
   private timer: Timer | null = null
   private readonly clock: Clock
+  private readonly firstMs: number
+  private readonly longestMs: number
 
-  constructor(clock: Clock) {
+  constructor(clock: Clock, firstMs = 500, longestMs = 15_000) {
     this.clock = clock
+    this.firstMs = firstMs
+    this.longestMs = longestMs
+    this.next = firstMs
   }
 
   /** Nothing when a try is planned already. */
@@ -20,7 +22,7 @@ export class RetryDelays {
       this.timer = null
       attempt()
     }, this.next)
-    this.next = Math.min(LONGEST_MS, 2 * this.next)
+    this.next = Math.min(this.longestMs, 2 * this.next)
   }
   cancel(): void {
     this.clock.clearTimeout(this.timer)
@@ -28,6 +30,6 @@ export class RetryDelays {
   }
   reset(): void {
     this.cancel()
-    this.next = FIRST_MS
+    this.next = this.firstMs
   }
 }

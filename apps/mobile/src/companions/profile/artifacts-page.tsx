@@ -3,7 +3,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { asRecord } from '@/lib/read-record'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
-import { companionArtifactRows } from '../profile/companion-outputs'
+import { companionArtifactRows } from './companion-outputs'
 
 interface ArtifactsProps {
   deviceId: string

@@ -1,0 +1,13 @@
+import { useCallback, useState } from 'react'
+import { type LayoutChangeEvent, useWindowDimensions } from 'react-native'
+import { usePaneViewport } from '@/ui/window/pane-viewport'
+import { buildMobileReadableViewportLayout } from './view-layouts'
+
+/** How wide a conversation's rows are drawn within the view that has `onLayout`. */
+export function useReadableWidth() {
+  const [width, setWidth] = useState(usePaneViewport().width)
+  const { height: screenHeight } = useWindowDimensions()
+  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth: width, screenHeight })
+  const onLayout = useCallback(({ nativeEvent }: LayoutChangeEvent) => setWidth(nativeEvent.layout.width), [])
+  return { contentWidth, onLayout }
+}

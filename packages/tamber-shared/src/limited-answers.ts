@@ -1,0 +1,29 @@
+/** An answer's body; null as soon as it is longer than that, whatever the server goes on to send. */
+export async function readBytesUpTo(response: Response, maxBytes: number): Promise<Uint8Array | null> {
+  if (Number(response.headers.get('content-length')) > maxBytes) return null
+  // Not every platform gives the body in pieces.
+  const reader = response.body?.getReader?.()
+  if (!reader) {
+    const bytes = new Uint8Array(await response.arrayBuffer())
+    return bytes.length <= maxBytes ? bytes : null
+  }
+  const pieces: Uint8Array[] = []
+  let size = 0
+  for (;;) {
+    const { done, value } = await reader.read()
+    if (done) break
+    size += value.length
+    if (size > maxBytes) {
+      reader.cancel().catch(() => undefined)
+      return null
+    }
+    pieces.push(value)
+  }
+  const bytes = new Uint8Array(size)
+  let at = 0
+  for (const piece of pieces) {
+    bytes.set(piece, at)
+    at += piece.length
+  }
+  return bytes
+}
