@@ -95,6 +95,9 @@ const ALWAYS_ALIKE = [
   ...['--disable-checker-imaging', '--disable-threaded-animation', '--disable-threaded-scrolling'],
 ]
 
+/** Enough for a machine that does much else: half of what a screen shows would be another picture each time. */
+const PATIENCE_MS = 120_000
+
 /** The picture as it is when nothing moves any more. */
 async function take(browser, app, { name: _, ...look }, [, path, step]) {
   const context = await browser.newContext({
@@ -107,7 +110,9 @@ async function take(browser, app, { name: _, ...look }, [, path, step]) {
     const page = await context.newPage()
     await page.goto(ORIGIN + path)
     if (step) await step(page)
-    return await untilStill(page, { animations: 'disabled' })
+    const picture = await untilStill(page, { animations: 'disabled', patienceMs: PATIENCE_MS })
+    if (!picture) throw new Error('The screen never stands still.')
+    return picture
   } finally {
     await context.close()
   }
@@ -125,15 +130,18 @@ await main(async () => {
   const { chromium } = await import('@playwright/test')
   const browser = await chromium.launch({ executablePath: findChromium(), args: ALWAYS_ALIKE })
   const queue = [...wanted]
-  const changed = []
+  let changed = 0
   const work = async () => {
     for (let next = queue.shift(); next; next = queue.shift()) {
       const file = join(folder, next.name)
       const picture = await take(browser, app, next.look, next.screen).catch((error) => {
         throw new Error(`${next.name}: ${error.message}`)
       })
-      if (existsSync(file) && !readFileSync(file).equals(picture)) changed.push(next.name)
+      const isChanged = existsSync(file) && !readFileSync(file).equals(picture)
       writeFileSync(file, picture)
+      if (!isChanged) continue
+      changed += 1
+      console.log(`changed  ${next.name}`)
     }
   }
   try {
@@ -141,6 +149,5 @@ await main(async () => {
   } finally {
     await browser.close()
   }
-  for (const name of changed.sort()) console.log(`changed  ${name}`)
-  console.log(`${wanted.length} pictures in ${resolve(folder)}, ${changed.length} of them changed.`)
+  console.log(`${wanted.length} pictures in ${resolve(folder)}, ${changed} of them changed.`)
 })

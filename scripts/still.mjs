@@ -16,11 +16,15 @@ const rest = async (ms) => {
 const PUT_OFF_MS = 1_000
 const LOOKS = 4
 
-/** Splash screens, spinners and data on its way: the picture is taken when nothing has moved for a while. */
-export async function untilStill(page, options = {}) {
-  const giveUpAt = performance.now() + 20_000
+/**
+ * Splash screens, spinners and data on its way: the picture is taken when nothing has moved for a while. Null when that
+ * doesn't happen in time.
+ */
+export async function untilStill(page, { patienceMs = 20_000, ...options } = {}) {
+  const giveUpAt = performance.now() + patienceMs
   let last = await page.screenshot(options)
-  for (let still = 0; still < LOOKS && performance.now() < giveUpAt; still++) {
+  for (let still = 0; still < LOOKS; still++) {
+    if (performance.now() > giveUpAt) return null
     await page.evaluate(rest, still === LOOKS - 1 ? PUT_OFF_MS : 0)
     const next = await page.screenshot(options)
     if (!next.equals(last)) still = -1

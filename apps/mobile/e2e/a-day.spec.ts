@@ -134,7 +134,7 @@ test('each account has drafts and messages on their way of its own', async ({ pa
   await signInByEmail(page, world)
   await task(page, 'Explain the watering rules').click()
   await expect(said(page)).toHaveCount(1)
-  const computer = (await control.computers()).find(({ name }) => name === "Ada's Workstation")?.deviceId as string
+  const { deviceId: computer } = await control.computer("Ada's Workstation")
   await control.stopComputer(computer)
   await send(page, 'Say one')
   await expect(page.getByTestId('pendingSend.status.waiting')).toBeVisible()

@@ -22,9 +22,8 @@ async function loseAnswerToMove(page: Page): Promise<() => Promise<void>> {
 
 /** Moss, whose home is off, with a message on its way there. */
 async function writeToMossWhoseHomeIsOff(page: Page, { control }: World, text: string, photos = 0) {
-  const computers = await control.computers()
-  const find = (name: string) => computers.find((computer) => computer.name === name)?.deviceId ?? ''
-  const [home, studio] = [find("Ada's Workstation"), find('Studio Mini')]
+  const { deviceId: home } = await control.computer("Ada's Workstation")
+  const { deviceId: studio } = await control.computer('Studio Mini')
   await page.getByTestId(`home.teammatesStrip.bot.${home}.moss`).click()
   await expect(shownMessages(page).getByText('Everything from before last spring.')).toBeVisible()
   await control.stopComputer(home)
@@ -102,9 +101,8 @@ test('a companion at work is asked about, and moves once it has finished; an old
   world,
 }) => {
   const { control } = world
-  const computers = await control.computers()
-  const find = (name: string) => computers.find((computer) => computer.name === name)?.deviceId ?? ''
-  const [home, studio] = [find("Ada's Workstation"), find('Studio Mini')]
+  const { deviceId: home } = await control.computer("Ada's Workstation")
+  const { deviceId: studio } = await control.computer('Studio Mini')
   const openMove = async () => {
     await page.getByTestId('companion.identity').click()
     await page.getByTestId('companion.glance.computer.switch').click()

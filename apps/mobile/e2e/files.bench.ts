@@ -33,7 +33,7 @@ async function openFolder() {
   const profile = await mkdtemp(join(tmpdir(), 'phone-'))
   const { browser, page, slowDown } = await openPhone(world, { profile })
   await signInByEmail(page, world)
-  const { workFolder = '' } = (await world.control.computers()).find(({ name }) => name === 'Studio Mini') ?? {}
+  const { workFolder } = await world.control.computer('Studio Mini')
   await page.getByRole('button', { name: /^Which photos are not copied yet/ }).click()
   await page.getByTestId('session.controlsToggle').click()
   await page.getByTestId('session.menu.files').click()

@@ -12,8 +12,7 @@ async function openArchive(page: Page, world: World, ...folders: string[]): Prom
   await page.getByTestId('session.controlsToggle').click()
   await page.getByTestId('session.menu.files').click()
   for (const folder of ['to-save', ...folders]) await page.getByTestId(`files.cell.${folder}`).click()
-  const computers = await world.control.computers()
-  const { workFolder = '' } = computers.find(({ name }) => name === 'Studio Mini') ?? {}
+  const { workFolder } = await world.control.computer('Studio Mini')
   return join(workFolder, 'backup-scripts/to-save', ...folders)
 }
 const openFile = (page: Page, name: string) => page.getByTestId(`files.cell.${name}`).click()

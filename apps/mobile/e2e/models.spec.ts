@@ -150,7 +150,7 @@ test('a model of the other computer runs there; switched off its rows go, switch
   world,
 }) => {
   const { control } = world
-  const studio = (await control.computers()).find(({ name }) => name === 'Studio Mini')?.deviceId as string
+  const { deviceId: studio } = await control.computer('Studio Mini')
   await openTask(page, world)
   await openModels(page)
   await configure(page, 'Qwen Coder 4')

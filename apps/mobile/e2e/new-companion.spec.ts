@@ -9,7 +9,7 @@ test('a teammate whose making lost its answer exists once, and opens', async ({ 
   await signInByEmail(page, world)
   await openNewCompanion(page)
   await page.getByRole('textbox', { name: 'Name' }).fill('Juniper')
-  const { deviceId = '' } = (await control.computers()).find(({ name }) => name === "Ada's Workstation") ?? {}
+  const { deviceId } = await control.computer("Ada's Workstation")
   await control.hangAfterNextCall(deviceId, INVOKE)
   const create = page.getByTestId('companion.create.submit')
   await create.click()

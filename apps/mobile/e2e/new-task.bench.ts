@@ -4,6 +4,7 @@ import { buildWebApp } from '../../../scripts/web-app.mjs'
 import { reportFigure } from '../testing/figures'
 import { composerInput } from './composer-input'
 import { shownMessages } from './conversation'
+import { measureWork } from './page-work'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
 import { startWorld } from './start-world'
@@ -22,20 +23,17 @@ beforeAll(async () => {
 
 /** What the app does for a letter, in milliseconds of its only thread. */
 async function workForKey(page: Page): Promise<number> {
-  const devTools = await page.context().newCDPSession(page)
-  await devTools.send('Performance.enable')
-  const worked = async () => {
-    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
-    const { metrics } = await devTools.send('Performance.getMetrics')
-    return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN
-  }
+  const untilDrawn = () =>
+    page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
   await composerInput(page).click()
   await page.keyboard.type('Water ')
-  const before = await worked()
+  await untilDrawn()
+  const worked = await measureWork(page)
   for (let key = 0; key < KEYS; key++) await page.keyboard.type('a', { delay: 50 })
-  const seconds = (await worked()) - before
+  await untilDrawn()
+  const ms = await worked()
   await composerInput(page).fill('')
-  return (seconds * 1_000) / KEYS
+  return ms / KEYS
 }
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number

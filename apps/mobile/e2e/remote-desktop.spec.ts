@@ -16,8 +16,8 @@ async function openScreen(page: Page, world: World) {
   await expect(choice.or(viewer)).toBeVisible()
   if (!(await viewer.isVisible())) await choice.click()
   await expect(page.getByTestId('remoteDesktop.toolbar')).toBeVisible()
-  const computer = (await world.control.computers()).find(({ name }) => name === COMPUTER)
-  const note = () => readFile(join(computer?.workFolder ?? '', 'Notes.txt'), 'utf8').catch(() => '')
+  const { deviceId, workFolder } = await world.control.computer(COMPUTER)
+  const note = () => readFile(join(workFolder, 'Notes.txt'), 'utf8').catch(() => '')
   const placeOf = async (x: number, y: number) => {
     const box = await viewer.boundingBox()
     if (!box) throw new Error('No picture')
@@ -25,7 +25,7 @@ async function openScreen(page: Page, world: World) {
     const [left, top] = [(box.width - 1280 * scale) / 2, (box.height - 800 * scale) / 2]
     return [box.x + left + x * scale, box.y + top + y * scale] as const
   }
-  return { viewer, note, placeOf, frame: viewer.locator('iframe').contentFrame(), computer }
+  return { viewer, note, placeOf, frame: viewer.locator('iframe').contentFrame(), deviceId }
 }
 
 test('a finger moves a window and writes into it', async ({ page, world }) => {
@@ -53,8 +53,7 @@ test('a missing permission leads to the guide, and from there to the screen as i
   page,
   world,
 }) => {
-  const { computer } = await openScreen(page, world)
-  const deviceId = computer?.deviceId ?? ''
+  const { deviceId } = await openScreen(page, world)
   const accessibility = 'granted'
   await page.getByTestId('remoteDesktop.operations').click()
   await page.getByTestId('remoteDesktop.displaySettings').click()
@@ -94,8 +93,7 @@ test('a second phone has to ask before it takes the screen, and the first one sa
 })
 
 test('the computer is heard from afar, and in order again at the desk afterwards', async ({ page, world }) => {
-  const { frame, computer, placeOf } = await openScreen(page, world)
-  const deviceId = computer?.deviceId ?? ''
+  const { frame, deviceId, placeOf } = await openScreen(page, world)
   const desk = () => world.control.desk(deviceId)
   // Whoever loads the page anew comes back to the screen as it was: nobody is asked, and nothing is locked.
   await expect.poll(desk).toMatchObject({ isCovered: true })
@@ -142,7 +140,7 @@ test('a task leads to the device that it is tried on, and a half-folded phone ha
   world,
 }) => {
   await signInByEmail(page, world)
-  const { deviceId = '' } = (await world.control.computers()).find(({ name }) => name === COMPUTER) ?? {}
+  const { deviceId, workFolder } = await world.control.computer(COMPUTER)
   const desk = () => world.control.desk(deviceId)
   await page.getByRole('button', { name: /^Add a reminder for the basil/ }).click()
   await page.getByTestId('session.liveScreenButton').click()
@@ -171,6 +169,5 @@ test('a task leads to the device that it is tried on, and a half-folded phone ha
   )
   expect((picture?.y ?? 0) + (picture?.height ?? 0)).toBeLessThanOrEqual(keyboard?.y ?? 0)
   await page.getByTestId('remoteDesktop.key.KeyA').click({ force: true })
-  const folder = (await world.control.computers()).find((computer) => computer.deviceId === deviceId)?.workFolder ?? ''
-  await expect.poll(() => readFile(join(folder, 'Notes.txt'), 'utf8').catch(() => '')).toBe('a')
+  await expect.poll(() => readFile(join(workFolder, 'Notes.txt'), 'utf8').catch(() => '')).toBe('a')
 })

@@ -28,9 +28,9 @@ test('a reviewer joins the task, reports, can be visited, and goes home', async 
   await expect(page.getByTestId('session.title').filter({ visible: true })).toHaveText('Explain the watering rules')
 
   // Whoever the computer keeps stays listed, with the reason.
-  const { computers, refuseNextCall } = world.control
-  const computer = (await computers()).find(({ name }) => name === "Ada's Workstation")
-  await refuseNextCall(computer?.deviceId ?? '', 'tamber:brume:archive-worker')
+  const { computer, refuseNextCall } = world.control
+  const { deviceId } = await computer("Ada's Workstation")
+  await refuseNextCall(deviceId, 'tamber:brume:archive-worker')
   await openTeam()
   await page.getByTestId('collab.stopRow').click()
   await page.getByRole('button', { name: 'End the Team' }).last().click()
@@ -43,9 +43,9 @@ test('a reviewer joins the task, reports, can be visited, and goes home', async 
 
 test('a task begins with its team, or says that the team did not start', async ({ page, world }) => {
   await signInByEmail(page, world)
-  const { computers, refuseNextCall } = world.control
-  const computer = (await computers()).find(({ name }) => name === "Ada's Workstation")
-  await refuseNextCall(computer?.deviceId ?? '', 'tamber:brume:enable')
+  const { computer, refuseNextCall } = world.control
+  const { deviceId } = await computer("Ada's Workstation")
+  await refuseNextCall(deviceId, 'tamber:brume:enable')
   await page.getByTestId('home.newChatButton').click()
   await composerInput(page).fill('Plan the spring beds')
   await page.getByTestId('composer.add').click()
@@ -65,9 +65,9 @@ test('a task begins with its team, or says that the team did not start', async (
 })
 
 test('a worker on another computer, and a team that grows until it is full', async ({ page, world }) => {
-  const { computers, addWorkers, stopComputer, startComputer } = world.control
-  const idOf = async (wanted: string) => (await computers()).find(({ name }) => name === wanted)?.deviceId ?? ''
-  const [workstation, studio] = [await idOf("Ada's Workstation"), await idOf('Studio Mini')]
+  const { computer, addWorkers, stopComputer, startComputer } = world.control
+  const { deviceId: workstation } = await computer("Ada's Workstation")
+  const { deviceId: studio } = await computer('Studio Mini')
   const openMenu = () => page.getByTestId('session.controlsToggle').filter({ visible: true }).click()
   const openTeam = async () => {
     await openMenu()

@@ -75,7 +75,7 @@ test('a quota that runs low: another account is offered before the next message,
 })
 
 test('a computer that says nothing about its quotas holds up nobody else’s', async ({ page, world }) => {
-  const other = (await world.control.computers()).find(({ name }) => name === 'Studio Mini')?.deviceId ?? ''
+  const { deviceId: other } = await world.control.computer('Studio Mini')
   await world.control.setQuota(other, 'openai', null)
   await openTask(page, world)
   await page.getByTestId('session.controlsToggle').click()

@@ -96,6 +96,8 @@ export interface SandboxControl {
   silenceRelay(ms: number, deviceId?: string): Promise<void>
 
   computers(): Promise<Computer[]>
+  /** Fails where none has this name. */
+  computer(name: string): Promise<Computer>
   /** A showcase holds one thing of everything that phones can show. */
   addComputer(computer: { accountId: string; name: string; running?: boolean; isShowcase?: boolean }): Promise<Computer>
   startComputer(deviceId: string): Promise<void>
@@ -179,6 +181,7 @@ export function createSandboxControl(origin: string): SandboxControl {
   const messages = async (to?: string) =>
     (await ask<{ messages: SentMessage[] }>(`messages${to === undefined ? '' : `?to=${encodeURIComponent(to)}`}`))
       .messages
+  const computers = async () => (await ask<{ computers: Computer[] }>('computers')).computers
 
   return {
     addPerson: (person) => ask('people', person),
@@ -221,7 +224,12 @@ export function createSandboxControl(origin: string): SandboxControl {
     takeRelayAway: (ms) => tell('relay/away', { ms }),
     silenceRelay: (ms, deviceId) => tell('relay/silent', { ms, deviceId }),
 
-    computers: async () => (await ask<{ computers: Computer[] }>('computers')).computers,
+    computers,
+    async computer(name) {
+      const found = (await computers()).find((one) => one.name === name)
+      if (!found) throw new Error(`There is no computer with the name ${name}`)
+      return found
+    },
     addComputer: (computer) => ask('computers', computer),
     startComputer: (deviceId) => tell(`computers/${deviceId}/start`),
     stopComputer: (deviceId) => tell(`computers/${deviceId}/stop`),

@@ -1,3 +1,4 @@
+import { checkedBy } from 'tamber-shared/checked-by'
 import { CodedError } from './coded-error'
 
 /** Work that may outlive what it was started for (an account, a route, a request) holds a token and asks before it acts. */
@@ -16,15 +17,7 @@ function captureOwner(
   const check = () => {
     if (!isCurrent()) throw superseded()
   }
-  return {
-    isCurrent,
-    check,
-    async guard(work) {
-      const result = await work
-      check()
-      return result
-    },
-  }
+  return { isCurrent, check, guard: checkedBy(check) }
 }
 
 /** A counter that names the present owner. */

@@ -1,3 +1,4 @@
+import { checkedBy } from 'tamber-shared/checked-by'
 import { isRecord } from 'tamber-shared/is-record'
 import type { SkeinDirectoryDevice } from 'tamber-shared/skein/certificates'
 import { ApiError } from '@/auth/api-fetch'
@@ -43,13 +44,8 @@ export async function mobileSkeinDeviceRequest(
     checkScope()
   }
   guard()
-  const identity = await ensureMobileSkeinIdentity(enrollment)
-  guard()
-  const checked = async <Value>(work: Promise<Value>): Promise<Value> => {
-    const value = await work
-    guard()
-    return value
-  }
+  const checked = checkedBy(guard)
+  const identity = await checked(ensureMobileSkeinIdentity(enrollment))
   const readDirectory = () => checked(identity.api.directory())
 
   async function change(deviceId: string): Promise<PeerNetworkAnswer> {

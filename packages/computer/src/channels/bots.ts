@@ -1,6 +1,6 @@
-import type { Teammate } from '../collections/teammates.ts'
 import { textOf } from '../data/sessions.ts'
 import type { StoredMessage } from '../data/store.ts'
+import { findTeammate, noteOnTeammate, type Teammate } from '../data/teammates.ts'
 import { unknownId } from '../refusal.ts'
 import { fields, text } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
@@ -11,9 +11,8 @@ const isReply = (row: StoredMessage) => Boolean(textOf(row)?.trim()) && row.agen
 
 /** The conversations of this computer's helpers: the present one, earlier ones, and threads on single messages. */
 export const botChannels: ChannelGroup = ({ store, sessions }) => {
-  const teammates = () => store.value<Teammate[]>('teammates', [])
   const find = (id: unknown): Teammate => {
-    const mate = teammates().find((one) => one.id === id)
+    const mate = findTeammate(store, id)
     if (!mate) throw unknownId('bot')
     return mate
   }
@@ -61,11 +60,7 @@ export const botChannels: ChannelGroup = ({ store, sessions }) => {
       const place = { workspaceKind, projectDir, workingDir }
       const { id: sessionId } = sessions.create({ ...place, title: title || mate.name, source: 'bot', companion })
       const thread = { sessionId, rootSessionId, rootClientId }
-      const withThread = (one: Teammate) => ({ ...one, threads: [...(one.threads ?? []), thread] })
-      store.setValue(
-        'teammates',
-        teammates().map((one) => (one.id === mate.id ? withThread(one) : one)),
-      )
+      noteOnTeammate(store, mate.id, { threads: [...(mate.threads ?? []), thread] })
       return { ok: true, sessionId }
     }),
   ]

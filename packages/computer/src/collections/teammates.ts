@@ -4,41 +4,26 @@ import { createCompanion, creationForm, isCreation, OPEN_CREATION } from '../com
 import { pageActions, pageBlocks, pageResource, runOnPage } from '../companions/profile/page.ts'
 import { findPage } from '../companions/profile/pages.ts'
 import { forgetProfile, profileOf } from '../companions/profile/stored-profile.ts'
+import {
+  findTeammate,
+  noteOnTeammate,
+  patchTeammate,
+  SETUP_STAGES,
+  saveTeammates,
+  TEAMMATES,
+  type Teammate,
+  teammatesOf,
+} from '../data/teammates.ts'
 import type { Desktop } from '../desktop.ts'
 import { unknownId } from '../refusal.ts'
 import type { TeammateChange } from '../types.ts'
 import type { CreateCollection } from './collection.ts'
 
-const ID = 'teammates'
-const STAGES = ['profile', 'skills', 'avatar', 'welcome', 'ready', 'failed'] as const
-type Stage = (typeof STAGES)[number]
-
-/** A helper that lives on this computer and has a conversation of its own. */
-export interface Teammate {
-  id: string
-  name: string
-  about: string
-  emoji: string
-  /** Where its picture lies; missing while it has none but its sign. */
-  picture?: string
-  sessionId: string
-  /** Conversations that went on elsewhere. */
-  earlier?: string[]
-  /** Conversations that hang on a message of another one. */
-  threads?: { sessionId: string; rootSessionId: string; rootClientId: string }[]
-  /** The tasks that it keeps an eye on. */
-  follows?: string[]
-  /** How far its setup is; missing once it is ready. Each look takes it one step further. */
-  stage?: Stage
-  /** Its record in lists can't be read. */
-  isSpoilt?: boolean
-}
-
 /** As its owner would, or as things go on a computer. */
 export function changeTeammate(desktop: Desktop, id: string, change: TeammateChange): void {
-  const { store, sessions, push } = desktop
+  const { store, sessions } = desktop
   for (const [pageId, values] of Object.entries(change.edits ?? {})) editPage(desktop, pageId, values)
-  const mates = store.value<Teammate[]>(ID, [])
+  const mates = teammatesOf(store)
   const mate = mates.find((one) => one.id === id)
   if (!mate) return
   const session = store.session(mate.sessionId)
@@ -51,11 +36,10 @@ export function changeTeammate(desktop: Desktop, id: string, change: TeammateCha
     next.earlier = [...(mate.earlier ?? []), mate.sessionId]
   }
   if (change.leaves) sessions.patch(mate.sessionId, { status: 'deleted' })
-  store.setValue(
-    ID,
+  saveTeammates(
+    desktop,
     mates.flatMap((one) => (one !== mate ? [one] : change.leaves ? [] : [next])),
   )
-  push('tamber:remote-resources:changed', { collectionId: ID })
 }
 
 /** Its conversation goes with it. */
@@ -72,19 +56,14 @@ function editPage(desktop: Desktop, pageId: string, values: Record<string, strin
 }
 
 export const createTeammates: CreateCollection = (desktop) => {
-  const { store, push } = desktop
-  const teammates = () => store.value<Teammate[]>(ID, [])
-  const save = (mates: Teammate[]) => {
-    store.setValue(ID, mates)
-    push('tamber:remote-resources:changed', { collectionId: ID })
-  }
+  const { store } = desktop
   const toResource = (mate: Teammate): OpenRecord => {
     const { id, name, about, emoji, picture, sessionId, follows = [], stage, isSpoilt } = mate
-    if (isSpoilt) return { ref: { collectionId: ID, kind: 'bot', id }, display: null }
+    if (isSpoilt) return { ref: { collectionId: TEAMMATES, kind: 'bot', id }, display: null }
     const session = store.session(sessionId)
     const lastReplyAt = session ? Date.parse(session.updatedAt) : undefined
     return {
-      ref: { collectionId: ID, kind: 'bot', id },
+      ref: { collectionId: TEAMMATES, kind: 'bot', id },
       revision: `${session?.updatedAt ?? 0}/${profileOf(store, id, desktop.options.clock.now()).revision}`,
       display: {
         title: name,
@@ -111,30 +90,23 @@ export const createTeammates: CreateCollection = (desktop) => {
       }),
     }
   }
-  const change = (id: string, changes: Partial<Teammate>) =>
-    save(teammates().map((mate) => (mate.id === id ? { ...mate, ...changes } : mate)))
   return {
-    id: ID,
+    id: TEAMMATES,
     info: () => ({
-      ...{ id: ID, resourceKind: 'bot', placement: 'home-scope', actions: [OPEN_CREATION] },
+      ...{ id: TEAMMATES, resourceKind: 'bot', placement: 'home-scope', actions: [OPEN_CREATION] },
       title: { fallback: 'Teammates', translations: { 'zh-CN': '伙伴' } },
     }),
-    list: () => teammates().map(toResource),
+    list: () => teammatesOf(store).map(toResource),
     get(ref, { client, query }) {
       const { id } = ref
       if (isCreation(id)) return creationForm()
-      const mate = teammates().find((candidate) => candidate.id === id)
+      const mate = findTeammate(store, id)
       const page = findPage(desktop, id, { query, remove: removeTeammate(desktop) })
       if (!mate && page) return pageResource(ref, page)
       if (!mate) throw unknownId('resource')
       const { stage } = mate
-      if (stage && stage !== 'failed' && stage !== 'ready') {
-        const next = STAGES[STAGES.indexOf(stage) + 1]
-        store.setValue(
-          ID,
-          teammates().map((one) => (one.id === id ? { ...one, stage: next } : one)),
-        )
-      }
+      if (stage && stage !== 'failed' && stage !== 'ready')
+        noteOnTeammate(store, mate.id, { stage: SETUP_STAGES[SETUP_STAGES.indexOf(stage) + 1] })
       // Lists and cards ask for nothing that is filled in.
       const isWhole = page && (!stage || stage === 'ready') && client.primitives.includes('form')
       return { ...toResource(mate), ...(isWhole && { actions: pageActions(page), blocks: pageBlocks(page) }) }
@@ -144,11 +116,15 @@ export const createTeammates: CreateCollection = (desktop) => {
       if (actionId === MANAGE_COMPANIONS) return manageCompanions(store, request)
       const id = resourceRef?.id ?? ''
       if (isCreation(id)) return createCompanion(desktop, input)
-      const stage = teammates().find((mate) => mate.id === id)?.stage
+      const stage = findTeammate(store, id)?.stage
       const page = stage && stage !== 'ready' ? null : findPage(desktop, id, { remove: removeTeammate(desktop) })
       if (page) return runOnPage(page, actionId, input)
-      if (actionId === 'retry') change(id, { stage: 'profile' })
-      else if (actionId === 'delete') save(teammates().filter((mate) => mate.id !== id))
+      if (actionId === 'retry') patchTeammate(desktop, id, { stage: 'profile' })
+      else if (actionId === 'delete')
+        saveTeammates(
+          desktop,
+          teammatesOf(store).filter((mate) => mate.id !== id),
+        )
       else throw unknownId('action')
       return { effects: [] }
     },

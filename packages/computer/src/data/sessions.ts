@@ -3,6 +3,7 @@ import { isRecord } from 'tamber-shared/is-record'
 import type { AgentSwitchIntent, SessionPatch, SessionRecord } from 'tamber-shared/records'
 import type { PushToPhones } from '../desktop.ts'
 import type { HostStore, NewMessage, StoredMessage } from './store.ts'
+import { teammatesOf, tellTeammatesChanged } from './teammates.ts'
 
 export const UNNAMED_TITLE = 'New Tamber'
 const PREVIEW_LENGTH = 200
@@ -27,9 +28,7 @@ export class Sessions {
   patch(sessionId: string, patch: SessionPatch): SessionRecord | null {
     const session = this.store.patchSession(sessionId, patch)
     if (session) this.push('local-db:sessions:patched', { sessionId, patch })
-    const teammates = this.store.value<{ sessionId: string }[]>('teammates', [])
-    if (teammates.some((teammate) => teammate.sessionId === sessionId))
-      this.push('tamber:remote-resources:changed', { collectionId: 'teammates' })
+    if (teammatesOf(this.store).some((mate) => mate.sessionId === sessionId)) tellTeammatesChanged(this.push)
     return session
   }
 

@@ -16,6 +16,7 @@ import {
   BOT_GROUP_NAME_MAX_CHARS,
 } from 'tamber-shared/remote-resources'
 import { fields, text } from '../channels/arguments.ts'
+import { TEAMMATES, type Teammate, teammatesOf } from '../data/teammates.ts'
 import type { Desktop } from '../desktop.ts'
 import { invalidRequest, unknownId } from '../refusal.ts'
 import { BotTurns } from './bot-turns.ts'
@@ -36,16 +37,11 @@ export type StoredGroup = Omit<BotGroupChatData, 'round' | 'members' | 'messages
   /** Messages that mentioned the owner and that they have seen. */
   seenMentions?: readonly string[]
 }
-interface Helper {
-  id: string
-  name: string
-  emoji: string
-}
 
 const COLLECTION = 'bot-groups'
 const SHOWN_MESSAGES = 200
 const refOf = (id: string) => ({ collectionId: COLLECTION, kind: 'bot-group', id })
-const memberOf = ({ id, name, emoji }: Helper): BotGroupMember => {
+const memberOf = ({ id, name, emoji }: Teammate): BotGroupMember => {
   const own = { actorKind: 'bot', isOwned: true, status: 'active' } as const
   return { botId: id, name, avatar: emoji, avatarColor: '', ...own }
 }
@@ -120,7 +116,7 @@ export class HostGroups {
 
   private now = () => this.desktop.options.clock.now()
   private groups = () => this.desktop.store.value<StoredGroup[]>('groups', [])
-  private helpers = () => this.desktop.store.value<Helper[]>('teammates', [])
+  private helpers = () => teammatesOf(this.desktop.store)
 
   private save(group: StoredGroup): void {
     const groups = this.groups()
@@ -278,7 +274,7 @@ export class HostGroups {
       },
       links: names.map((helper) => ({
         ...{ rel: 'member', label: helper.name },
-        target: { kind: 'resource', ref: { collectionId: 'teammates', kind: 'bot', id: helper.id } },
+        target: { kind: 'resource', ref: { collectionId: TEAMMATES, kind: 'bot', id: helper.id } },
       })),
     }
   }

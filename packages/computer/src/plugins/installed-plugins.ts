@@ -2,7 +2,7 @@ import { decodeBase64 } from 'tamber-shared/base64'
 import { asRecord } from 'tamber-shared/read-record'
 import type { ComposerPlugin, OpenRecord } from 'tamber-shared/records'
 import type { Desktop } from '../desktop.ts'
-import { digestOf, textOf } from '../digest.ts'
+import { textOf } from '../digest.ts'
 import { Refusal, unknownId } from '../refusal.ts'
 import type { PluginProcess } from '../types.ts'
 import type { OpenPages } from './open-pages.ts'
@@ -179,7 +179,7 @@ export class Plugins {
 
   /** What the computer does for the program. */
   private serve(instanceKey: string, name: string, args: unknown[]): unknown {
-    const { store, push, files, options } = this.desktop
+    const { store, push, files, blobs, options } = this.desktop
     const [first, second] = args
     switch (name) {
       case 'keep':
@@ -209,18 +209,9 @@ export class Plugins {
       case 'writeFile':
         return files.write(String(first), String(second), files.root)
       case 'keepPicture':
-        return this.keepPicture(String(first), String(second))
+        return blobs.keep(decodeBase64(String(first)) ?? new Uint8Array(), `picture.${String(second)}`)
       default:
         throw new Error(`The computer has no ${name} for plugins`)
     }
-  }
-
-  private async keepPicture(base64: string, extension: string): Promise<string> {
-    const { blobs } = this.desktop
-    const bytes = decodeBase64(base64) ?? new Uint8Array()
-    const sha256 = digestOf(bytes)
-    const name = blobs.nameOf({ sha256, originalName: `picture.${extension}` })
-    await blobs.write(name, bytes)
-    return blobs.addressOf(name)
   }
 }

@@ -2,8 +2,8 @@ import type { PullRequest } from '../channels/pull-requests.ts'
 import { BENCH_TASKS } from '../channels/remote-desktop.ts'
 import type { TaskTag } from '../channels/tags.ts'
 import type { PluginCards } from '../collections/plugin-results.ts'
-import type { Teammate } from '../collections/teammates.ts'
 import { newSession, previewOf } from '../data/sessions.ts'
+import { TEAMMATES, type Teammate } from '../data/teammates.ts'
 import type { Desktop } from '../desktop.ts'
 import { join } from '../paths.ts'
 import type { Schedule, StoredRun } from '../schedules/scheduler.ts'
@@ -93,7 +93,7 @@ export function seedComputer({ store, options, inputs, activities, files }: Desk
     store.setValue('tags', TAGS)
     store.setValue('pull requests', pullRequests)
     store.setValue(
-      'teammates',
+      TEAMMATES,
       teammates.map((mate) => ({ ...mate, follows: followed.filter(({ by }) => by === mate.id).map(({ id }) => id) })),
     )
     store.setValue('plugin cards', pluginCards)

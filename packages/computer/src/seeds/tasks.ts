@@ -1,7 +1,7 @@
 import type { OpenRecord, SessionRecord } from 'tamber-shared/records'
 import type { PullRequest } from '../channels/pull-requests.ts'
-import type { Teammate } from '../collections/teammates.ts'
 import type { NewMessage } from '../data/store.ts'
+import type { Teammate } from '../data/teammates.ts'
 import type { ProjectName } from './projects.ts'
 import { answer, thinking, tool, user } from './rows.ts'
 

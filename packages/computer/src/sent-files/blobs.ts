@@ -1,3 +1,4 @@
+import { digestOf } from '../digest.ts'
 import type { Disk } from '../machine.ts'
 import { join } from '../paths.ts'
 
@@ -33,6 +34,13 @@ export class Blobs {
   }
   has(name: string): boolean {
     return this.disk.stat(this.pathOf(name)) !== null
+  }
+
+  /** Gives the address of what has this content. The name only says what kind of file it is. */
+  async keep(bytes: Uint8Array, originalName: string): Promise<string> {
+    const name = this.nameOf({ sha256: digestOf(bytes), originalName })
+    if (!this.has(name)) await this.write(name, bytes)
+    return this.addressOf(name)
   }
 
   /** A half-written file never stands under its name. */

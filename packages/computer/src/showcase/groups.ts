@@ -1,5 +1,5 @@
 import type { BotGroupMember, BotGroupMessage } from 'tamber-shared/bot-groups/chat-data'
-import type { Teammate } from '../collections/teammates.ts'
+import type { Teammate } from '../data/teammates.ts'
 import type { StoredGroup } from '../groups/host-groups.ts'
 import { rowIdOf } from './ui-mock-rows.ts'
 

@@ -2,6 +2,7 @@ import type { AgentKind } from 'tamber-shared/agent-kind'
 import { rowAgentKind } from 'tamber-shared/agent-kind'
 import { asRecord, parseJson } from 'tamber-shared/read-record'
 import { newSession } from '../data/sessions.ts'
+import { TEAMMATES } from '../data/teammates.ts'
 import type { Desktop } from '../desktop.ts'
 import { join } from '../paths.ts'
 import type { HostOptions } from '../types.ts'
@@ -90,7 +91,7 @@ function writeRecords({ store, files, options, plugins, inputs }: Desktop): void
     store.saveMessage(session.id, { id: `${session.id}-1`, clientId: `${session.id}-1`, role: 'assistant', content })
     return { ...helper, sessionId: session.id, follows: [] }
   })
-  store.setValue('teammates', helpers)
+  store.setValue(TEAMMATES, helpers)
   inputs.add('visual-queue', { clientId: 'visual-queue-1', text: 'Review the visual baseline before you send it.' })
   inputs.update('visual-queue', { isPaused: true })
   inputs.add('visual-running', { clientId: 'visual-running-1', text: 'Ponder how it could be shorter.' })

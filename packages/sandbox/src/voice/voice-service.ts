@@ -2,13 +2,14 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import type { Clock } from 'tamber-shared/clock'
-import { SOCKET_AUTH_REFUSED, SOCKET_AUTH_TIMEOUT_MS } from 'tamber-shared/socket-auth'
+import { SOCKET_AUTH_REFUSED } from 'tamber-shared/socket-auth'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { Identity } from '../cloud/sign-in/identity.ts'
 import { createTickets } from '../cloud/sign-in/tickets.ts'
 import { invalidParams, notFound, Refusal } from '../server/reply.ts'
 import type { RequestContext, Routes } from '../server/router.ts'
-import { type RealtimeProfile, readMessage, serveRealtime } from './realtime-connection.ts'
+import { awaitSignIn } from '../server/sign-in-sockets.ts'
+import { type RealtimeProfile, serveRealtime } from './realtime-connection.ts'
 import type { Recognition, VoiceTrouble } from './recognition.ts'
 import { countRequest, refine } from './refiner.ts'
 import { serveVolcengine } from './volcengine-connection.ts'
@@ -104,8 +105,8 @@ export function createVoiceService(identity: Identity, clock: Clock) {
   }
 
   /** A ticket opens one socket. */
-  function admit(socket: WebSocket, authorization: unknown): void {
-    const profile = typeof authorization === 'string' ? tickets.take(authorization.replace(/^Bearer /, '')) : null
+  function admit(socket: WebSocket, authorization: string | undefined): void {
+    const profile = authorization === undefined ? null : tickets.take(authorization.replace(/^Bearer /, ''))
     if (profile === null) {
       socket.close(SOCKET_AUTH_REFUSED.code, SOCKET_AUTH_REFUSED.reason)
       return
@@ -130,13 +131,7 @@ export function createVoiceService(identity: Identity, clock: Clock) {
           return
         }
         // A browser sets no headers; it says the same with its first frame.
-        const timer = setTimeout(() => admit(socket, null), SOCKET_AUTH_TIMEOUT_MS)
-        socket.once('close', () => clearTimeout(timer))
-        socket.once('message', (data) => {
-          clearTimeout(timer)
-          const frame = readMessage(data.toString())
-          admit(socket, frame?.type === 'auth' ? frame.authorization : null)
-        })
+        awaitSignIn(socket, (given) => admit(socket, given))
       })
     },
     /** Without a trouble all is well again. */

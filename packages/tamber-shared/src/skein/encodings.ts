@@ -1,4 +1,3 @@
-import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex, concatBytes as join } from '@noble/hashes/utils.js'
 import { decodeBase64Url, encodeBase64Url, utf8Bytes } from '../base64url.ts'
 import { SkeinError } from './skein-error.ts'
@@ -23,7 +22,5 @@ export function decodeUtf8(bytes: Uint8Array): string {
 
 /** A record as one word, for headers and links. */
 export const encodeRecord = (record: object): string => toBase64Url(utf8(JSON.stringify(record)))
-/** One short name in place of several, such as for the place where something of theirs is kept. */
-export const digestOf = (names: readonly unknown[]): string => bytesToHex(sha256(utf8(JSON.stringify(names))))
 export const keyHex = (key: string): string => bytesToHex(fromBase64Url(key))
 export const concatBytes = (list: readonly Uint8Array[]): Uint8Array => join(...list)

@@ -264,20 +264,9 @@ function useScreenState(options: StateOptions): GroupScreenState {
       onPress: (member) => showMember(member.botId),
     }
     return {
-      ...{
-        place,
-        quoted,
-        isSharing,
-        shareScope: `group:${botGroupRouteKey(place)}`,
-        chat,
-        group,
-        mentionContext,
-        locate,
-        openThread,
-        report,
-        planCommand,
-        runPlanCommand,
-      },
+      ...{ place, quoted, isSharing, chat, group, mentionContext, locate, openThread },
+      ...{ report, planCommand, runPlanCommand },
+      shareScope: `group:${botGroupRouteKey(place)}`,
       identityFor: groupIdentities(known),
     }
   }, [

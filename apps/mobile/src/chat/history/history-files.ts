@@ -1,7 +1,6 @@
-import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { digestOf } from 'tamber-shared/digest'
 import { CodedError } from '@/lib/coded-error'
 import { createSerialQueue } from '@/lib/serial-queue'
-import { sha256 } from '@/platform/device/crypto'
 import { guardCacheWrite } from '@/sessions/history-view/disk/cache-write-failures'
 import { createHistoryDiskIO, type HistoryDiskIO } from '@/sessions/history-view/disk/history-disk-io'
 import type { RoomFiles } from './message-log'
@@ -25,7 +24,7 @@ export function createChatHistoryFiles(userId: string, realm: string, isCurrent:
       return act()
     })
   return (roomId) => {
-    const name = bytesToHex(sha256(utf8ToBytes(JSON.stringify([userId, realm, roomId])))).slice(0, 40)
+    const name = digestOf(JSON.stringify([userId, realm, roomId])).slice(0, 40)
     const pathOf = (file: string) => `${name}.${file}.json`
     return {
       read: (file) => work(() => disk().read(pathOf(file))),

@@ -1,4 +1,4 @@
-import { useIsFocused, useLocalSearchParams } from 'expo-router'
+import { useIsFocused } from 'expo-router'
 import { useCallback, useEffect, useMemo } from 'react'
 import { StyleSheet, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
@@ -11,7 +11,7 @@ import { subscribeRemoteBotMessagesChanged } from '@/device-link/provider/push-l
 import { startFocusedTopicSubscription } from '@/device-link/remote-sync/focused-topic'
 import { formatPresentationTime } from '@/i18n/presentation-localizer'
 import { useTranslation } from '@/i18n/use-translation'
-import { asRecord, readText } from '@/lib/read-record'
+import { asRecord } from '@/lib/read-record'
 import { resolveRemoteText } from '@/resources/remote-text'
 import { useRememberedTeammate } from '@/resources/use-remembered-teammate'
 import type { Palette } from '@/theme/palettes'
@@ -19,6 +19,7 @@ import { useThemedStyles } from '@/theme/theme-provider'
 import { radius, spacing, textStyles } from '@/theme/tokens'
 import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
 import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
+import { useRouteText } from '@/ui/navigation/use-route-text'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { Text } from '@/ui/text/text'
 import { useSustained } from '../cloud/unreachable/use-sustained'
@@ -32,8 +33,7 @@ const AVATAR = 28
 
 /** What two companions of one computer wrote to each other, from the side of one of them. */
 export function CompanionDirectMessages() {
-  const params = useLocalSearchParams()
-  const textOf = (name: string) => readText([params[name]].flat()[0]) ?? ''
+  const textOf = useRouteText()
   const [threadId, deviceId, botId] = [textOf('threadId'), textOf('deviceId'), textOf('botId')]
   const { t } = useTranslation()
   const styles = useThemedStyles(createStyles)

@@ -14,7 +14,7 @@ import { useTheme } from '@/theme/theme-provider'
 import { iconStroke } from '@/theme/tokens'
 import { companionGlanceOutputs } from '../profile/companion-outputs'
 import { Outputs } from './glance-outputs'
-import { FoldRow, GLANCE_ICON_SIZE, Row, Section } from './glance-rows'
+import { GLANCE_ICON_SIZE, Row, Section, useFolded } from './glance-rows'
 import { type CompanionTask, readListedSessions, recentCompanionTasks } from './recent-tasks'
 import { useRememberedCompanions } from './remembered-companions'
 
@@ -38,7 +38,6 @@ export function Activity({ botId, deviceId, sessionId, online, onOpenTask }: Act
   const sessions = useRemoteHomeSessions()
   const [answers, setAnswers] = useState<ReadonlyMap<string, readonly OpenRecord[]>>(new Map())
   const [pullRequests, setPullRequests] = useState<ReadonlyMap<string, HomeSessionPrInfo | null>>(new Map())
-  const [isOpen, setOpen] = useState(false)
   const key = keyOf(botId, deviceId)
   const hosts = useMemo(() => {
     const same = rows.filter(({ host, item }) => keyOf(item.ref.id, host.deviceId) === key)
@@ -48,6 +47,7 @@ export function Activity({ botId, deviceId, sessionId, online, onOpenTask }: Act
     () => recentCompanionTasks({ sessions, answers, companion: { key, keyOf }, except: sessionId }),
     [sessions, answers, key, keyOf, sessionId],
   )
+  const { shown, fold } = useFolded(tasks, SHOWN_FOLDED, 'companion.glance.tasks.more')
   const hearTasks = useCallback(
     (host: string, listed: readonly OpenRecord[]) => setAnswers((known) => new Map(known).set(host, listed)),
     [],
@@ -71,18 +71,10 @@ export function Activity({ botId, deviceId, sessionId, online, onOpenTask }: Act
       ))}
       {tasks.length > 0 ? (
         <Section label={t('devices.glance.recentTasks')}>
-          {tasks.slice(0, isOpen ? undefined : SHOWN_FOLDED).map((task) => (
+          {shown.map((task) => (
             <RecentTask key={taskKey(task)} task={task} onPress={() => onOpenTask(task.id, task.deviceId)} />
           ))}
-          {tasks.length > SHOWN_FOLDED ? (
-            <FoldRow
-              inset
-              label={t(isOpen ? 'devices.glance.showLess' : 'devices.glance.showMore')}
-              open={isOpen}
-              onPress={() => setOpen(!isOpen)}
-              testID="companion.glance.tasks.more"
-            />
-          ) : null}
+          {fold}
         </Section>
       ) : null}
       <Outputs files={files} pullRequests={latestOfEach(found)} onOpenTask={(id) => onOpenTask(id, deviceId)} />

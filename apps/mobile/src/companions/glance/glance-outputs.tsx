@@ -11,7 +11,7 @@ import { iconStroke, spacing, textStyles } from '@/theme/tokens'
 import { RowBoundary } from '@/ui/notices/row-boundary'
 import { FileTypeIcon } from '@/ui/pictures/file-type-icon'
 import { Text } from '@/ui/text/text'
-import { FoldRow, GLANCE_ICON_SIZE, Row, Section } from './glance-rows'
+import { GLANCE_ICON_SIZE, Row, Section, useFolded } from './glance-rows'
 
 const SHOWN_FOLDED = 3
 
@@ -32,7 +32,6 @@ interface OutputsProps {
 /** What has come of a companion's work, the latest first. */
 export function Outputs({ files, pullRequests, onOpenTask }: OutputsProps) {
   const { t } = useTranslation()
-  const [isOpen, setOpen] = useState(false)
   const items = [
     ...files.map((file) => ({ key: `file:${file.key}`, at: file.at, file, pullRequest: undefined })),
     ...pullRequests.map((pullRequest) => ({
@@ -40,10 +39,11 @@ export function Outputs({ files, pullRequests, onOpenTask }: OutputsProps) {
       ...{ file: undefined, pullRequest },
     })),
   ].sort((a, b) => b.at - a.at || a.key.localeCompare(b.key))
+  const { shown, fold } = useFolded(items, SHOWN_FOLDED, 'companion.glance.output.more')
   if (items.length === 0) return null
   return (
     <Section label={t('devices.glance.outputs')}>
-      {items.slice(0, isOpen ? undefined : SHOWN_FOLDED).map(({ key, file, pullRequest }) => (
+      {shown.map(({ key, file, pullRequest }) => (
         <RowBoundary key={key} of={file ?? pullRequest}>
           {file ? (
             <Row
@@ -58,15 +58,7 @@ export function Outputs({ files, pullRequests, onOpenTask }: OutputsProps) {
           )}
         </RowBoundary>
       ))}
-      {items.length > SHOWN_FOLDED ? (
-        <FoldRow
-          inset
-          label={t(isOpen ? 'devices.glance.showLess' : 'devices.glance.showMore')}
-          open={isOpen}
-          onPress={() => setOpen(!isOpen)}
-          testID="companion.glance.output.more"
-        />
-      ) : null}
+      {fold}
     </Section>
   )
 }

@@ -1,5 +1,6 @@
-import { Children, Fragment, isValidElement, type ReactNode } from 'react'
+import { Children, Fragment, isValidElement, type ReactNode, useState } from 'react'
 import { StyleSheet, View } from 'react-native'
+import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, spacing, textStyles } from '@/theme/tokens'
@@ -116,6 +117,23 @@ export function FoldRow({ label, open, inset = false, onPress, testID }: FoldRow
       <Chevron direction={open ? 'up' : 'down'} color={colors.textTertiary} />
     </Touchable>
   )
+}
+
+/** The first of many rows, and the one that brings the others. */
+export function useFolded<Item>(items: readonly Item[], shownFolded: number, testID: string) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  const fold =
+    items.length > shownFolded ? (
+      <FoldRow
+        inset
+        label={t(isOpen ? 'devices.glance.showLess' : 'devices.glance.showMore')}
+        open={isOpen}
+        onPress={() => setOpen(!isOpen)}
+        testID={testID}
+      />
+    ) : null
+  return { shown: isOpen ? items : items.slice(0, shownFolded), fold }
 }
 
 const createStyles = (colors: Palette) =>

@@ -1,14 +1,12 @@
-import { bytesToHex } from '@noble/hashes/utils.js'
-import { utf8Bytes } from 'tamber-shared/base64url'
+import { digestOf } from 'tamber-shared/digest'
 import { deleteSecureItem, getSecureItem, setSecureItem } from '@/auth/secure-storage'
 import { errorCode } from '@/lib/coded-error'
 import { log } from '@/lib/log'
-import { sha256 } from '@/platform/device/crypto'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 import { type RelayConfiguration, type RelaySecrets, readRelayConfiguration, readRelaySecrets } from './relay-records'
 
 /** Secure stores take short keys of plain letters only. */
-const hashOf = (accountKey: string) => bytesToHex(sha256(utf8Bytes(accountKey))).slice(0, 32)
+const hashOf = (accountKey: string) => digestOf(accountKey).slice(0, 32)
 const configurationKey = (accountKey: string, version = 2) =>
   `zephyn.mobile.self-hosted-relay.v${version}.${accountKey}`
 const secretsKey = (accountKey: string, version = 2) =>

@@ -1,9 +1,10 @@
 import { hmac } from '@noble/hashes/hmac.js'
+import { digestOf } from 'tamber-shared/digest'
 import { isSameSecret } from 'tamber-shared/same-secret'
 import { CERT_LIFETIME_MS, SKEIN_LABELS } from 'tamber-shared/skein'
 import { MAX_CLOCK_AHEAD_MS, type SkeinDirectoryDevice } from 'tamber-shared/skein/certificates'
 import type { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
-import { digestOf, fromBase64Url, toBase64Url, utf8 } from 'tamber-shared/skein/encodings'
+import { fromBase64Url, toBase64Url, utf8 } from 'tamber-shared/skein/encodings'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord, parseJson, readInteger } from '@/lib/read-record'
@@ -35,7 +36,7 @@ const inOrder = createSerialQueue()
 function keyOf({ api }: DirectoryOwner): string {
   const { accountKey } = getMobileAuthOwner()
   const names = [accountKey, api.base, api.rootPublicKey, api.certificate.networkId, api.identity.deviceId]
-  return `${PREFIX}${digestOf(names)}`
+  return `${PREFIX}${digestOf(JSON.stringify(names))}`
 }
 
 function macOf({ api, seed }: DirectoryOwner, receivedAt: number, devices: unknown[]): string {

@@ -1,3 +1,4 @@
+import { checkedBy } from 'tamber-shared/checked-by'
 import type { SkeinCertificate, SkeinDirectoryDevice } from 'tamber-shared/skein/certificates'
 import type { SkeinSocket } from 'tamber-shared/skein/client/socket'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent, subscribeMobileAuthOwner } from '@/auth/auth-owner'
@@ -89,11 +90,7 @@ export async function openMobileSkeinSocket(enrollment: SkeinEnrollment): Promis
     checkScope()
     if (!isMobileSkeinActive()) throw ownerChanged()
   }
-  const checked = async <Value>(work: Promise<Value>): Promise<Value> => {
-    const value = await work
-    guard()
-    return value
-  }
+  const checked = checkedBy(guard)
 
   let identity = await checked(ensureMobileSkeinIdentity(enrollment))
   const cached = await checked(readMobileSkeinDirectory(identity))

@@ -1,6 +1,5 @@
-import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { digestOf } from 'tamber-shared/digest'
 import { createRemoteMediaDiskCache, type RemoteMediaDiskCache } from '@/device-link/media/remote-media-disk-cache'
-import { sha256 } from '@/platform/device/crypto'
 import { files } from '@/platform/files/files'
 
 const MAX_BYTES = 268_435_456
@@ -12,7 +11,7 @@ export function accountMediaCache(accountKey: string): RemoteMediaDiskCache | nu
   if (!accountKey) return null
   const known = opened.get(accountKey)
   if (known) return known
-  const folder = `${files.cacheDirectory}remote-media/files-${bytesToHex(sha256(utf8ToBytes(accountKey)))}/`
+  const folder = `${files.cacheDirectory}remote-media/files-${digestOf(accountKey)}/`
   const cache = createRemoteMediaDiskCache(folder, { maxBytes: MAX_BYTES })
   opened.set(accountKey, cache)
   return cache

@@ -1,8 +1,6 @@
-import { bytesToHex } from '@noble/hashes/utils.js'
-import { utf8Bytes } from 'tamber-shared/base64url'
+import { digestOf } from 'tamber-shared/digest'
 import type { PluginOauthPeerIdentity } from 'tamber-shared/plugin-channel/greeting'
 import { CodedError } from '@/lib/coded-error'
-import { sha256 } from '@/platform/device/crypto'
 
 export interface IdentityStore {
   get(key: string): Promise<string | null>
@@ -17,8 +15,8 @@ export async function pinMobilePluginIdentity(
   phoneId: string,
   check: () => void,
 ): Promise<void> {
-  const owner = utf8Bytes(JSON.stringify([realm, membershipId, phoneId, deviceId]))
-  const key = `zephyn.pluginOauthIdentity.v1.${bytesToHex(sha256(owner))}`
+  const owner = JSON.stringify([realm, membershipId, phoneId, deviceId])
+  const key = `zephyn.pluginOauthIdentity.v1.${digestOf(owner)}`
   const pin = async () => {
     check()
     const known = await store.get(key)

@@ -1,8 +1,7 @@
-import { Redirect, useLocalSearchParams } from 'expo-router'
+import { Redirect } from 'expo-router'
 import { ScrollView, View } from 'react-native'
 import { SafeAreaView } from 'react-native-safe-area-context'
 import { useTranslation } from '@/i18n/use-translation'
-import { readText } from '@/lib/read-record'
 import { isMobileRemoteCollectionSupported } from '@/resources/remote-collection-rows'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -10,14 +9,14 @@ import { spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
 import { SimpleStackHeader } from '@/ui/navigation/simple-stack-header'
 import { useGuardedBack } from '@/ui/navigation/use-guarded-back'
+import { useRouteText } from '@/ui/navigation/use-route-text'
 import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { Text } from '@/ui/text/text'
 import { useResourceResolver } from './use-resource-resolver'
 
 /** On the way to the conversation of something that a computer lists. */
 export function RemoteResourceResolverScreen() {
-  const params = useLocalSearchParams()
-  const textOf = (name: string) => readText([params[name]].flat()[0]) ?? ''
+  const textOf = useRouteText()
   const collectionId = textOf('collectionId')
   if (!isMobileRemoteCollectionSupported(collectionId)) return <Redirect href="/devices" />
   return (

@@ -1,6 +1,7 @@
+import { digestOf } from 'tamber-shared/digest'
 import { SKEIN_LABELS } from 'tamber-shared/skein'
 import type { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
-import { digestOf, utf8 } from 'tamber-shared/skein/encodings'
+import { utf8 } from 'tamber-shared/skein/encodings'
 import type { SkeinMediaKey } from 'tamber-shared/skein/media-keys'
 import { slotOf } from 'tamber-shared/skein/sharing/media-slot'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
@@ -36,7 +37,7 @@ const caches = new Map<string, RemoteMediaDiskCache>()
 /** Decrypted media of one account in one network. */
 export function mediaCacheOf({ base, rootPublicKey, certificate }: PortableSkeinClient): RemoteMediaDiskCache {
   const { accountKey } = getMobileAuthOwner()
-  const scope = digestOf([accountKey, base, rootPublicKey, certificate.networkId])
+  const scope = digestOf(JSON.stringify([accountKey, base, rootPublicKey, certificate.networkId]))
   const cache = caches.get(scope) ?? createRemoteMediaDiskCache(`${FOLDER}${scope}/`, { maxBytes: MAX_CACHE_BYTES })
   caches.set(scope, cache)
   return cache

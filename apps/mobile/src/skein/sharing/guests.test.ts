@@ -2,20 +2,19 @@ import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { bytesToHex } from '@noble/hashes/utils.js'
 import { createHost } from 'computer/create-host'
 import { buildLegacyAttachmentOssRef } from 'tamber-shared/attachments'
-import { utf8 } from 'tamber-shared/skein/encodings'
+import { digestOf } from 'tamber-shared/digest'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { EDITION_MANIFEST } from '@/auth/endpoints/builtin-manifests'
+import { getSecureItem } from '@/auth/secure-storage'
 import { applyResolvedClientEndpoints, DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import { connectLinkFeatures } from '@/device-link/link-features'
 import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
 import { startNewPhone } from '@/device-link/provider/testing/start-phone'
 import { waitForMobileSkeinPreferences } from '@/device-link/skein/skein-preferences'
 import { sharedTaskHostPeer } from '@/labels/computers/scoped-peers'
-import { sha256 } from '@/platform/device/crypto'
 import { files } from '@/platform/files/files'
 import { keyValueStore } from '@/platform/storage/key-value-store'
 import { createMobileSharedTaskApi } from '@/sessions/shared-tasks/use-shared-task-api'
@@ -26,14 +25,14 @@ import { tryUploadEncryptedMobileMedia } from '../encrypted-media'
 import { skeinOfComputers } from '../link-feature'
 import { mobileSkeinMediaRequest } from '../media/media-requests'
 import { originOf } from './sharing-records'
-import { stopMobileSkeinSharing } from './sharing-state'
+import { currentSharingState, stopMobileSkeinSharing } from './sharing-state'
 
 const TASK = 'Explain the watering rules'
 const until = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, { timeout: 15_000, interval: 50 })
 
 /** Where the phone keeps its memberships. */
 const bookKey = (deviceId: string) =>
-  `zephyn.skein.sharing.v2.${bytesToHex(sha256(utf8(JSON.stringify([getMobileAuthOwner().accountKey, deviceId]))))}`
+  `zephyn.skein.sharing.v2.${digestOf(JSON.stringify([getMobileAuthOwner().accountKey, deviceId]))}`
 
 /** Somebody new at the cloud, and a task in Ada's own network that she shares. */
 async function startGuest() {
@@ -122,6 +121,29 @@ test('a guest’s photo reaches the computer, and comes back to whoever takes pa
   const answer = await mobileSkeinMediaRequest('/api/device-link/media/presign-get', request, enrollment)
   const { getUrl } = (answer.handled ? answer.value : {}) as { getUrl: string }
   expect(photo.equals(await files.readBytes(getUrl))).toBe(true)
+})
+
+test('a guest’s file stops where the way to the service has led into the clear, since Android follows each redirection', async () => {
+  const { join, peer } = await startGuest()
+  await join()
+  const { fetch } = globalThis
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, request) => {
+    const response = await fetch(url, request)
+    const isMedia = String(url).includes('/guest/media')
+    return isMedia ? Object.defineProperty(response, 'url', { value: 'http://10.0.0.9/' }) : response
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+  const upload = { deviceId: peer, size: 3, contentType: 'image/png', read: async () => randomBytes(3) }
+  await expect(tryUploadEncryptedMobileMedia(upload)).rejects.toThrow('Only an encrypted connection')
+})
+
+test('a phone has no secret for what others share until it asks one of them', async () => {
+  const { join, deviceId } = await startGuest()
+  const secret = () => getSecureItem(`${bookKey(deviceId)}.business`)
+  await until(() => expect(currentSharingState()?.context).toMatchObject({ deviceId }))
+  expect(await secret()).toBeNull()
+  await join()
+  expect(await secret()).toMatch(/^[\w-]{43}$/)
 })
 
 test('memberships that can’t be read cost the cloud’s tasks nothing, and stay as they are', async () => {

@@ -1,7 +1,7 @@
+import { digestOf } from 'tamber-shared/digest'
 import { SKEIN_LABELS } from 'tamber-shared/skein'
 import type { PortableSkeinClient } from 'tamber-shared/skein/client/signed-client'
 import type { SkeinSocket } from 'tamber-shared/skein/client/socket'
-import { digestOf } from 'tamber-shared/skein/encodings'
 import type { SkeinEngine, SkeinEngineConfig } from 'tamber-shared/skein/engine/engine-types'
 import type { SkeinSharingRegion } from 'tamber-shared/skein/sharing/invitations'
 import type { SkeinSharingOrigin } from 'tamber-shared/skein/sharing/origins'
@@ -113,7 +113,7 @@ async function loadState(
   { accountKey }: MobileAuthOwner,
   guard: () => void,
 ): Promise<SkeinSharingState> {
-  const storage = BOOK_PREFIX + digestOf([accountKey, context.deviceId])
+  const storage = BOOK_PREFIX + digestOf(JSON.stringify([accountKey, context.deviceId]))
   const text = await keyValueStore.getItem(storage)
   guard()
   const book = readSharingBook(text)

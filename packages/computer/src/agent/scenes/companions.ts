@@ -1,6 +1,6 @@
-import type { Teammate } from '../../collections/teammates.ts'
 import { handOver } from '../../companions/conversation/delegations.ts'
 import { type Memory, profileOf, saveProfile } from '../../companions/profile/stored-profile.ts'
+import { teammatesOf } from '../../data/teammates.ts'
 import type { Scene } from '../scene.ts'
 import type { Turn } from '../turn.ts'
 
@@ -57,7 +57,7 @@ const passOn: Scene = {
   async play(turn) {
     const { store } = turn.desktop
     const own = turn.companion?.id ?? ''
-    const others = store.value<Teammate[]>('teammates', []).filter(({ id }) => id !== own)
+    const others = teammatesOf(store).filter(({ id }) => id !== own)
     const other = others.find(({ name }) => turn.request.toLowerCase().includes(name.toLowerCase())) ?? others[0]
     if (!other) return talk.play(turn)
     await turn.think('This is about seeds. Somebody else knows more about them.')

@@ -1,8 +1,8 @@
 import { HOST } from 'tamber-shared/channels'
 import { fields, text, wholeNumber } from '../../channels/arguments.ts'
 import { type ChannelGroup, serve } from '../../channels/channel.ts'
-import type { Teammate } from '../../collections/teammates.ts'
 import type { HostStore } from '../../data/store.ts'
+import { findTeammate, teammatesOf } from '../../data/teammates.ts'
 import type { Desktop } from '../../desktop.ts'
 import { unknownId } from '../../refusal.ts'
 
@@ -31,7 +31,7 @@ function metaFor(store: HostStore, letter: LetterBetween, viewerBotId: string) {
   const thread = allLetters(store).filter((other) => threadOf(other) === threadId)
   const botDirectMessage = {
     ...{ v: 1, threadId, viewerBotId, peerBotId, direction: isOwn ? 'sent' : 'received' },
-    peerBotName: store.value<Teammate[]>('teammates', []).find(({ id }) => id === peerBotId)?.name ?? '',
+    peerBotName: findTeammate(store, peerBotId)?.name ?? '',
     sequence: thread.findIndex(({ id }) => id === letter.id) + 1,
     preview: letter.text.slice(0, PREVIEW_LENGTH),
   }
@@ -47,7 +47,7 @@ function keep(store: HostStore, letter: NewLetter): LetterBetween {
 /** One companion writes to another. Both conversations tell that it did, and the words stay between the two. */
 export function writeBetween({ store, sessions, push }: Desktop, letter: NewLetter): void {
   const kept = keep(store, letter)
-  for (const { id, sessionId } of store.value<Teammate[]>('teammates', []))
+  for (const { id, sessionId } of teammatesOf(store))
     if (id === kept.fromId || id === kept.toId)
       sessions.writeAlone(sessionId, {
         ...{ role: 'assistant', content: '', createdAt: kept.createdAt },

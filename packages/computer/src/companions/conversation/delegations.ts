@@ -2,8 +2,8 @@ import type { BotCollaborationMeta, BotDelegationResult } from 'tamber-shared/bo
 import { isRecord } from 'tamber-shared/is-record'
 import { text } from '../../channels/arguments.ts'
 import { type ChannelGroup, serve } from '../../channels/channel.ts'
-import type { Teammate } from '../../collections/teammates.ts'
 import { textOf } from '../../data/sessions.ts'
+import { findTeammate, type Teammate } from '../../data/teammates.ts'
 import type { Desktop } from '../../desktop.ts'
 import { join } from '../../paths.ts'
 import { writeBetween } from '../between/messages-between.ts'
@@ -24,8 +24,7 @@ interface Delegation {
 }
 
 const DELEGATIONS = 'bot delegations'
-const nameOf = ({ store }: Desktop, botId: string) =>
-  store.value<Teammate[]>('teammates', []).find(({ id }) => id === botId)?.name ?? botId
+const nameOf = ({ store }: Desktop, botId: string) => findTeammate(store, botId)?.name ?? botId
 
 function metaOf(desktop: Desktop, delegation: Delegation): BotCollaborationMeta {
   const { id, requestingBotId, workerBotId, parentSessionId, childSessionId, title } = delegation

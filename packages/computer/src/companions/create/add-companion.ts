@@ -1,10 +1,7 @@
 import { decodeBase64 } from 'tamber-shared/base64'
-import type { Teammate } from '../../collections/teammates.ts'
+import { saveTeammates, type Teammate, teammatesOf } from '../../data/teammates.ts'
 import type { Desktop } from '../../desktop.ts'
-import { digestOf } from '../../digest.ts'
 import { profileOf, type StoredProfile, saveProfile } from '../profile/stored-profile.ts'
-
-const TEAMMATES = 'teammates'
 
 export interface NewCompanion {
   name: string
@@ -18,20 +15,18 @@ export type KeptPicture = { base64: string; address: string } | null
 const sameName = (a: string, b: string): boolean => a.trim().toLowerCase() === b.trim().toLowerCase()
 
 export const hasCompanionNamed = ({ store }: Desktop, name: string): boolean =>
-  store.value<Teammate[]>(TEAMMATES, []).some((mate) => sameName(mate.name, name))
+  teammatesOf(store).some((mate) => sameName(mate.name, name))
 
 /** Null for nothing, and for what is no picture. */
 export async function keepPicture({ blobs }: Desktop, base64: unknown): Promise<KeptPicture> {
   const bytes = typeof base64 === 'string' && base64 !== '' ? decodeBase64(base64) : null
   if (!bytes) return null
-  const name = blobs.nameOf({ sha256: digestOf(bytes), originalName: 'face.jpg' })
-  if (!blobs.has(name)) await blobs.write(name, bytes)
-  return { base64: String(base64), address: blobs.addressOf(name) }
+  return { base64: String(base64), address: await blobs.keep(bytes, 'face.jpg') }
 }
 
 /** Moves in with a conversation of its own; gives its id. */
 export function addCompanion(desktop: Desktop, { name, about, picture, profile }: NewCompanion): string {
-  const { store, sessions, push, options } = desktop
+  const { store, sessions, options } = desktop
   const id = globalThis.crypto.randomUUID()
   const companion = { id, name, role: 'conversation' }
   const { id: sessionId } = sessions.create({ title: name, source: 'bot', workspaceKind: 'dialogue', companion })
@@ -42,7 +37,6 @@ export function addCompanion(desktop: Desktop, { name, about, picture, profile }
     ...(picture && { picture: picture.base64 }),
   })
   const mate: Teammate = { id, name, about, emoji: '🌱', sessionId, ...(picture && { picture: picture.address }) }
-  store.setValue(TEAMMATES, [...store.value<Teammate[]>(TEAMMATES, []), mate])
-  push('tamber:remote-resources:changed', { collectionId: TEAMMATES })
+  saveTeammates(desktop, [...teammatesOf(store), mate])
   return id
 }

@@ -1,6 +1,6 @@
 import type { SessionRecord } from 'tamber-shared/records'
-import type { Teammate } from '../../collections/teammates.ts'
 import type { HostStore, NewMessage } from '../../data/store.ts'
+import { findTeammate, type Teammate } from '../../data/teammates.ts'
 import { profileOf, type StoredProfile } from '../profile/stored-profile.ts'
 
 /** A companion of the account that lives in the cloud and works on one of its computers. */
@@ -30,7 +30,7 @@ export interface HostCompanionCloud {
 }
 
 export function packCompanion(store: HostStore, botId: string): Luggage | null {
-  const mate = store.value<Teammate[]>('teammates', []).find(({ id }) => id === botId)
+  const mate = findTeammate(store, botId)
   const session = mate && store.session(mate.sessionId)
   if (!session) return null
   // Their ids are those of the computer that wrote them; the other names are for everybody.

@@ -1,20 +1,14 @@
-import type { Teammate } from '../../collections/teammates.ts'
+import { findTeammate, saveTeammates, type Teammate, teammatesOf } from '../../data/teammates.ts'
 import type { Desktop } from '../../desktop.ts'
 import { forgetProfile, saveProfile } from '../profile/stored-profile.ts'
 import type { Luggage } from './companion-cloud.ts'
 
-const TEAMMATES = 'teammates'
-
 /** Takes in the companions that move to this computer and lets those go that have left it. Returns its own end. */
 export function followCompanionHomes(desktop: Desktop): () => void {
-  const { store, options, agents, sessions, push } = desktop
+  const { store, options, agents, sessions } = desktop
   const { companionCloud: cloud, deviceId } = options
   if (!cloud) return () => {}
-  const teammates = () => store.value<Teammate[]>(TEAMMATES, [])
-  const save = (mates: readonly Teammate[]) => {
-    store.setValue(TEAMMATES, mates)
-    push('tamber:remote-resources:changed', { collectionId: TEAMMATES })
-  }
+  const without = (mate: Teammate) => teammatesOf(store).filter(({ id }) => id !== mate.id)
 
   function settleIn({ mate, session, messages, profile }: Luggage): void {
     const { title, source, companion, model, providerId, effort, agentKind, permissionMode } = session
@@ -28,11 +22,11 @@ export function followCompanionHomes(desktop: Desktop): () => void {
     saveProfile(store, mate.id, profile)
     // What it has to do with other tasks stays with these, on the computer that it came from.
     const { earlier: _earlier, threads: _threads, follows: _follows, ...self } = mate
-    save([...teammates().filter(({ id }) => id !== mate.id), { ...self, sessionId }])
+    saveTeammates(desktop, [...without(mate), { ...self, sessionId }])
   }
   function letGo(mate: Teammate): void {
     void agents.stop(mate.sessionId)
-    save(teammates().filter(({ id }) => id !== mate.id))
+    saveTeammates(desktop, without(mate))
     forgetProfile(store, mate.id)
     sessions.patch(mate.sessionId, { status: 'deleted' })
   }
@@ -43,7 +37,7 @@ export function followCompanionHomes(desktop: Desktop): () => void {
         const luggage = cloud.takeOver(botId)
         if (luggage) settleIn(luggage)
       } else if (holderId !== null && holderId !== deviceId) {
-        const left = teammates().find(({ id }) => id === botId)
+        const left = findTeammate(store, botId)
         if (left) letGo(left)
       }
     }

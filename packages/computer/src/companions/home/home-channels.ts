@@ -8,8 +8,8 @@ import {
 import { asRecord } from 'tamber-shared/read-record'
 import { text } from '../../channels/arguments.ts'
 import { type ChannelGroup, serve } from '../../channels/channel.ts'
-import type { Teammate } from '../../collections/teammates.ts'
 import type { HostStore } from '../../data/store.ts'
+import { findTeammate } from '../../data/teammates.ts'
 
 const LEVEL = 'companion cloud level'
 const LOOK_EVERY_MS = 500
@@ -46,7 +46,7 @@ export const companionHomeChannels: ChannelGroup = ({ store, options, agents }) 
       const botId = text(bot, 'The companion')
       const targetId = text(target, 'The computer')
       const homeNow = () => cloud.companions().find((one) => one.botId === botId)?.homeDeviceId ?? null
-      const mate = store.value<Teammate[]>('teammates', []).find(({ id }) => id === botId)
+      const mate = findTeammate(store, botId)
       if (!mate || homeNow() !== deviceId) return refused('HOME_CONFLICT', { homeDeviceId: homeNow() })
       if (!neighbours().some((other) => other.deviceId === targetId && other.isRunning)) return refused('FAILED')
       if (agents.isRunning(mate.sessionId)) {

@@ -1,5 +1,4 @@
 import { decodeBase64 } from 'tamber-shared/base64'
-import { digestOf } from '../../digest.ts'
 import { Refusal } from '../../refusal.ts'
 import type { ProfilePage } from './page.ts'
 import { type PageDesk, words } from './page-desk.ts'
@@ -24,10 +23,7 @@ export function avatarPage({ profile, change, changeMate, desktop }: PageDesk): 
             const isOwn = typeof own === 'string' && own !== ''
             const bytes = decodeBase64(isOwn ? own : PORTRAITS[Number(chosen)])
             if (!bytes) throw new Refusal('INVALID_PARAMS', 'This is no picture')
-            const sha256 = digestOf(bytes)
-            const name = desktop.blobs.nameOf({ sha256, originalName: isOwn ? 'face.jpg' : 'face.png' })
-            if (!desktop.blobs.has(name)) await desktop.blobs.write(name, bytes)
-            changeMate({ picture: desktop.blobs.addressOf(name) })
+            changeMate({ picture: await desktop.blobs.keep(bytes, isOwn ? 'face.jpg' : 'face.png') })
             change(isOwn ? { picture: own, portrait: '' } : { picture: '', portrait: String(chosen) })
             return undefined
           },

@@ -1,4 +1,4 @@
-import type { Teammate } from '../../collections/teammates.ts'
+import type { Teammate } from '../../data/teammates.ts'
 import type { Desktop } from '../../desktop.ts'
 import type { PageField, Words } from './page.ts'
 import type { StoredProfile } from './stored-profile.ts'

@@ -1,5 +1,5 @@
 import { companionAutomationsRef, companionMemoryRef } from 'tamber-shared/remote-resources'
-import type { Teammate } from '../../collections/teammates.ts'
+import { patchTeammate, type Teammate, teammatesOf, tellTeammatesChanged } from '../../data/teammates.ts'
 import type { Desktop } from '../../desktop.ts'
 import { abilitiesPage, abilityPage } from './ability-pages.ts'
 import { automationsPage } from './automations-page.ts'
@@ -10,35 +10,25 @@ import type { ProfilePage } from './page.ts'
 import type { PageDesk } from './page-desk.ts'
 import { profileOf, saveProfile } from './stored-profile.ts'
 
-const TEAMMATES = 'teammates'
-
 /** The companion and the page that an id such as "settings:fern/skills/repotting" names; null for any other id. */
 export function findPage(
   desktop: Desktop,
   id: string,
   { query = '', remove }: { query?: string; remove(mate: Teammate): void },
 ): ProfilePage | null {
-  const mates = desktop.store.value<Teammate[]>(TEAMMATES, [])
+  const mates = teammatesOf(desktop.store)
   const named = /^(?:settings|memory|automations):(.+)$/.exec(id)?.[1] ?? id
   const mate = mates.find((one) => named === one.id || named.startsWith(`${one.id}/`))
   if (!mate) return null
   const { store, push, options } = desktop
-  const tell = () => push('tamber:remote-resources:changed', { collectionId: TEAMMATES })
   const profile = profileOf(store, mate.id, options.clock.now())
   const desk: PageDesk = {
     ...{ desktop, mate, profile },
     change(changes) {
       saveProfile(store, mate.id, { ...profileOf(store, mate.id, options.clock.now()), ...changes })
-      tell()
+      tellTeammatesChanged(push)
     },
-    changeMate(changes) {
-      const now = store.value<Teammate[]>(TEAMMATES, [])
-      store.setValue(
-        TEAMMATES,
-        now.map((one) => (one.id === mate.id ? { ...one, ...changes } : one)),
-      )
-      tell()
-    },
+    changeMate: (changes) => patchTeammate(desktop, mate.id, changes),
     remove: () => remove(mate),
   }
   if (id === mate.id) return companionPage(desk)

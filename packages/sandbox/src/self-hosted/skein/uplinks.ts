@@ -1,12 +1,9 @@
 import type { IncomingMessage } from 'node:http'
-import type { Duplex } from 'node:stream'
 import { MAX_CONTROL_BYTES } from 'tamber-shared/skein'
 import { guestRelayId, isGuestRelayId } from 'tamber-shared/skein/client/scoped-frames'
 import { decodeDatagrams, encodeDatagrams } from 'tamber-shared/skein/datagram-frames'
-import { SOCKET_AUTH_REFUSED, SOCKET_AUTH_TIMEOUT_MS } from 'tamber-shared/socket-auth'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { authorizationIn } from '../../relay/relay-sockets.ts'
-import { refuseUpgrade } from '../../server/http-server.ts'
+import { signInSockets } from '../../server/sign-in-sockets.ts'
 import type { Grants } from './grants.ts'
 import type { SkeinNetworkMembers, SkeinPresence } from './network.ts'
 import type { CheckRequest } from './signed-requests.ts'
@@ -94,41 +91,14 @@ export function createUplinks(network: SkeinNetworkMembers, grants: Grants, chec
       target.send(encodeDatagrams(from, left))
   }
 
-  const memberOf = (incoming: IncomingMessage, authorization: string | undefined) => {
-    try {
-      const path = incoming.url ?? ''
-      const request = { method: 'GET', path, headers: { authorization } }
-      return path === GUEST_SOCKET_PATH ? guestRelayId(grants.identify(request)) : check(request).deviceId
-    } catch {
-      return null
-    }
-  }
-  /** A browser can't set the header of the opening request: it signs in with its first message. */
-  function awaitSignIn(socket: WebSocket, incoming: IncomingMessage): void {
-    const refuse = () => socket.close(SOCKET_AUTH_REFUSED.code, SOCKET_AUTH_REFUSED.reason)
-    const timer = setTimeout(refuse, SOCKET_AUTH_TIMEOUT_MS)
-    socket.once('close', () => clearTimeout(timer))
-    socket.once('message', (data) => {
-      clearTimeout(timer)
-      const deviceId = memberOf(incoming, authorizationIn(data.toString()))
-      if (deviceId) join(socket, deviceId)
-      else refuse()
-    })
+  const identify = (authorization: string | undefined, { url = '' }: IncomingMessage): string => {
+    const request = { method: 'GET', path: url, headers: { authorization } }
+    return url === GUEST_SOCKET_PATH ? guestRelayId(grants.identify(request)) : check(request).deviceId
   }
 
   return {
     isAway: () => Date.now() < awayUntil,
-    upgrade(incoming: IncomingMessage, raw: Duplex, head: Buffer): void {
-      const { authorization } = incoming.headers
-      const deviceId = authorization === undefined ? null : memberOf(incoming, authorization)
-      if (authorization !== undefined && !deviceId) refuseUpgrade(raw, '401 Unauthorized')
-      else
-        server.handleUpgrade(incoming, raw, head, (socket) => {
-          socket.on('error', () => socket.terminate())
-          if (deviceId) join(socket, deviceId)
-          else awaitSignIn(socket, incoming)
-        })
-    },
+    upgrade: signInSockets(server, identify, join),
     loseDatagrams(share: number): void {
       lostShare = share
     },

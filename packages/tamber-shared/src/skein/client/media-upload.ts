@@ -1,4 +1,5 @@
 import { abortAfter } from '../../abort.ts'
+import { checkedBy } from '../../checked-by.ts'
 import { isRecord } from '../../is-record.ts'
 import { MAX_MEDIA_BINARY_CHUNK_BYTES, MEDIA_PLAINTEXT_CHUNK_BYTES } from '../../skein.ts'
 import { concatBytes } from '../encodings.ts'
@@ -35,11 +36,7 @@ export async function uploadNativeMedia(
   const { binding, signal, onProgress } = options
   const { size } = source
   const check = mediaCheck(engine, options)
-  const checked = async <Value>(work: Promise<Value>): Promise<Value> => {
-    const value = await work
-    check()
-    return value
-  }
+  const checked = checkedBy(check)
   check()
   const recipientKey = recipient.transportKey
   const session = await engine.command({ op: 'mediaCreateUpload', recipientKey, size, ...(binding && { binding }) })

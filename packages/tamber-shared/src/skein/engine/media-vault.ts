@@ -1,6 +1,5 @@
-import { sha256 } from '@noble/hashes/sha2.js'
-import { bytesToHex } from '@noble/hashes/utils.js'
 import type { AesGcm } from '../../aes-gcm.ts'
+import { digestOf } from '../../digest.ts'
 import { MEDIA_ENCRYPTED_HEADER_BYTES, MEDIA_PLAINTEXT_CHUNK_BYTES } from '../../skein.ts'
 import { fromBase64Url } from '../encodings.ts'
 import { encryptedSizeOf, MAX_PLAIN_MEDIA_BYTES, SEAL_BYTES } from '../media-layout.ts'
@@ -64,7 +63,7 @@ export class MediaVault {
   }
 
   async openHeader(header: Uint8Array, headerSha256: string, binding?: string): Promise<MediaSession> {
-    const isWhole = header.length === MEDIA_ENCRYPTED_HEADER_BYTES && bytesToHex(sha256(header)) === headerSha256
+    const isWhole = header.length === MEDIA_ENCRYPTED_HEADER_BYTES && digestOf(header) === headerSha256
     if (!isWhole || header[0] !== VERSION) throw new SkeinError('INVALID_MEDIA_HEADER')
     const reader = new ByteReader(header.subarray(1))
     const size = reader.u48()
@@ -78,7 +77,7 @@ export class MediaVault {
     const key = await this.aesGcm.importKey(bytes)
     bytes.fill(0)
     this.open.set(id, { size, key, index: 0 })
-    const headerSha256 = bytesToHex(sha256(header))
+    const headerSha256 = digestOf(header)
     return { id, size, encryptedSize: encryptedSizeOf(size), headerSha256, ...(binding && { binding }) }
   }
   private find(id: number): OpenMedia {

@@ -1,13 +1,12 @@
-import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import type { BotGroupAttachment } from 'tamber-shared/bot-groups/chat-data'
 import type { ChatMessage } from 'tamber-shared/chat-records'
+import { digestOf } from 'tamber-shared/digest'
 import type { ChatAccount } from '@/chat/client/chat-account'
 import { chatAccessLost } from '@/chat/client/chat-checks'
 import { CodedError } from '@/lib/coded-error'
 import { Generation } from '@/lib/owner-guard'
 import { reuseJsonSnapshot } from '@/lib/reuse-json'
 import { createStore } from '@/lib/store'
-import { sha256 } from '@/platform/device/crypto'
 import {
   type CloudConversationState,
   cacheCloudConversation,
@@ -27,7 +26,6 @@ export interface CompanionRoomOptions {
 
 /** Of that length a page may have more before it. */
 const FULL_PAGE = 100
-const digest = (text: string) => bytesToHex(sha256(utf8ToBytes(text)))
 
 const emptyConversation = (
   identity: string,
@@ -99,7 +97,7 @@ export class CompanionRoom {
     if (!isCurrent()) return
     const held = this.state.get()
     try {
-      const roomId = held.roomId ?? (await account.client.companionRoom(actorId, name(), digest))
+      const roomId = held.roomId ?? (await account.client.companionRoom(actorId, name(), digestOf))
       if (!isCurrent()) return
       const shownIds = held.messages.map(({ id }) => id)
       const page = await account.client.history(roomId, undefined, shownIds)

@@ -1,4 +1,4 @@
-import { useIsFocused, useLocalSearchParams } from 'expo-router'
+import { useIsFocused } from 'expo-router'
 import { useEffect, useMemo, useRef } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
@@ -10,13 +10,13 @@ import { useDeviceLinkOperations, useIsDeviceWithinReach } from '@/device-link/p
 import { useTranslation } from '@/i18n/use-translation'
 import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import { every } from '@/lib/clock'
-import { readText } from '@/lib/read-record'
 import { appState } from '@/platform/device/app-state'
 import { buildMobileReadableViewportLayout, readableColumn } from '@/sessions/conversation-view/view-layouts'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { radius, spacing, textStyles } from '@/theme/tokens'
 import { MainWindowActionButton } from '@/ui/buttons/action-button'
+import { useRouteText } from '@/ui/navigation/use-route-text'
 import { MainWindowEmptyState, RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { Text } from '@/ui/text/text'
 import { usePaneViewport } from '@/ui/window/pane-viewport'
@@ -42,9 +42,8 @@ interface ScreenProps {
 
 /** A companion that its home doesn't list, or whose home is away. Another companion or account is another screen. */
 export function CloudCompanionRoute() {
-  const params = useLocalSearchParams()
   const { accountGeneration } = useAuth()
-  const textOf = (name: string) => readText([params[name]].flat()[0]) ?? ''
+  const textOf = useRouteText()
   const actorId = textOf('actorId')
   const deviceId = textOf('deviceId')
   return (

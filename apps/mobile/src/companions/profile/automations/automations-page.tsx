@@ -33,7 +33,7 @@ function useCompanionAutomations({ place, requests, visible }: Omit<AutomationsP
     () =>
       new CompanionAutomations({
         read: () => latest.current.read(id),
-        run: (_data, actionId, input) => latest.current.run(id, actionId, input),
+        run: (actionId, input) => latest.current.run(id, actionId, input),
         confirm: (action) => latest.current.confirm(action),
       }),
   )

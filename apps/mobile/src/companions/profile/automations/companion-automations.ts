@@ -33,7 +33,7 @@ export function automationRows(data: CompanionProfileData | null): CompanionAuto
 
 interface AutomationPorts {
   read(): Promise<CompanionProfileData>
-  run(data: CompanionProfileData, actionId: string, input: object): Promise<unknown>
+  run(actionId: string, input: object): Promise<unknown>
   confirm(action: CompanionProfileAction): Promise<boolean>
 }
 
@@ -67,10 +67,10 @@ export class CompanionAutomations {
     const action = formOf(this.state.get().data)?.action
     const mustAsk = !on && action?.confirmation
     if (!action || this.state.get().pending || (mustAsk && !(await this.ports.confirm(action)))) return
-    const { data, pending } = this.state.get()
-    if (!data || pending) return
+    // Another one may have been switched while the user was asked.
+    if (this.state.get().pending) return
     this.change({ pending: id, hasFailed: false })
-    await this.ports.run(data, action.id, { [id]: on }).catch(() => undefined)
+    await this.ports.run(action.id, { [id]: on }).catch(() => undefined)
     // The computer's copy tells what became of it, whether its answer came or not.
     await this.refresh().catch(() => undefined)
     const isDone = automationRows(this.state.get().data)?.find((row) => row.id === id)?.on === on

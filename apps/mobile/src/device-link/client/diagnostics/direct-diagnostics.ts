@@ -1,5 +1,4 @@
-import { sha256 } from '@noble/hashes/sha2.js'
-import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { digestOf } from 'tamber-shared/digest'
 import type { DirectLinkDiagnostic } from 'tamber-shared/direct-link/types'
 import type { Clock } from '@/lib/clock'
 import { LruCache } from '@/lib/lru-cache'
@@ -31,7 +30,7 @@ export class DirectDiagnostics {
     const last = known?.loggedAt.get(reason)
     if (last !== undefined && now - last < INTERVAL_MS) return
     if (!known) {
-      const hash = bytesToHex(sha256(utf8ToBytes(HASH_LABEL + peer))).slice(0, 16)
+      const hash = digestOf(HASH_LABEL + peer).slice(0, 16)
       known = { hash, loggedAt: new Map() }
       this.peers.set(peer, known)
     }

@@ -1,7 +1,7 @@
-import { sha256 } from '@noble/hashes/sha2.js'
-import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { utf8ToBytes } from '@noble/hashes/utils.js'
 import { gzipSync } from 'fflate'
 import { encodeBase64 } from 'tamber-shared/base64'
+import { digestOf } from 'tamber-shared/digest'
 import type { TransferCodec } from '../../client/client-types'
 import { gunzipBase64OffThread } from './off-thread-gunzip'
 
@@ -12,5 +12,5 @@ const MAX_RESULT_BYTES = 67_108_864
 export const resultTransferCodec: TransferCodec = {
   gzipBase64: (text) => encodeBase64(gzipSync(utf8ToBytes(text))),
   gunzipBase64: (base64) => gunzipBase64OffThread(base64, MAX_RESULT_BYTES),
-  digest: (text) => bytesToHex(sha256(utf8ToBytes(text))),
+  digest: digestOf,
 }

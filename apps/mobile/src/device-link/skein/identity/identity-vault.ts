@@ -1,7 +1,7 @@
 import { decodeBase64Url } from 'tamber-shared/base64url'
+import { digestOf } from 'tamber-shared/digest'
 import { SKEIN_LABELS } from 'tamber-shared/skein'
 import { type SkeinCertificate, verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
-import { digestOf } from 'tamber-shared/skein/encodings'
 import type { MobileAuthOwner } from '@/auth/auth-owner'
 import { getSecureItem, setSecureItem } from '@/auth/secure-storage'
 import { getOfficialSkeinApiBaseUrl } from '@/auth/session-realm'
@@ -21,7 +21,7 @@ export interface VaultedIdentity {
 
 /** One place for each account and service; also the context of the keys there. */
 export const identityVaultSlot = ({ accountKey }: MobileAuthOwner): string =>
-  digestOf([SKEIN_LABELS.identityVault, accountKey, getOfficialSkeinApiBaseUrl()])
+  digestOf(JSON.stringify([SKEIN_LABELS.identityVault, accountKey, getOfficialSkeinApiBaseUrl()]))
 const keyOf = (slot: string) => `zephyn.skein.official.v2.${slot}`
 
 /** Null when there is none. A certificate that has ended since still counts: it can be renewed. Fails for another device's. */

@@ -1,10 +1,11 @@
-import { useContext, useEffect, useReducer, useRef } from 'react'
+import { useContext, useEffect, useRef } from 'react'
 import type { StyleProp, TextStyle } from 'react-native'
 import { textLongPress } from '@/platform/touch/text-long-press'
 import { Text } from '@/ui/text/text'
 import { ChatFilePathContext, type ChatPathTarget } from '../../rich-text/links/chat-file-path-context'
 import { type ChatPathCandidate, canOpenChatPathChip } from '../../rich-text/links/chat-path-links'
-import { type RemotePathVerdict, remotePathVerdictKey, remotePathVerdicts } from '../../rich-text/links/path-verdicts'
+import { type RemotePathVerdict, remotePathVerdictKey } from '../../rich-text/links/path-verdicts'
+import { useRemotePathVerdict } from '../../rich-text/links/use-path-verdict'
 import { resolveChatAbsPath, toWorkdirRel } from '../../rich-text/links/workdir-paths'
 
 interface ChatPathChipSpanProps {
@@ -26,7 +27,6 @@ function allowsChip(verdict: RemotePathVerdict | undefined, isAmbiguous: boolean
 export function ChatPathChipSpan(props: ChatPathChipSpanProps) {
   const { candidate, display, chipStyle, plainStyle, streaming = false, explicitLink = false } = props
   const files = useContext(ChatFilePathContext)
-  const [, refresh] = useReducer((count: number) => count + 1, 0)
   const absPath = files && candidate ? resolveChatAbsPath(candidate.href, files.workdir) : null
   const key = files && absPath !== null ? remotePathVerdictKey(files.deviceId, files.workdir, absPath) : null
   const shownKey = useRef(key)
@@ -36,17 +36,7 @@ export function ChatPathChipSpan(props: ChatPathChipSpanProps) {
       shownKey.current = null
     }
   }, [key])
-  useEffect(
-    () =>
-      key ? remotePathVerdicts.subscribeRemotePathVerdictChange((changed) => changed === key && refresh()) : undefined,
-    [key],
-  )
-  const verdict = key ? remotePathVerdicts.peekRemotePathVerdictForRender(key) : undefined
-  const statPath = files?.statPath
-  useEffect(() => {
-    if (!key || absPath === null || !statPath || streaming || verdict !== undefined) return
-    void remotePathVerdicts.verifyRemotePathCached(key, absPath, statPath)
-  }, [key, absPath, statPath, streaming, verdict])
+  const verdict = useRemotePathVerdict(key, absPath, streaming ? undefined : files?.statPath)
 
   if (!files || !candidate || absPath === null) return <Text style={plainStyle}>{display}</Text>
   const relPath = toWorkdirRel(files.workdir, absPath)

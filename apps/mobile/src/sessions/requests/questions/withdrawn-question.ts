@@ -1,8 +1,7 @@
-import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { digestOf } from 'tamber-shared/digest'
 import type { PendingInteraction } from 'tamber-shared/records'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { asRecord } from '@/lib/read-record'
-import { sha256 } from '@/platform/device/crypto'
 import { buildQueuedTextMessage } from '../../composer/queue/queued-text-message'
 import { normalizeAskQuestions } from '../../conversation/requests/ask-questions'
 import {
@@ -48,7 +47,7 @@ export async function answerWithdrawnQuestion(answer: WithdrawnAnswer): Promise<
   const session = await transport.getSession(sessionId)
   if (!isCurrent()) return false
   // The same answer has the same id, however often it is sent.
-  const clientId = `question-reply:${requestId}:${bytesToHex(sha256(utf8ToBytes(text)))}`
+  const clientId = `question-reply:${requestId}:${digestOf(text)}`
   const shown = formatAsyncQuestionReplyDisplay(questions, answers)
   const message = {
     ...buildQueuedTextMessage(session, shown, new Date(), clientId, { planMode: false }),

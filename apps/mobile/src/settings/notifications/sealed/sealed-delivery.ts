@@ -1,6 +1,7 @@
+import { checkedBy } from 'tamber-shared/checked-by'
+import { digestOf } from 'tamber-shared/digest'
 import { CERT_LIFETIME_MS, notificationKeyPayload, SKEIN_LABELS } from 'tamber-shared/skein'
 import { type SkeinDirectoryDevice, verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
-import { digestOf } from 'tamber-shared/skein/encodings'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { AUTH_REGION } from '@/auth/build-config'
 import type { MobileSkeinIdentity } from '@/device-link/skein/identity/identity'
@@ -56,7 +57,7 @@ function scopeOf({ api }: MobileSkeinIdentity): string {
   const { base, rootPublicKey, certificate } = api
   const { networkId, deviceId } = certificate
   const { accountKey } = getMobileAuthOwner()
-  return digestOf([SKEIN_LABELS.pushScope, accountKey, base, rootPublicKey, networkId, deviceId])
+  return digestOf(JSON.stringify([SKEIN_LABELS.pushScope, accountKey, base, rootPublicKey, networkId, deviceId]))
 }
 
 /** Who may tell this device something follows the directory. */
@@ -158,12 +159,10 @@ export async function mutateMobileSkeinNotificationRegistration(
   if (!readName(token)) throw new CodedError('INVALID_PUSH_REGISTRATION')
   const state = states.capture(stateChanged)
   const { signal } = abort
-  const checked = async <Value>(work: Promise<Value>): Promise<Value> => {
-    const value = await work
+  const checked = checkedBy(() => {
     assertIsCurrent(delivery)
     state.check()
-    return value
-  }
+  })
   await checked(persist(delivery))
   const { encryptionKey } = await checked(signer.command({ op: 'notificationKey' }))
   const { networkId, deviceId } = api.certificate
