@@ -35,4 +35,3 @@ export async function start(page: Page): Promise<Record<string, Start>> {
   const started = await page.waitForFunction(() => (window as unknown as { starts?: Record<string, Start> }).starts)
   return (await started.jsonValue()) as Record<string, Start>
 }
-export const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number

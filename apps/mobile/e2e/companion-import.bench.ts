@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
-import { reportFigure } from '../testing/figures'
+import { median, reportFigure } from '../testing/figures'
 import { openCompanionImport } from './new-companion'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
@@ -21,7 +21,6 @@ beforeAll(async () => {
 afterAll(async () => {
   for (const end of ends) await end()
 })
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] as number
 
 it('shows the first rows of 20,000 entries like those of 200', async () => {
   const world = await startWorld()

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { recordWords } from 'sandbox/recordings'
 import { it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
-import { reportFigure } from '../testing/figures'
+import { median, reportFigure } from '../testing/figures'
 import { composerInput } from './composer-input'
 import { microphoneHears } from './recordings'
 import { signInByEmail } from './sign-in'
@@ -79,8 +79,6 @@ async function heapBytes(page: Page): Promise<number> {
   await devTools.detach()
   return usedSize
 }
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number
 
 it('writes the first word soon, and is smooth and small while somebody speaks', async () => {
   process.env.ZEPHYN_WEB ||= await buildWebApp()

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { afterAll, beforeAll, it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
-import { reportFigure } from '../testing/figures'
+import { median, reportFigure } from '../testing/figures'
 import { shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'
@@ -39,7 +39,6 @@ async function startHome(groups: number) {
   await signInByEmail(phone.page, world)
   return { world, ids, ...phone }
 }
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] as number
 const groupMessage = (page: Page, text: string) =>
   page
     .getByTestId(/^botGroup\.message\./)

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
-import { reportFigure } from '../testing/figures'
+import { median, reportFigure } from '../testing/figures'
 import { composerInput } from './composer-input'
 import { shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
@@ -100,8 +100,6 @@ const changesWhileNothingHappens = (page: Page) =>
     },
     { quietMs: QUIET_MS, settledMs: SETTLED_MS, longestMs: LONGEST_SETTLING_MS },
   )
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number
 
 it('opens and searches thousands of models like a few', async () => {
   process.env.ZEPHYN_WEB ||= await buildWebApp()

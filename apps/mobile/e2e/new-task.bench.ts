@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { beforeAll, it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
-import { reportFigure } from '../testing/figures'
+import { median, reportFigure } from '../testing/figures'
 import { composerInput } from './composer-input'
 import { shownMessages } from './conversation'
 import { measureWork } from './page-work'
@@ -36,7 +36,6 @@ async function workForKey(page: Page): Promise<number> {
   return ms / KEYS
 }
 
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number
 const home = async (page: Page) => {
   await page.getByRole('button', { name: 'Back', exact: true }).click()
   await page.getByTestId('home.newChatButton').waitFor()

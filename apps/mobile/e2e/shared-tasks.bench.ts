@@ -1,7 +1,6 @@
 import { it } from 'vitest'
 import { buildWebApp } from '../../../scripts/web-app.mjs'
-import { reportFigure } from '../testing/figures'
-import { median } from './app-start'
+import { median, reportFigure } from '../testing/figures'
 import { shownMessages } from './conversation'
 import { signInByEmail } from './sign-in'
 import { openPhone } from './slow-phone'

@@ -20,3 +20,6 @@ export function reportFigure(figure: Figure): void {
   if (!test) throw new Error('Figures are reported from within a measurement')
   test.meta.figures = [...(test.meta.figures ?? []), figure]
 }
+
+export const median = (values: readonly number[]): number =>
+  values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN

@@ -6,7 +6,7 @@ import { joinNetwork } from '@/device-link/provider/testing/join-network'
 import { lendDirectRuntime } from '@/device-link/skein/datagram-peers'
 import { files } from '@/platform/files/files'
 import { uploadMobileAttachmentFromFile } from '@/sessions/outbox/attachments/attachment-upload'
-import { reportFigure } from '../../testing/figures'
+import { median, reportFigure } from '../../testing/figures'
 
 /*
  * What a network of one's own costs beside the plain relay, with real sockets and both ends in one process: a message to
@@ -16,8 +16,6 @@ import { reportFigure } from '../../testing/figures'
 const MESSAGES = 300
 const PHOTO_BYTES = 20_971_520
 const PHOTOS = 3
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] as number
 
 async function timed(work: () => Promise<unknown>): Promise<number> {
   const startedAt = performance.now()

@@ -1,10 +1,15 @@
 import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
 import { type HostStore, type NewMessage, rowToKeep, type StoredMessage } from './store.ts'
 
+/** What rows are looked for by stands beside their text: reading the text of all of them takes long. */
+type KeptRow = Pick<StoredMessage, 'id' | 'clientId' | 'sessionId' | 'role' | 'rowid'> & { text: string }
+
+const toMessage = ({ text }: KeptRow): StoredMessage => JSON.parse(text)
+
 /** Keeps everything of one computer until the program ends. Whoever reads gets copies, as from a database. */
 export class MemoryStore implements HostStore {
   private readonly now: () => number
-  private kept = { sessions: new Map<string, string>(), values: new Map<string, string>(), rows: [] as string[] }
+  private kept = { sessions: new Map<string, string>(), values: new Map<string, string>(), rows: [] as KeptRow[] }
   private lastRow = 0
 
   constructor(now: () => number) {
@@ -45,18 +50,19 @@ export class MemoryStore implements HostStore {
   }
 
   saveMessage(sessionId: string, message: NewMessage): StoredMessage {
-    const old = this.messages(sessionId).find(
+    const old = this.rowsOf(sessionId).find(
       ({ id, clientId }) => id === message.id || (message.clientId !== undefined && clientId === message.clientId),
     )
     const row = { ...rowToKeep(sessionId, message, old ?? null, this.time()), rowid: old?.rowid ?? ++this.lastRow }
-    this.kept.rows[row.rowid] = JSON.stringify(row)
+    const { id, clientId, role, rowid } = row
+    this.kept.rows[rowid] = { id, clientId, sessionId, role, rowid, text: JSON.stringify(row) }
     return row
   }
   messages(sessionId: string): StoredMessage[] {
-    return this.rows().filter((row) => row.sessionId === sessionId)
+    return this.rowsOf(sessionId).map(toMessage)
   }
   latestMessages(sessionId: string, limit: number, before?: string): StoredMessage[] {
-    const all = this.messages(sessionId)
+    const all = this.rowsOf(sessionId)
     const end =
       before === undefined
         ? all.length
@@ -64,23 +70,24 @@ export class MemoryStore implements HostStore {
             0,
             all.findIndex(({ id }) => id === before),
           )
-    return all.slice(0, end).reverse().slice(0, limit)
+    return all.slice(0, end).reverse().slice(0, limit).map(toMessage)
   }
   messageByClientId(sessionId: string, clientId: string): StoredMessage | null {
-    return this.messages(sessionId).find((row) => row.clientId === clientId) ?? null
+    const row = this.rowsOf(sessionId).find((one) => one.clientId === clientId)
+    return row ? toMessage(row) : null
   }
   messagesOfRole(role: string): StoredMessage[] {
-    return this.rows().filter((row) => row.role === role)
+    return this.kept.rows.filter((row) => row.role === role).map(toMessage)
   }
   countMessages(sessionId: string): number {
-    return this.messages(sessionId).length
+    return this.rowsOf(sessionId).length
   }
   deleteMessagesFrom(sessionId: string, id: string): StoredMessage[] {
-    const all = this.messages(sessionId)
+    const all = this.rowsOf(sessionId)
     const from = all.findIndex((row) => row.id === id)
     const removed = from < 0 ? [] : all.slice(from)
     for (const { rowid } of removed) delete this.kept.rows[rowid]
-    return removed
+    return removed.map(toMessage)
   }
 
   value<Value>(name: string, fallback: Value): Value {
@@ -95,8 +102,8 @@ export class MemoryStore implements HostStore {
     this.kept.values.set(name, JSON.stringify(value ?? null))
   }
 
-  /** Sparse: what was deleted leaves a hole. */
-  private rows(): StoredMessage[] {
-    return this.kept.rows.flatMap((text) => JSON.parse(text) as StoredMessage)
+  /** What was deleted leaves a hole, which is passed over here. */
+  private rowsOf(sessionId: string): KeptRow[] {
+    return this.kept.rows.filter((row) => row.sessionId === sessionId)
   }
 }

@@ -3,26 +3,15 @@ import type { OpenRecord } from 'tamber-shared/records'
 import type { RemoteActionInvokeRequest } from 'tamber-shared/remote-resource-requests'
 import { text, wholeNumber } from '../channels/arguments.ts'
 import type { Desktop } from '../desktop.ts'
+import { mimeTypeOf } from '../media-files.ts'
 import { unknownId } from '../refusal.ts'
 import type { OpenPage } from './open-pages.ts'
 
 const PIECE_BYTES = 49_152
-const TYPES: Record<string, string> = {
-  html: 'text/html',
-  js: 'text/javascript',
-  css: 'text/css',
-  json: 'application/json',
-  svg: 'image/svg+xml',
-  png: 'image/png',
-  jpg: 'image/jpeg',
-}
-export const typeOf = (path: string): string =>
-  TYPES[path.slice(path.lastIndexOf('.') + 1)] ?? 'application/octet-stream'
-
 /** A piece of a file, as phones read it: whole pieces carry no padding. */
 export function pieceOf(bytes: Uint8Array, path: string, offset: number): OpenRecord {
   return {
-    mime: typeOf(path),
+    mime: mimeTypeOf(path),
     base64: encodeBase64(bytes.subarray(offset, offset + PIECE_BYTES)),
   }
 }
@@ -31,7 +20,7 @@ export function pieceOf(bytes: Uint8Array, path: string, offset: number): OpenRe
 export function filesBelow({ plugins }: Desktop, instanceKey: string, folder: string): OpenRecord[] {
   const paths = plugins.paths(instanceKey).filter((path) => path.startsWith(`${folder}/`))
   return paths.map((path) => ({
-    ...{ path: path.slice(folder.length + 1), mime: typeOf(path) },
+    ...{ path: path.slice(folder.length + 1), mime: mimeTypeOf(path) },
     size: plugins.file(instanceKey, path).length,
   }))
 }

@@ -1,5 +1,5 @@
 import { test } from 'vitest'
-import { reportFigure } from '../../../../apps/mobile/testing/figures'
+import { median, reportFigure } from '../../../../apps/mobile/testing/figures'
 import { BUILTIN_PROVIDERS } from './built-in-catalog.ts'
 import { parseCatalog } from './catalog-check.ts'
 
@@ -19,7 +19,6 @@ function catalogText(prices: number): string {
   const modelRegistry = { schemaVersion: 2, updatedAt: '2026-12-01T00:00:00Z', models }
   return JSON.stringify({ version: '7', providers: BUILTIN_PROVIDERS, modelRegistry })
 }
-const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] as number
 function timed(work: () => void): number {
   const start = performance.now()
   work()

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import type { RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
 import { useAuth } from '@/auth/auth-context'
 import { useTranslation } from '@/i18n/use-translation'
@@ -8,6 +8,7 @@ import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { MountOnFirstOpen } from '@/ui/panes/mount-on-first-open'
 import { CompanionSheet } from '@/ui/sheets/companion-sheet'
 import { confirmDiscard } from '@/ui/sheets/confirm-discard'
+import { useCloseFirst } from '@/ui/sheets/use-close-first'
 import { FooterWithFailure } from '../footer-with-failure'
 import { CompanionImportSheet } from '../import/companion-import-sheet'
 import { useOffersImport } from '../import/use-offers-import'
@@ -37,13 +38,9 @@ function Sheet({ deviceId, deviceName, collectionId, visible, onCreated, onClose
   const { t, language } = useTranslation()
   const { creation, isOnline, ...shown } = useCompanionCreation({ deviceId, deviceName, collectionId, visible })
   const { data, values, isBusy, isLoading } = shown
-  // Two layers never change at once: one goes, then the next one comes.
   const [layer, setLayer] = useState<'form' | 'models' | 'import' | null>('form')
-  const next = useRef<typeof layer>(null)
-  const goTo = (wanted: typeof layer) => {
-    next.current = wanted
-    setLayer(null)
-  }
+  const { closeThen, runChosen } = useCloseFirst(layer === 'form', () => setLayer(null))
+  const goTo = (next: typeof layer) => closeThen(() => setLayer(next))
   /** The place of the model that is being chosen. */
   const [picking, setPicking] = useState(0)
   const offersImport = useOffersImport(deviceId, visible && isOnline)
@@ -75,10 +72,7 @@ function Sheet({ deviceId, deviceName, collectionId, visible, onCreated, onClose
         visible={visible && layer === 'form'}
         title={text('title')}
         onClose={close}
-        onClosed={() => {
-          if (next.current) setLayer(next.current)
-          next.current = null
-        }}
+        onClosed={runChosen}
         initialSnap="full"
         preventDismiss={isBusy}
         footer={

@@ -3,6 +3,7 @@ import { COMPANION_CREATE_REF } from 'tamber-shared/remote-resources'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { invokeRemoteResourceAction } from '@/resources/remote-resource-client'
 import { loadCompanionProfile } from '../profile/load-companion-profile'
+import type { CompanionProfilePanel } from '../profile/profile-data'
 import { CompanionCreation } from './companion-creation'
 import { keptCreation } from './kept-creation'
 
@@ -19,11 +20,18 @@ afterEach(async () => {
 
 /** The sheet after a start of the app. */
 async function openSheet() {
-  const line = { losesAnswers: false }
+  const line = { losesAnswers: false, proposedName: '' }
   const invoke = ((_device: string, channel: string, args: unknown[]) =>
     computer.phone.invoke(channel, ...args)) as never
   const creation = new CompanionCreation({
-    load: () => loadCompanionProfile(invoke, 'computer', COMPANION_CREATE_REF, 'en'),
+    async load() {
+      const data = await loadCompanionProfile(invoke, 'computer', COMPANION_CREATE_REF, 'en')
+      const propose = (panel: CompanionProfilePanel) => ({
+        ...panel,
+        values: { ...panel.values, name: line.proposedName },
+      })
+      return { ...data, panels: data.panels.map(propose) }
+    },
     async run(actionId, input) {
       const host = { deviceId: 'computer', deviceName: '' }
       const action = { collectionId: COLLECTION, actionId, resourceRef: COMPANION_CREATE_REF, input }
@@ -78,6 +86,25 @@ test('a name that is taken is told, and what was entered stays', async () => {
   name('Fern')
   await creation.submit()
   expect(creation.state.get()).toMatchObject({ isNameTaken: true, isOutcomeUnknown: false, values: { name: 'Fern' } })
+})
+
+test('what nobody has entered follows what the computer proposes; a request with an open end stays as it was', async () => {
+  const { creation, line, name } = await openSheet()
+  const proposed = async (text: string) => {
+    line.proposedName = text
+    await creation.reload(true)
+    return [creation.state.get().values.name, creation.isDirty()]
+  }
+  expect(await proposed('Thyme')).toEqual(['Thyme', false])
+  expect(await proposed('Mint')).toEqual(['Mint', false])
+  line.losesAnswers = true
+  await creation.submit()
+  expect(await proposed('Basil')).toEqual(['Mint', false])
+  line.losesAnswers = false
+  await creation.submit()
+  expect((await names()).filter((made) => made === 'Mint')).toHaveLength(1)
+  name('Sage')
+  expect(await proposed('Dill')).toEqual(['Sage', true])
 })
 
 test('the models follow the computer until the user arranges some', async () => {

@@ -170,7 +170,12 @@ export class CompanionCreation {
   /** What the user has entered stays; a chain of the computer's follows what the computer says now. */
   private withDefaults(data: CompanionProfileData): FormValues {
     const [panel] = data.panels
-    const values = { ...panel?.values, ...this.state.get().values }
+    const proposed = this.panel()?.values
+    // A request whose end nobody knows must go out again as it was.
+    const isOwn = ([id, value]: [string, unknown]) =>
+      this.open !== null || (this.hasOwnModels && id === 'modelChain') || value !== proposed?.[id]
+    const entered = Object.fromEntries(Object.entries(this.state.get().values).filter(isOwn))
+    const values = { ...panel?.values, ...entered }
     if (values.followsDefault !== true || this.hasOwnModels) return values
     return { ...values, modelChain: panel?.creationModelChain ?? NO_CHAIN }
   }

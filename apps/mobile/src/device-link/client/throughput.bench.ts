@@ -9,7 +9,7 @@ import { it } from 'vitest'
 import WebSocket, { WebSocketServer } from 'ws'
 import { openSocket } from '@/platform/network/sockets'
 import { WriteGroups } from '@/platform/storage/write-groups'
-import { reportFigure } from '../../../testing/figures'
+import { median, reportFigure } from '../../../testing/figures'
 import { DeviceLinkClient } from './client'
 import type { DeviceLinkSocket } from './client-types'
 import { HOST_ID, PHONE_ID } from './testing/fake-relay'
@@ -169,8 +169,6 @@ async function measureReceiving(body: string, count: number): Promise<number> {
   stop()
   return perSecond
 }
-
-const median = (figures: number[]) => figures.sort((a, b) => a - b)[Math.floor(figures.length / 2)] as number
 
 it.each([
   ['1 KB', 800, 60_000],

@@ -4,14 +4,14 @@ import type { OpenRecord } from 'tamber-shared/records'
 import type { RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
 import type { Desktop } from '../../desktop.ts'
 import { textOf } from '../../digest.ts'
+import { mimeTypeOf } from '../../media-files.ts'
 import { normalize } from '../../paths.ts'
 import type { InstalledPlugin } from '../installed-plugins.ts'
-import { typeOf } from '../pages.ts'
 import { secretsOf } from '../settings/kept-settings.ts'
 import { permissionsOf, titleOf } from './permissions.ts'
 
 const SURFACES = ['panel', 'mainView', 'settings']
-const dataUrl = (bytes: Uint8Array, path: string) => `data:${typeOf(path)};base64,${encodeBase64(bytes)}`
+const dataUrl = (bytes: Uint8Array, path: string) => `data:${mimeTypeOf(path)};base64,${encodeBase64(bytes)}`
 
 export function iconOf({ plugins }: Desktop, instanceKey: string): string | undefined {
   const path = plugins.paths(instanceKey).find((name) => name.startsWith('icon.'))

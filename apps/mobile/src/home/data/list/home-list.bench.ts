@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { createRemoteSessionStore } from '@/sessions/store/remote-session-store'
-import { reportFigure } from '../../../../testing/figures'
+import { median, reportFigure } from '../../../../testing/figures'
 import { normalizeHomeViewPreferences } from '../preferences/home-view-preferences'
 import { buildHomeList, createHomeListMemory, type HomeListInput } from './home-list'
 import type { HomeRow } from './home-rows'
@@ -30,7 +30,6 @@ function filledStore() {
 }
 
 const inputOf = (sessions: readonly RemoteSession[]): HomeListInput => ({ sessions, devices, view, now: NOW })
-const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0
 function timed(work: () => void): number {
   const start = performance.now()
   work()

@@ -1,7 +1,7 @@
 import { marked } from 'marked'
 import { expect, it } from 'vitest'
 import { growText } from '@/lib/grown-text'
-import { reportFigure } from '../../../../testing/figures'
+import { median, reportFigure } from '../../../../testing/figures'
 import { appendMobileMarkdown, parseMobileMarkdownDocument, parseMobileMarkdownIncremental } from './markdown-document'
 import type { MobileMarkdownDocument } from './markdown-model'
 import { MARKDOWN_SAMPLE, STRAY_BEGINNINGS } from './markdown-samples'
@@ -24,8 +24,6 @@ const texts = {
   'mixed prose': (length: number) => repeated(MARKDOWN_SAMPLE, length),
   'one code block': (length: number) => repeated(`\`\`\`ts\n${repeated(CODE_LINES, length)}`, length),
 }
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number
 
 function timeOf(work: () => void): number {
   const start = performance.now()
