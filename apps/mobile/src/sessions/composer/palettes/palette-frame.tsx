@@ -81,8 +81,14 @@ function useMarkedRow(rows: readonly PaletteRow[], field: FrameProps['field']): 
     if (!isOpen || !editor) return
     editor.leadList((key) => {
       const { rows, marked } = latest.current
-      if (key === 'choose') rows[marked]?.onPress()
-      else choose(rows.at((marked + (key === 'next' ? 1 : -1)) % rows.length)?.id ?? null)
+      if (key === 'choose') {
+        rows[marked]?.onPress()
+        return
+      }
+      const next = (marked + (key === 'next' ? 1 : -1) + rows.length) % rows.length
+      // Enter may come before the mark has been drawn.
+      latest.current = { rows, marked: next }
+      choose(rows[next]?.id ?? null)
     })
     return () => editor.leadList(null)
   }, [isOpen, field])

@@ -123,6 +123,8 @@ root.addEventListener('beforeinput', (event) => {
       if (isListOpen) {
         event.preventDefault()
         post({ type: 'list-key', key: 'choose' })
+        // A choice ends the list. The app says so too, but the next Enter may come first.
+        isListOpen = false
         return
       }
       replace([{ type: 'text', text: '\n' }])
