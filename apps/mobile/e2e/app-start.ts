@@ -14,8 +14,10 @@ export const watch = (page: Page, selectors: string[]) =>
     // The browser would stop counting at 250 files.
     performance.setResourceTimingBufferSize(10_000)
     const starts: Record<string, Start> = {}
+    const awaited = new Set(wanted)
     const look = () => {
-      const drawn = wanted.filter((selector) => !starts[selector] && document.querySelector(selector))
+      const drawn = [...awaited].filter((selector) => document.querySelector(selector))
+      for (const selector of drawn) awaited.delete(selector)
       if (Object.keys(starts).length < wanted.length) requestAnimationFrame(look)
       else Object.assign(window, { starts })
       if (drawn.length === 0) return
@@ -31,7 +33,9 @@ export const watch = (page: Page, selectors: string[]) =>
   }, selectors)
 
 export async function start(page: Page): Promise<Record<string, Start>> {
-  await page.reload()
+  // What the last page does while it is being left is no part of the next one's beginning.
+  await page.goto('about:blank')
+  await page.goto('/')
   const started = await page.waitForFunction(() => (window as unknown as { starts?: Record<string, Start> }).starts)
   return (await started.jsonValue()) as Record<string, Start>
 }

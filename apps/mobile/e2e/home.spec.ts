@@ -1,3 +1,4 @@
+import { send, shownMessages } from './conversation'
 import { holdRequests } from './held-requests'
 import { untilKept } from './kept-on-device'
 import { signInByEmail } from './sign-in'
@@ -16,6 +17,28 @@ test('the tasks of the last time are there before any network', async ({ page, c
   await page.reload()
   await expect(tasks.first()).toBeVisible()
   await expect.poll(titles).toEqual(before)
+})
+
+test('a network that fails in the middle of a start delays the connection, not the user', async ({
+  page,
+  context,
+  world,
+}) => {
+  await signInByEmail(page, world)
+  const task = page.locator('#root').getByRole('button', { name: /^Explain the watering rules/ })
+  await expect(task).toBeVisible()
+  await untilKept(page, 'key-value', 'zqt.mobileHomeListCache.v2.')
+  // The home is there, and what reaches the computers is read behind it.
+  const behindHome = /\/(?:computers|later-bridges)-[^/]*\.js/
+  await context.route(behindHome, (route) => route.abort())
+  await page.reload()
+  await task.click()
+  await send(page, 'Fail gently')
+  await expect(page.getByTestId('message.pendingSend')).toBeVisible()
+  await expect(page.getByText(/^Connecting/).filter({ visible: true })).toBeVisible()
+  await context.unroute(behindHome)
+  await expect(page.getByTestId('message.pendingSend')).toHaveCount(0)
+  await expect(shownMessages(page).getByTestId('message.userBubble').filter({ hasText: 'Fail gently' })).toHaveCount(1)
 })
 
 test('the home stands, and can be tapped, before the app itself is there', async ({ page, context, world }) => {

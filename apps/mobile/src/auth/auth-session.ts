@@ -1,7 +1,5 @@
 import type { AuthContext } from './auth-context'
 import { MOBILE_REDIRECT_URL } from './build-config'
-import { completeOAuthCallback } from './login/flow/browser-sign-in'
-import { dispatchLoginAction } from './login/flow/login-actions'
 import { keepLoginEntryLoaded } from './login/flow/login-entry'
 import { matchesOAuthCallbackUrl } from './login/flow/oauth-callback'
 import {
@@ -45,7 +43,9 @@ export class AuthSession {
     this.core = core
     this.operations = {
       clearAuthError: () => core.update({ authError: null }),
-      dispatchLoginAction: (action) => dispatchLoginAction(core, action),
+      // Who is signed in doesn't wait for the ways to sign in.
+      dispatchLoginAction: async (action) =>
+        (await import('./login/flow/login-actions')).dispatchLoginAction(core, action),
       getAccessToken: () => getSessionAccessToken(core),
       refreshAccessToken: () => refreshSession(core),
       apiFetch: (path, options) => authenticatedFetch(core, path, options),
@@ -71,7 +71,8 @@ export class AuthSession {
     await this.started
     if (this.core.ports.browserEndsApp) await resumeAddingAccount(this.core)
     // Whatever it comes to stands in the session's state.
-    await completeOAuthCallback(this.core, url).catch(() => undefined)
+    const complete = async () => (await import('./login/flow/browser-sign-in')).completeOAuthCallback(this.core, url)
+    await complete().catch(() => undefined)
     return true
   }
 

@@ -1,6 +1,6 @@
 import type { Locale } from '@/i18n/locales'
-import { BRAND_NAME, DISPLAY_BRAND_NAME } from '@/theme/brand'
 import { getLoginLanguage } from './login-language'
+import { type StartupTextKey, startupMessages, withBrand } from './startup-texts'
 import de from './texts/de.json'
 import en from './texts/en.json'
 import es from './texts/es.json'
@@ -14,7 +14,7 @@ import zhHansClassical from './texts/zh-Hans-x-lzh.json'
 import zhHantClassical from './texts/zh-Hant-x-lzh.json'
 import zhTw from './texts/zh-TW.json'
 
-/** The texts of signing in, which must be there before the app's own catalogue and whatever state it is in. */
+/** The texts of signing in, which don't wait for the app's own catalogue. */
 const tables: Record<Locale, typeof en> = {
   'zh-CN': zhCn,
   'zh-TW': zhTw,
@@ -30,11 +30,11 @@ const tables: Record<Locale, typeof en> = {
   'zh-Hans-x-lzh': zhHansClassical,
 }
 
-export type LoginTextKey = keyof typeof en.login
+export type LoginTextKey = keyof typeof en.login | StartupTextKey
 export type LoginMessages = Record<LoginTextKey, string>
 
 export const loginMessages = Object.fromEntries(
-  Object.entries(tables).map(([locale, { login }]) => [locale, login]),
+  Object.entries(tables).map(([locale, { login }]) => [locale, { ...startupMessages[locale as Locale], ...login }]),
 ) as Record<Locale, LoginMessages>
 
 /** By error code, then by language. */
@@ -46,9 +46,6 @@ export const authErrorMessages: Readonly<Record<string, Partial<Record<Locale, s
     ),
   ]),
 )
-
-const BRAND_WORD = new RegExp(`\\b${BRAND_NAME}\\b`, 'g')
-const withBrand = (text: string) => text.replace(BRAND_WORD, () => DISPLAY_BRAND_NAME)
 
 /** A text in the sign-in language. Placeholders such as "{date}" are filled in by the caller. */
 export function loginText(key: LoginTextKey): string {

@@ -5,12 +5,10 @@ import { SafeAreaProvider } from 'react-native-safe-area-context'
 import { AuthProvider } from '@/auth/auth-provider'
 import { MobileLoginHandoffProvider, useLoginHandoff } from '@/auth/login/login-handoff-provider'
 import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
-import { loginText } from '@/auth/login-texts'
+import { startupText } from '@/auth/startup-texts'
 import { DeviceLinkProvider } from '@/device-link/provider/device-link-provider'
 import { pressWithSpaceKey } from '@/platform/touch/space-key'
 import { RemoteHistoryPrefetchBridge } from '@/sessions/history-view/reads/remote-history-prefetch-bridge'
-import { PrecreatedWorktreeRecoveryBridge } from '@/sessions/new-session/worktrees/worktree-recovery-bridge'
-import { MobileOutboxBridge } from '@/sessions/outbox/mobile-outbox-bridge'
 import { HandheldModeBridge } from '@/settings/handheld/handheld-mode-bridge'
 import { ThemeProvider } from '@/theme/theme-provider'
 import { ConnectionNoticeProvider } from '@/ui/notices/connection-notice'
@@ -34,6 +32,8 @@ const World =
   process.env.EXPO_PUBLIC_VISUAL_MOCK === '1'
     ? lazy(async () => (await import('@/dev/inside/mock-world')).openMockWorld())
     : Fragment
+
+const readComputers = () => import('./computers')
 
 /** Everything that lives as long as the app. The order matters: each level may use those around it. */
 export function RootLayout() {
@@ -72,13 +72,13 @@ export function RootLayout() {
 }
 
 function EndpointsUnavailable({ gate }: { gate: StartupEndpointGate }) {
-  const subtitle = loginText('endpointGateSubtitle').replace('{reason}', () => gate.reason || 'unknown')
+  const subtitle = startupText('endpointGateSubtitle').replace('{reason}', () => gate.reason || 'unknown')
   return (
     <MobileLoginHandoffStage staticBrand>
       <StartupGateBlockedContent
-        title={loginText('endpointGateTitle')}
+        title={startupText('endpointGateTitle')}
         subtitle={subtitle}
-        actionLabel={loginText(gate.canResetToDev ? 'endpointGateResetToDev' : 'retry')}
+        actionLabel={startupText(gate.canResetToDev ? 'endpointGateResetToDev' : 'retry')}
         onAction={gate.canResetToDev ? gate.resetToDev : gate.retry}
       />
     </MobileLoginHandoffStage>
@@ -96,9 +96,7 @@ function RootAfterEndpoints() {
   return (
     <AuthProvider>
       <AuthHandoffBridge />
-      <DeviceLinkProvider>
-        <PrecreatedWorktreeRecoveryBridge />
-        <MobileOutboxBridge />
+      <DeviceLinkProvider readCode={readComputers}>
         <RemoteHistoryPrefetchBridge />
         <HandheldModeBridge />
         <AfterFirstScreen />

@@ -1,7 +1,6 @@
 import { isSkeinMediaReference } from 'tamber-shared/skein/media-keys'
 import type { AccountFeature } from '@/auth/account-features'
 import { clearMobileSkeinDirectories } from '@/device-link/skein/directory-cache'
-import { mobileSkeinDeviceRequest } from './device-requests'
 import { clearSkeinMedia } from './media/media-scope'
 
 export const skeinOfAccount: AccountFeature = {
@@ -9,6 +8,6 @@ export const skeinOfAccount: AccountFeature = {
   peerNetwork: {
     isMediaReference: isSkeinMediaReference,
     requestMedia: async (...request) => (await import('./media/media-requests')).mobileSkeinMediaRequest(...request),
-    requestDevices: mobileSkeinDeviceRequest,
+    requestDevices: async (...request) => (await import('./device-requests')).mobileSkeinDeviceRequest(...request),
   },
 }

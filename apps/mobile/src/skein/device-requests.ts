@@ -9,8 +9,12 @@ import type { DeviceDirectoryEntry } from '@/device-link/provider/device-link-ty
 import { writeMobileSkeinDirectory } from '@/device-link/skein/directory-cache'
 import { ensureMobileSkeinIdentity } from '@/device-link/skein/identity/identity'
 import { enrollmentUnavailable } from '@/device-link/skein/identity/service-post'
-import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '@/device-link/skein/skein-preferences'
-import { captureSkeinScope, isMobileSkeinActive } from '@/device-link/skein/skein-runtime'
+import {
+  isMobileSkeinActive,
+  mobileSkeinRequiresEncryption,
+  waitForMobileSkeinPreferences,
+} from '@/device-link/skein/skein-preferences'
+import { captureSkeinScope } from '@/device-link/skein/skein-runtime'
 import { CodedError, errorCode } from '@/lib/coded-error'
 import { asRecord, readText } from '@/lib/read-record'
 

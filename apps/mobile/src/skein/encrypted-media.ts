@@ -1,25 +1,17 @@
-import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '@/device-link/skein/skein-preferences'
 import { canUploadMobileSkeinMedia } from '@/device-link/skein/skein-runtime'
 import { isScopedPeer } from '@/labels/computers/scoped-peers'
 import { CodedError } from '@/lib/coded-error'
 import { type EncryptedMedia, type EncryptedMediaUpload, uploadMobileSkeinMedia } from './media/upload-media'
+import { assertMobileLegacyMediaAllowed, whenEncryptionIsChosen } from './plain-media'
 import { mobileSkeinSharingMediaTarget } from './sharing/sharing-media'
 
 /** Throws for a computer that has left the network: what was meant for it alone must not go plainly instead. */
 export const canUploadEncryptedMobileMedia = (deviceId: string): boolean =>
   isScopedPeer(deviceId) ? mobileSkeinSharingMediaTarget(deviceId) !== null : canUploadMobileSkeinMedia(deviceId)
 
-/** A file picked right after the start must not fail because nobody has looked yet what the user wants. */
-const whenChosen = () => waitForMobileSkeinPreferences().catch(() => undefined)
-
-export async function assertMobileLegacyMediaAllowed(): Promise<void> {
-  await whenChosen()
-  if (mobileSkeinRequiresEncryption()) throw new CodedError('SKEIN_ENCRYPTED_MEDIA_REQUIRED')
-}
-
 /** Null: the file may go the plain way. */
 export async function tryUploadEncryptedMobileMedia(upload: EncryptedMediaUpload): Promise<EncryptedMedia | null> {
-  await whenChosen()
+  await whenEncryptionIsChosen()
   upload.assertCurrent?.()
   if (!canUploadEncryptedMobileMedia(upload.deviceId)) {
     await assertMobileLegacyMediaAllowed()

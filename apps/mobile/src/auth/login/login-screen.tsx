@@ -15,6 +15,8 @@ import { getMobileEndpointForRealm } from '../session-realm'
 import { AccountDeletionStatusPanel } from './account-deletion-panel'
 import { useAccountDeletionStatus } from './account-deletion-status'
 import { useConsentGate } from './consent-gate'
+// Comes with the screen: a browser opens the window of a service only right after a press.
+import './flow/login-actions'
 import type { LoginAction } from './flow/login-flow'
 import { LoginCaptchaWebView } from './login-captcha-view'
 import { LOGIN_HANDOFF_EASING, LOGIN_HANDOFF_TIMING, loginHandoffPanelDelayMs } from './login-handoff'

@@ -102,6 +102,18 @@ describe('sending', () => {
     expect(metaOf(sent('invoke')[0])).toMatchObject({ seq: 2, baseSeq: 2 })
   })
 
+  it('goes on after it gave up more messages in a row than may wait for the peer', async () => {
+    const { client, clock, openLink, relay, sent } = await startClient()
+    await openLink()
+    relay.socket.drop(1006)
+    await clock.advance(1_500)
+    for (let push = 0; push < 300; push++) client.sendPush(HOST_ID, 'test', push)
+    await openLink()
+    void client.invoke(HOST_ID, request()).catch(() => {})
+    await clock.advance(0)
+    expect(sent('invoke').map(metaOf)).toMatchObject([{ seq: 301, baseSeq: 301 }])
+  })
+
   it('writes at most 8 frames in a quarter second to a relay that was congested', async () => {
     const { client, clock, openLink, relay, sent } = await startClient()
     relay.socket.drop(1013)
@@ -280,6 +292,15 @@ describe('direct paths', () => {
     await clock.advance(1_800_000)
     expect(client.hasOfflineDirectPath(HOST_ID)).toBe(false)
     await expect(client.invoke(HOST_ID, request())).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+  })
+
+  it('keeps the path to a computer that was away from the relay for a moment', async () => {
+    const { attach, clock, relay } = await startWithDirectPath()
+    const handle = attach()
+    for (const online of [false, true])
+      relay.deliver({ kind: 'presence-changed', payload: { deviceId: HOST_ID, online } })
+    await clock.advance(1_800_000)
+    expect(handle?.isActive()).toBe(true)
   })
 
   it('takes no path to itself', async () => {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createHost } from 'computer/create-host'
@@ -6,6 +6,7 @@ import { createRtcPeer } from 'computer/node/rtc-peer'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { EDITION_MANIFEST } from '@/auth/endpoints/builtin-manifests'
 import { applyResolvedClientEndpoints } from '@/auth/session-realm'
+import { ManualClock } from '@/lib/manual-clock'
 import { files } from '@/platform/files/files'
 import { createSandboxControl } from '../../../../../packages/sandbox/src/control-client.ts'
 import { startSandbox } from '../../../../../packages/sandbox/src/sandbox.ts'
@@ -125,4 +126,60 @@ test('an attachment goes to the computer itself, and small reads take the same w
   expect(await tryMobilePeerUpload(computer, uri, { ...file, sha256: hashOf(new Uint8Array(1)) })).toBeNull()
   expect(await canMobilePeerUpload(computer, file.size)).toBe(false)
   expect([await read(kept), await read(other)]).toEqual([expect.objectContaining(description), null])
+})
+
+/** A page that answers everything at once, but brings files only as the test says. */
+function startScriptedPage() {
+  const clock = new ManualClock()
+  const ticket = randomUUID()
+  const peerFiles = new PeerFiles({
+    async invoke(_computer, _channel, [request]) {
+      const { action, url } = request as { action: string; url: string }
+      if (action === 'offer') return { sdp: 'answer', connection: 'there', attachments: true }
+      return { ticket, size: Number(url.split('size=')[1]), mimeType: 'text/plain' }
+    },
+    iceServers: async () => [],
+    openCache: async () => null,
+    isForeground: () => true,
+    clock,
+  })
+  const asked: { id: string; action?: string; args: string[] }[] = []
+  const reply = (id: string, result: string) => peerFiles.receive({ type: 'reply', id, ok: true, result })
+  const detach = peerFiles.attach((text) => {
+    const command = JSON.parse(text)
+    asked.push(command)
+    if (command.action !== 'receive') queueMicrotask(() => reply(command.id, '{"ok":true,"result":[]}'))
+  })
+  onTestFinished(detach)
+  const find = (action: string) => asked.find((command) => command.action === action)
+  const read = (size: number) =>
+    tryMobilePeerFile('computer', `zqt-file://open?size=${size}`, undefined, 1, { size, mimeType: 'text/plain' })
+  return { clock, peerFiles, asked, reply, detach, find, read }
+}
+
+test('a small read beside a long file does not end the connection of both', async () => {
+  const { clock, peerFiles, asked, reply, find, read } = startScriptedPage()
+  const file = read(3)
+  await vi.waitFor(() => expect(find('receive')).toBeDefined())
+  const receive = find('receive')
+  expect(await tryMobilePeerInvoke('computer', 'file-browser:remote-op', [{ op: 'listDir' }])).not.toBeNull()
+  for (let offset = 0; offset < 3; offset++) {
+    await clock.advance(14_000)
+    peerFiles.receive({ type: 'write', id: `${offset}`, args: [receive?.args[0], offset, 'YQ=='] })
+    await vi.waitFor(() => expect(asked.at(-1)).toMatchObject({ type: 'writeReply', id: `${offset}`, ok: true }))
+  }
+  expect(find('close')).toBeUndefined()
+  reply(receive?.id as string, '3')
+  expect(await file).toMatchObject({ size: 3 })
+})
+
+test('while a film comes, photos take another road', async () => {
+  const { detach, find, read } = startScriptedPage()
+  const film = read(40_000_000)
+  const photo = { size: 1_000_000, sha256: 'a'.repeat(64), mimeType: 'image/png', originalName: 'a.png' }
+  expect(await read(photo.size)).toBeNull()
+  await vi.waitFor(() => expect(find('receive')).toBeDefined())
+  expect(await tryMobilePeerUpload('computer', 'file:///a.png', photo)).toBeNull()
+  detach()
+  await expect(film).rejects.toMatchObject({ code: 'FILE_PEER_CANCELLED' })
 })

@@ -12,7 +12,6 @@ import { log } from '@/lib/log'
 import { asRecord, parseJson } from '@/lib/read-record'
 import { randomUuid } from '@/platform/device/crypto'
 import { files } from '@/platform/files/files'
-import { createFileReadQueue } from '../media/file-read-queue'
 import { newStagedPath, type PeerFileCache, stageFile } from '../media/peer-file-cache'
 import {
   type FileProgress,
@@ -28,6 +27,7 @@ import {
 import { canStagePeerMedia, peerMediaUri, releasePeerMedia } from '../media/peer-media'
 import type { RemoteMediaResult } from '../media/remote-media'
 import { type ComputerConnection, type ComputerConnectionsOptions, CurrentConnection } from './computer-connection'
+import { FileTurns } from './file-turns'
 import { PageCommands } from './page-commands'
 import type { PeerFileWriteReply } from './page-messages'
 import { canSendPeerAttachment, uploadPeerAttachment } from './peer-attachment-upload'
@@ -35,7 +35,6 @@ import { receiveFile } from './receive-file'
 import { ReceivedFiles } from './received-files'
 import { createPeerTransferCooldown } from './transfer-guards'
 
-const LANE = 'connection'
 const MEDIA_FETCH_CHANNEL = 'device-link:media:fetch'
 const cancelled = () => new CodedError('FILE_PEER_CANCELLED')
 
@@ -63,12 +62,14 @@ export class PeerFiles {
   private readonly clock: Clock
   private readonly connection: CurrentConnection
   private readonly received = new ReceivedFiles()
-  private readonly queue = createFileReadQueue()
+  private readonly turns = new FileTurns()
   private readonly cooldown = createPeerTransferCooldown()
   private readonly resets = new Map<string, number>()
   private page: PageCommands | null = null
   private post: (text: string) => void = () => {}
+  /** An attachment is being sent. */
   private isBusy = false
+  private isReceiving = false
 
   constructor(options: PeerFilesOptions) {
     this.options = options
@@ -156,21 +157,34 @@ export class PeerFiles {
     const operation = this.begin(device, signal)
     if (!operation) return null
     const { check, isCurrent } = operation
-    return this.queue(
-      LANE,
+    if (range)
+      return this.turns.take(
+        range.end - range.start,
+        async () => {
+          check()
+          return check(await this.transfer(operation, url, { trace, range }))
+        },
+        signal,
+      )
+    const openCache = () => this.options.openCache().catch(() => null)
+    const takeCopy = async (cache: PeerFileCache | null) => {
+      if (file?.skipCache) return null
+      const copy = check(await cache?.read(device, url, file, isCurrent).catch(() => null))
+      if (!copy) return null
+      reportProgress(onProgress, copy.size ?? 0)
+      log('debug', 'files', 'file cache hit', { trace, size: copy.size })
+      return copy
+    }
+    const size = file?.size ?? 0
+    if (this.turns.isHeldUp(size)) return takeCopy(await openCache())
+    return this.turns.take(
+      size,
       async () => {
         check()
-        if (range) return check(await this.transfer(operation, url, { trace, range }))
-        const cache = await this.options.openCache().catch(() => null)
+        const cache = await openCache()
         if (file?.skipCache) await cache?.invalidate(device, url).catch(() => undefined)
-        else {
-          const hit = check(await cache?.read(device, url, file, isCurrent).catch(() => null))
-          if (hit) {
-            reportProgress(onProgress, hit.size ?? 0)
-            log('debug', 'files', 'file cache hit', { trace, size: hit.size })
-            return hit
-          }
-        }
+        const copy = await takeCopy(cache)
+        if (copy) return copy
         if (file) await cache?.prune(device, url, file.size).catch(() => undefined)
         check()
         const result = await this.transfer(operation, url, { trace, onProgress })
@@ -203,6 +217,7 @@ export class PeerFiles {
     const connection = await this.connect(operation)
     if (!connection) return null
     const { id, remote } = connection
+    this.isReceiving = true
     const cancel = () => {
       page.rejectReceive(id, 'FILE_PEER_CANCELLED')
       void this.connection.close()
@@ -223,7 +238,8 @@ export class PeerFiles {
       return await stageFile(path, { size, mimeType, ...(version && { version }), ossKey: '' })
     } finally {
       signal?.removeEventListener('abort', cancel)
-      if (!this.isBusy) this.connection.scheduleIdle()
+      this.isReceiving = false
+      this.connection.scheduleIdle()
     }
   }
 
@@ -255,8 +271,9 @@ export class PeerFiles {
     const operation = this.begin(device, signal)
     if (!operation) return null
     const { check, isCurrent, page } = operation
-    return this.queue(
-      LANE,
+    if (this.turns.isHeldUp(metadata.size)) return null
+    return this.turns.take(
+      metadata.size,
       async () => {
         check()
         try {
@@ -307,7 +324,9 @@ export class PeerFiles {
     if (!page || !connection || this.isBusy || !canUsePeerInvoke(channel, args)) return null
     try {
       const answer = await this.call(page, connection, channel, args)
-      if (!this.isBusy && this.connection.get() === connection) this.connection.scheduleIdle()
+      // A file that comes or goes on the same connection needs it for longer.
+      const isUnused = !this.isBusy && !this.isReceiving
+      if (isUnused && this.connection.get() === connection) this.connection.scheduleIdle()
       return answer?.ok === true ? { ok: true, result: answer.result } : null
     } catch {
       return null

@@ -2,10 +2,10 @@ import { getActiveSelfHostedRelay } from '@/auth/self-hosted-relay'
 import { i18n } from '@/i18n/i18n'
 import {
   getMobileSkeinPreferences,
+  isMobileSkeinActive,
   isMobileSkeinChoiceLost,
   mobileSkeinRequiresEncryption,
 } from '../skein/skein-preferences'
-import { isMobileSkeinActive } from '../skein/skein-runtime'
 
 export type ConnectionIssueKind =
   'auth-failed' | 'device-removed' | 'replaced' | 'too-many-connections' | 'version-mismatch' | 'unstable'

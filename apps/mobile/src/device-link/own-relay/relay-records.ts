@@ -3,7 +3,7 @@ import { normalizeRelayBaseUrl } from 'tamber-shared/own-relay/relay-join-link'
 import { PRIVATE_NETWORK_PREFIX } from 'tamber-shared/skein/certificates'
 import type { SelfHostedRelay } from '@/auth/self-hosted-relay'
 import { asRecord, parseJson } from '@/lib/read-record'
-import { type MobileSkeinMembership, parseMobileSkeinMembership } from './skein-membership'
+import type { MobileSkeinMembership } from './skein-membership'
 
 /** What anybody may read of the relay that an account uses. */
 export interface RelayConfiguration {
@@ -51,12 +51,18 @@ export function readRelayConfiguration(text: string | null): RelayConfiguration 
   }
 }
 
-export function readRelaySecrets(text: string | null): RelaySecrets | null {
+export async function readRelaySecrets(text: string | null): Promise<RelaySecrets | null> {
   const record = text === null ? null : asRecord(parseJson(text))
   if (typeof record?.credential !== 'string' || !isRelaySeed(record.seed)) return null
   const { credential, seed } = record
-  const skein = parseMobileSkeinMembership(record.skein)
+  const skein = record.skein ? await readMembership(record.skein) : undefined
   return credential !== '' || skein?.certificate ? { credential, seed, ...(skein && { skein }) } : null
+}
+
+/** Few relays have a peer network: nobody else waits for the cryptography that checks a place in one. */
+export async function readMembership(value: unknown): Promise<MobileSkeinMembership | undefined> {
+  const { parseMobileSkeinMembership } = await import('./skein-membership')
+  return parseMobileSkeinMembership(value)
 }
 
 export function relayRouteOf(configuration: RelayConfiguration, secrets: RelaySecrets | null): SelfHostedRelay {

@@ -25,6 +25,7 @@ import {
   privateNetworkOf,
   type RelayConfiguration,
   type RelaySecrets,
+  readMembership,
   readSharedBy,
   relayRouteOf,
 } from './relay-records'
@@ -38,7 +39,6 @@ import {
   storeSecrets,
   warn,
 } from './relay-storage'
-import { parseMobileSkeinMembership } from './skein-membership'
 
 export interface JoinedRelay {
   /** Captured when the user began to join. */
@@ -146,7 +146,8 @@ export const saveSelfHostedRelay = (joined: JoinedRelay): Promise<void> =>
       ...{ relayId, name, baseUrl, role: 'member', deviceId, ownerPublicKey },
       ...(shared && { shared: readSharedBy(shared.ownerName) }),
     }
-    const skein = readMembership(joined, next)
+    const skein = await membershipOf(joined, next)
+    assertStillTheirs(owner)
     const [left, leftRoute] = [configuration, getActiveSelfHostedRelay()]
     const secrets = { credential, seed, ...(skein && { skein }) }
     await storeRelay(owner.accountKey, next, secrets)
@@ -156,11 +157,11 @@ export const saveSelfHostedRelay = (joined: JoinedRelay): Promise<void> =>
     if (left && left.baseUrl !== baseUrl && left.relayId !== relayId) leaveRelay(left, leftRoute)
   })
 
-function readMembership(
+async function membershipOf(
   { owner, skein, credential }: JoinedRelay,
   { relayId, ownerPublicKey, deviceId }: RelayConfiguration,
 ) {
-  const membership = parseMobileSkeinMembership(skein)
+  const membership = skein === undefined ? undefined : await readMembership(skein)
   const certificate = membership?.certificate
   const isOurs =
     membership?.networkId === privateNetworkOf(relayId) &&
@@ -175,8 +176,9 @@ function readMembership(
 export const completeSelfHostedSkeinMembership = (approval: SkeinApproval): Promise<void> =>
   inOrder(approval.owner, async () => {
     const { owner, relayId, seed } = approval
+    const skein = await readMembership(approval.membership)
+    assertStillTheirs(owner)
     const [joined, route] = [configuration, getActiveSelfHostedRelay()]
-    const skein = parseMobileSkeinMembership(approval.membership)
     const certificate = skein?.certificate
     const isOurs =
       joined?.relayId === relayId &&

@@ -3,8 +3,8 @@ import {
   isPublicKey,
   PRIVATE_NETWORK_PREFIX,
   type SkeinCertificate,
-  verifyMobileSkeinCertificate,
 } from 'tamber-shared/skein/certificates'
+import { verifyMobileSkeinCertificate } from 'tamber-shared/skein/signatures'
 import { asRecord, matches } from '@/lib/read-record'
 
 /** This phone's place in a relay's private peer network: asked for, or confirmed by the relay's owner. */

@@ -1,82 +1,95 @@
-import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { type ComponentType, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { isMobileAuthOwnerCurrent, mobileAuthOwner } from '@/auth/auth-owner'
 import { getSelfHostedRelayRouteGeneration } from '@/auth/self-hosted-relay'
+import { errorMessage } from '@/lib/coded-error'
+import { log } from '@/lib/log'
+import { retry } from '@/lib/retry'
 import { useStore } from '@/lib/use-store'
-import { appState } from '@/platform/device/app-state'
-import { deviceInfo } from '@/platform/device/device-info'
-import { frontWindow } from '@/platform/device/front-window'
-import { networkState } from '@/platform/network/network-state'
-import { RoutedDeviceLinkClient } from '../client/routed-client'
-import { DirectLinkTransport } from '../direct/direct-link-transport'
-import { createDirectRuntimeBridge } from '../direct/runtime-bridge'
+import { firstScreenShown } from '@/ui/navigation/first-screen'
 import { useSelfHostedRelayRouteGeneration } from '../own-relay/relay-settings'
-import { lendDirectRuntime } from '../skein/datagram-peers'
 import { mobileSkeinScope } from '../skein/skein-preferences'
+import { type AwaitedLink, createAwaitedLink } from './awaited-link'
 import { DeviceLinkContext } from './device-link-context'
-import { DeviceLinkRuntime } from './device-link-runtime'
-import { buildMobileDeviceName } from './device-name'
 import { ProviderState } from './provider-state'
-import { createRnWebSocket } from './relay-socket'
+
+const NEXT_READ_MS = 2_000
+
+interface RunningLinkCode {
+  RunningDeviceLink: ComponentType<{ link: AwaitedLink }>
+}
+interface DeviceLinkProviderProps {
+  /** Reads the code that reaches the computers. Nobody waits for it before there is something to see. */
+  readCode: () => Promise<RunningLinkCode>
+  children: ReactNode
+}
 
 /** Reaches the signed-in account's computers for everything below it. */
-export function DeviceLinkProvider({ children }: { children: ReactNode }) {
-  const { deviceId, getAccessToken, apiFetch } = useAuth()
+export function DeviceLinkProvider({ readCode, children }: DeviceLinkProviderProps) {
+  const link = useAccountLink()
+  const code = useRunningLinkCode(readCode, link)
+  return (
+    <DeviceLinkContext.Provider value={link}>
+      {/* Before the others: it runs when they ask. */}
+      {code && <code.RunningDeviceLink link={link} />}
+      {children}
+    </DeviceLinkContext.Provider>
+  )
+}
+
+/** The same as long as account and route are. */
+function useAccountLink(): AwaitedLink {
+  const { deviceId } = useAuth()
   // Known before the session is confirmed: a start without a network still belongs to somebody.
   const owner = useStore(mobileAuthOwner)
   const routeGeneration = useSelfHostedRelayRouteGeneration()
   const skeinGeneration = useStore(mobileSkeinScope)
-  const ownerKey = `${owner.accountKey}:${owner.generation}`
   // What screens follow outlives a change of route, but never goes to another account's computers.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one book for each account
-  const state = useMemo(() => new ProviderState(), [owner.accountKey])
-  const [directBridge] = useState(() => createDirectRuntimeBridge())
-  const [runtime, setRuntime] = useState<DeviceLinkRuntime | null>(null)
-  useEffect(() => lendDirectRuntime(directBridge.runtime), [directBridge])
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another account or route is another runtime.
-  useEffect(() => {
-    const created = new DeviceLinkRuntime({
-      state,
-      owner,
-      deviceId,
-      deviceName: buildMobileDeviceName({ constantsDeviceName: deviceInfo.deviceName, platform: deviceInfo.platform }),
-      appVersion: deviceInfo.appVersion,
-      isScopeCurrent: () =>
-        isMobileAuthOwnerCurrent(owner) &&
-        getSelfHostedRelayRouteGeneration() === routeGeneration &&
-        mobileSkeinScope.get() === skeinGeneration,
-      getAccessToken,
-      apiFetch,
-      openRelaySocket: createRnWebSocket,
-      createClient: (...options) => new RoutedDeviceLinkClient(...options),
-      directRuntime: directBridge.runtime,
-      isAppActive: () => appState.get() === 'active',
-      isFrontWindow: frontWindow.isFront,
-      readNetwork: networkState.read,
-    })
-    created.start()
-    const offAppState = appState.subscribe(() => created.handleAppState(appState.get()))
-    const offFront = frontWindow.subscribe(() => created.handleFrontWindow())
-    const offNetwork = networkState.subscribe((notice) => created.handleNetwork(notice))
-    setRuntime(created)
-    return () => {
-      offNetwork()
-      offFront()
-      offAppState()
-      created.stop()
-    }
+  const state = useMemo(() => beginState(owner.accountKey), [owner.accountKey])
+  const link = useMemo(() => {
+    const isCurrent = () =>
+      isMobileAuthOwnerCurrent(owner) &&
+      getSelfHostedRelayRouteGeneration() === routeGeneration &&
+      mobileSkeinScope.get() === skeinGeneration
+    return createAwaitedLink({ state, owner, deviceId, isCurrent })
   }, [state, owner, deviceId, routeGeneration, skeinGeneration])
-
-  return (
-    <>
-      {runtime && <RuntimeProvider runtime={runtime}>{children}</RuntimeProvider>}
-      <DirectLinkTransport bridge={directBridge} enabled={owner.accountKey !== ''} owner={ownerKey} />
-    </>
-  )
+  useEffect(() => link.refuse, [link])
+  return link
 }
 
-function RuntimeProvider({ runtime, children }: { runtime: DeviceLinkRuntime; children: ReactNode }) {
-  const link = useMemo(() => ({ state: runtime.state.published, operations: runtime.operations }), [runtime])
-  return <DeviceLinkContext.Provider value={link}>{children}</DeviceLinkContext.Provider>
+function beginState(accountKey: string): ProviderState {
+  const state = new ProviderState()
+  // Nobody is told that they are offline while the way to their computers is only being read.
+  if (accountKey) state.publish({ status: 'connecting' })
+  return state
+}
+
+/** Null until it has been read. Where the network fails in the middle of a start, it is asked for until it comes. */
+function useRunningLinkCode(readCode: () => Promise<RunningLinkCode>, link: AwaitedLink): RunningLinkCode | null {
+  const [code, setCode] = useState<RunningLinkCode | null>(null)
+  const isDue = useStore(firstScreenShown)
+  const latest = useRef(link)
+  latest.current = link
+  useEffect(() => {
+    if (!isDue) return
+    let isWanted = true
+    const read = async () => {
+      try {
+        return await readCode()
+      } catch (error) {
+        log('warn', 'device-link', 'no way to the computers yet', { error: errorMessage(error) })
+        latest.current.refuse()
+        latest.current.scope.state.publish({ status: 'stopped' })
+        throw error
+      }
+    }
+    retry(read, { attempts: Number.POSITIVE_INFINITY, delayMs: () => NEXT_READ_MS, shouldRetry: () => isWanted }).then(
+      (known) => isWanted && setCode(known),
+      () => undefined,
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [isDue, readCode])
+  return code
 }

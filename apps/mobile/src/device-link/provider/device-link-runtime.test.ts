@@ -3,6 +3,7 @@ import { ManualClock, settle } from '@/lib/manual-clock'
 import type { NetworkNotice } from '@/platform/network/network-state-types'
 import { DeviceLinkError } from '../client/device-link-error'
 import { installPeerInvoke } from '../media/peer-hooks'
+import { createAwaitedLink } from './awaited-link'
 import { LOW_PRIORITY_READ_MAX_ACTIVE } from './calls/low-priority-reads'
 import { DeviceLinkRuntime } from './device-link-runtime'
 import type { DeviceDirectoryEntry } from './device-link-types'
@@ -312,6 +313,18 @@ describe('subscriptions', () => {
     await second.online()
     expect(second.client.sentTo('device-link:subscribe')).toHaveLength(1)
     await expect(first.invoke(MAC, 'local-db:sessions:get')).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+  })
+
+  test('what screens wanted to follow while there was no client is asked for once there is one', async () => {
+    const state = new ProviderState()
+    const owner = { accountId: 'anna', accountKey: 'global:anna', generation: 1 }
+    const link = createAwaitedLink({ state, owner, deviceId: 'phone', isCurrent: () => true })
+    const refused = link.operations.subscribe('a', MAC, ['sessions'])
+    link.refuse()
+    await expect(refused).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+    const { client, online } = startRuntime({ state })
+    await online()
+    expect(client.sentTo('device-link:subscribe')).toHaveLength(1)
   })
 })
 

@@ -13,6 +13,7 @@ import { DeviceLinkError } from '../client/device-link-error'
 import type { CrossAccountConfig, LegacyConfig } from '../client/routed-client'
 import { linkFeatures } from '../link-features'
 import { completeMobileSkeinMembership } from '../skein/skein-runtime'
+import { knownOperations } from './awaited-link'
 import { invokeOnDevice } from './calls/context-invoke'
 import { noteAppLifecycleState } from './calls/device-send-slots'
 import { createLowPriorityReadGate } from './calls/low-priority-reads'
@@ -26,13 +27,11 @@ import { NetworkPath } from './connection/network-path'
 import { sessionConfirmed } from './connection/session-confirmed'
 import type { DeviceInvoke, DeviceInvokeOptions, DeviceLinkOperations } from './device-link-types'
 import { DeviceLinks } from './links/device-links'
-import { sharedTaskTopics } from './links/shared-task-topics'
 import { meterDeviceLinkInvokes } from './metering/traffic-meter'
 import { DEVICE_DIRECTORY_PATH, DEVICE_DIRECTORY_TIMEOUT_MS, DeviceDirectory } from './presence/device-directory'
 import { DevicePresence } from './presence/device-presence'
 import { onRemoteResponseEvidence } from './presence/response-evidence'
 import type { ProviderState } from './provider-state'
-import { agentsChanged, remoteResourceChanged } from './push-listeners'
 import { createFrameHandlers } from './pushes/frame-handlers'
 import { routeFrameMeasured } from './pushes/push-routes'
 import { PeerRecovery } from './recovery/peer-recovery'
@@ -378,10 +377,7 @@ export class DeviceLinkRuntime {
   private createOperations(): DeviceLinkOperations {
     const { links, state } = this
     return {
-      getPresenceAvailability: (deviceId) => state.availability.get(deviceId),
-      getConnectionState: (deviceId) => state.connectionState(deviceId),
-      getSubscriptionIdentity: (deviceId, topics) =>
-        state.acknowledgements.identity(deviceId, sharedTaskTopics(deviceId, topics)),
+      ...knownOperations(state),
       readDeviceList: async (options) => this.directory.read(this.requireClient(), options),
       openLink: async (deviceId) => links.open(this.requireClient(), deviceId),
       reopenLink: async (deviceId) => links.open(this.requireClient(), deviceId, { refreshSettled: true }),
@@ -389,8 +385,6 @@ export class DeviceLinkRuntime {
       invoke: this.invoke,
       subscribe: async (owner, deviceId, topics) => links.subscribe(this.requireClient(), owner, deviceId, topics),
       unsubscribe: (owner, deviceId, topics) => links.unsubscribe(state.client, owner, deviceId, topics),
-      onAgentsChanged: agentsChanged.subscribe,
-      onRemoteResourceChanged: remoteResourceChanged.subscribe,
     }
   }
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { DeviceInvoke } from './device-link-types'
 import {
   applyHostProjectOrder,
@@ -6,6 +6,7 @@ import {
   controllerKeysFromHost,
   fetchHostProjectOrder,
   resetRemoteProjectOrderPushFence,
+  subscribeRemoteProjectOrderChanged,
 } from './host-project-order'
 
 beforeEach(() => resetRemoteProjectOrderPushFence())
@@ -18,6 +19,14 @@ test('only the order of this account counts, and never one older than the last',
   expect([push(stamp(4)), push(stamp(5)), push(stamp(9, 'you')), push(stamp('6'))]).toEqual([false, true, false, false])
   resetRemoteProjectOrderPushFence('pc')
   expect([push(), push(stamp(4))]).toEqual([true, true])
+})
+
+test('an order whose owner stands beside it can be changed by the user', () => {
+  const heard = vi.fn()
+  onTestFinished(subscribeRemoteProjectOrderChanged(heard))
+  const ownerStamp = { dataOwnerId: 'me', ownerGeneration: 1 }
+  applyRemoteProjectOrderPush('pc', { authoritative: true }, { controllerDataOwnerId: 'me', ownerStamp })
+  expect(heard).toHaveBeenCalledWith('pc', expect.objectContaining({ ownerStamp }))
 })
 
 test('the host gets its own spelling back, and only its own projects', async () => {

@@ -84,7 +84,9 @@ export function applyRemoteProjectOrderPush(
   })
   if (!isAccepted) return false
   rememberRemoteProjectOrderStamp(deviceId, incoming)
-  changes.emit(deviceId, parseSyncedProjectOrderSnapshot(payload))
+  const snapshot = parseSyncedProjectOrderSnapshot(payload)
+  // Some hosts name the owner beside the order only. Without it the user could change the order no more.
+  changes.emit(deviceId, { ...(incoming && { ownerStamp: incoming }), ...snapshot })
   return true
 }
 

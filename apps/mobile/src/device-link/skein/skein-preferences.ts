@@ -1,4 +1,5 @@
 import { getActiveSelfHostedRelay, isSkeinOnlyRoute } from '@/auth/self-hosted-relay'
+import { getOfficialSkeinApiBaseUrl } from '@/auth/session-realm'
 import { CodedError, errorCode } from '@/lib/coded-error'
 import { asRecord } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
@@ -6,6 +7,7 @@ import { SingleFlight } from '@/lib/single-flight'
 import { createStore, type ReadableStore } from '@/lib/store'
 import { useStore } from '@/lib/use-store'
 import { keyValueStore } from '@/platform/storage/key-value-store'
+import { MobileSkeinEngine } from './skein-engine'
 
 export interface MobileSkeinPreferences {
   readonly ready: boolean
@@ -98,3 +100,13 @@ export function mobileSkeinRequiresEncryption(): boolean {
   return !ready || (enabled && onlyEncrypted) || isSkeinOnlyRoute(getActiveSelfHostedRelay())
 }
 export const mobileSkeinAllowsLegacy = (): boolean => preferences.get().ready && !mobileSkeinRequiresEncryption()
+
+/** Whether the phone reaches its computers over the peer network now, and not over a plain relay. */
+export function isMobileSkeinActive(): boolean {
+  const { ready, enabled } = preferences.get()
+  if (!ready || !MobileSkeinEngine.available()) return false
+  const relay = getActiveSelfHostedRelay()
+  // Until the relay's owner has let the phone in there is no certificate, and the plain relay carries everything.
+  if (relay) return (enabled || isSkeinOnlyRoute(relay)) && !!relay.signing?.skein?.certificate
+  return enabled && getOfficialSkeinApiBaseUrl() !== ''
+}

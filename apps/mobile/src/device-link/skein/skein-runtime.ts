@@ -5,11 +5,9 @@ import { getMobileAuthOwner, isMobileAuthOwnerCurrent, subscribeMobileAuthOwner 
 import {
   getActiveSelfHostedRelay,
   getSelfHostedRelayRouteGeneration,
-  isSkeinOnlyRoute,
   subscribeSelfHostedRelayRoute,
   waitForSelfHostedRelayRoute,
 } from '@/auth/self-hosted-relay'
-import { getOfficialSkeinApiBaseUrl } from '@/auth/session-realm'
 import { CodedError } from '@/lib/coded-error'
 import { Generation } from '@/lib/owner-guard'
 import { asRecord, readText } from '@/lib/read-record'
@@ -20,9 +18,9 @@ import { readMobileSkeinDirectory, writeMobileSkeinDirectory } from './directory
 import type { SkeinEnrollment } from './identity/enrollment'
 import { clearMobileSkeinIdentity, ensureMobileSkeinIdentity, type MobileSkeinIdentity } from './identity/identity'
 import { verifyMobileSkeinModeProof } from './identity/transport-proof'
-import { MobileSkeinEngine } from './skein-engine'
 import {
   getMobileSkeinPreferences,
+  isMobileSkeinActive,
   subscribeMobileSkeinPreferences,
   waitForMobileSkeinPreferences,
 } from './skein-preferences'
@@ -42,16 +40,6 @@ export interface MobileSkeinDirectory {
   guard: Guard
 }
 export const mobileSkeinDirectory = createStore<MobileSkeinDirectory | null>(null)
-
-/** Whether the phone reaches its computers over the peer network now, and not over a plain relay. */
-export function isMobileSkeinActive(): boolean {
-  const { ready, enabled } = getMobileSkeinPreferences()
-  if (!ready || !MobileSkeinEngine.available()) return false
-  const relay = getActiveSelfHostedRelay()
-  // Until the relay's owner has let the phone in there is no certificate, and the plain relay carries everything.
-  if (relay) return (enabled || isSkeinOnlyRoute(relay)) && !!relay.signing?.skein?.certificate
-  return enabled && getOfficialSkeinApiBaseUrl() !== ''
-}
 
 /**
  * Asks the relay for the phone's place in its network, when the user wants one: the relay's owner may have decided only

@@ -4,10 +4,9 @@ import { encodeBase64 } from 'tamber-shared/base64'
 /** A picture can't use the fonts of the page. */
 export const drawnFonts = { text: 'Arial, sans-serif', code: 'monospace' }
 
-/** The component's own way loses indentation and quotation marks. */
+/** What draws in a browser is the element itself. */
 export async function captureDrawing(surface: Svg): Promise<string> {
-  const { current } = (surface as unknown as { elementRef: { current: SVGElement | null } }).elementRef
-  if (!current) throw new Error('The drawing is not there')
+  const current = surface as unknown as SVGElement
   const dots = window.devicePixelRatio || 1
   const drawing = current.cloneNode(true) as SVGElement
   const canvas = document.createElement('canvas')

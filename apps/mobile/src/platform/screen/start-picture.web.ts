@@ -50,8 +50,11 @@ export const startPicture: StartPicture = {
 function rulesFor(copy: HTMLElement): string {
   const used = new Set([copy, ...copy.querySelectorAll('*')].flatMap(({ classList }) => [...classList]))
   const { sheet } = document.getElementById('react-native-stylesheet') as HTMLStyleElement
-  return Array.from(sheet?.cssRules ?? [], ({ cssText }) => cssText)
-    .filter((rule) => used.has(/^\.([\w-]+)/.exec(rule)?.[1] ?? ''))
+  const rules = [...(sheet?.cssRules ?? [])] as Partial<CSSStyleRule>[]
+  // Asked of thousands while the page is being left: the text of a whole rule takes long to write.
+  return rules
+    .filter(({ selectorText }) => used.has(/^\.([\w-]+)/.exec(selectorText ?? '')?.[1] ?? ''))
+    .map(({ cssText }) => cssText)
     .join('')
 }
 

@@ -29,6 +29,8 @@ function WindowSegments({ onGeometryChange }: WindowLayoutViewProps) {
     let last = '[]'
     const read = () => {
       const segments = readSegments()
+      // The window's size is only asked for where something divides it: that has the whole page laid out.
+      if (segments.length < 2 && last === '[]') return
       const regions = segments.slice(1).map((segment, at) => ({
         ...divisionBetween(segments[at] as Segment, segment),
         kind: 'division',

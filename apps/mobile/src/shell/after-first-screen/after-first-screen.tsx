@@ -2,10 +2,19 @@ import { lazy, type ReactNode, Suspense, useEffect, useState } from 'react'
 import { useStore } from '@/lib/use-store'
 import { firstScreenShown } from '@/ui/navigation/first-screen'
 
-const Bridges = lazy<() => ReactNode>(() =>
-  // Without a network the rest of the app goes on; the next start tries again.
-  import('./later-bridges').catch(() => ({ default: () => null })),
-)
+const NEXT_TRY_MS = 3_000
+const LATEST_MS = 2_000
+
+/** Where the network fails in the middle of a start, the app goes on without them, but not for good. */
+async function readBridges(): Promise<{ default: () => ReactNode }> {
+  try {
+    return await import('./later-bridges')
+  } catch {
+    await new Promise((resolve) => setTimeout(resolve, NEXT_TRY_MS))
+    return readBridges()
+  }
+}
+const Bridges = lazy(readBridges)
 
 /** What the user does not wait for: its code is read once the first screen stands and the app rests. */
 export function AfterFirstScreen() {
@@ -15,7 +24,7 @@ export function AfterFirstScreen() {
     if (!isShown) return
     // Not every browser tells when it rests.
     if (typeof requestIdleCallback === 'undefined') return setDue(true)
-    const idle = requestIdleCallback(() => setDue(true))
+    const idle = requestIdleCallback(() => setDue(true), { timeout: LATEST_MS })
     return () => cancelIdleCallback(idle)
   }, [isShown])
   return isDue ? (

@@ -9,7 +9,7 @@ import {
 import { useEffect, useMemo, useRef } from 'react'
 import { useAuth } from '@/auth/auth-context'
 import { resolveStartupSplashHandoff, useLoginFirstLaunchLight } from '@/auth/login/first-launch-gate'
-import { loginText } from '@/auth/login-texts'
+import { startupText } from '@/auth/startup-texts'
 import { ChatInviteHost } from '@/chat/invitation/chat-invite-host'
 import { ShownFileHost } from '@/files/preview/shown-file-host'
 import { HomeRosterStoreProvider } from '@/home/data/roster/home-roster'
@@ -135,6 +135,9 @@ function useDeletionRestoredNotice(): void {
   useEffect(() => {
     if (!isAuthenticated || !accountDeletionRestored) return
     consumeAccountDeletionRestored()
-    showAlert({ title: loginText('accountDeletionRestoredTitle'), message: loginText('accountDeletionRestoredCopy') })
+    showAlert({
+      title: startupText('accountDeletionRestoredTitle'),
+      message: startupText('accountDeletionRestoredCopy'),
+    })
   }, [isAuthenticated, accountDeletionRestored, consumeAccountDeletionRestored])
 }

@@ -1,6 +1,6 @@
 import { Pressable, View } from 'react-native'
 import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
-import { loginText } from '@/auth/login-texts'
+import { startupText } from '@/auth/startup-texts'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
@@ -40,9 +40,9 @@ export function renderErrorFallback(retry: () => void) {
   return (
     <MobileLoginHandoffStage staticBrand>
       <StartupGateBlockedContent
-        title={loginText('renderErrorTitle')}
-        subtitle={loginText('renderErrorSubtitle')}
-        actionLabel={loginText('renderErrorAction')}
+        title={startupText('renderErrorTitle')}
+        subtitle={startupText('renderErrorSubtitle')}
+        actionLabel={startupText('renderErrorAction')}
         onAction={retry}
       />
     </MobileLoginHandoffStage>

@@ -4,7 +4,8 @@ import { HOST } from 'tamber-shared/channels'
 import { expect, test, vi } from 'vitest'
 import { joinNetwork } from '@/device-link/provider/testing/join-network'
 import { files } from '@/platform/files/files'
-import { assertMobileLegacyMediaAllowed, tryUploadEncryptedMobileMedia } from '../encrypted-media'
+import { tryUploadEncryptedMobileMedia } from '../encrypted-media'
+import { assertMobileLegacyMediaAllowed } from '../plain-media'
 import { mobileSkeinMediaRequest } from './media-requests'
 
 const PHOTO_BYTES = 20_971_520

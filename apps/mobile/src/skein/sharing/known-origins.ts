@@ -1,5 +1,5 @@
-import { verifyMobileSkeinCertificate, verifyMobileSkeinSignature } from 'tamber-shared/skein/certificates'
 import type { SkeinSharingOrigin } from 'tamber-shared/skein/sharing/origins'
+import { verifyMobileSkeinCertificate, verifyMobileSkeinSignature } from 'tamber-shared/skein/signatures'
 import { currentMobileSkeinIdentity } from '@/device-link/skein/identity/identity'
 import { CodedError } from '@/lib/coded-error'
 import { storeBook } from './memberships'

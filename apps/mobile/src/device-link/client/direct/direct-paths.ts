@@ -171,8 +171,8 @@ export class DirectPaths {
     notices.notifyPeerRouteOffline(peer, record?.linkGeneration ?? 0)
   }
 
-  /** A new link stands: the path needs no grace any more, and stays. */
-  endGraceForNewLink(peer: string): void {
+  /** The relay reaches the peer again, or a new link stands: the path needs no grace any more, and stays. */
+  endGrace(peer: string): void {
     this.parts.clock.clearTimeout(this.graces.get(peer)?.timer)
     this.graces.delete(peer)
   }

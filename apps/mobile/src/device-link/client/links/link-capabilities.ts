@@ -64,7 +64,7 @@ export class LinkCapabilities {
     const { direct, negotiation, peers, receives, requests, sends } = this.parts
     const record = peers.getPeerTransport(peer)
     const capabilities = mergeCapabilities(members.capabilities)
-    direct.endGraceForNewLink(peer)
+    direct.endGrace(peer)
     if (origin === 'outbound-accept')
       record.supportsGithubRead = capabilities.includes(DEVICE_LINK_CAPABILITY_GITHUB_READ_V1)
     direct.updateSupport(peer, capabilities)

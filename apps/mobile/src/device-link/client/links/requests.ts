@@ -105,7 +105,11 @@ export class Requests {
   }
 
   failLinkOpen(peer: string, error: DeviceLinkError): void {
-    for (const request of this.to(peer)) if (request.expectKind === 'link-accept') request.reject(error)
+    for (const request of this.to(peer)) {
+      if (request.expectKind !== 'link-accept') continue
+      this.parts.routes.settle(peer, request.id)
+      request.reject(error)
+    }
   }
 
   /** The peer runs anew and knows nothing of what an earlier run acknowledged: answers to that will never come. */

@@ -60,7 +60,8 @@ export class FrameDispatch {
         return
       case 'presence-changed': {
         const presence = envelope.payload as PresenceChangedPayload
-        if (!presence.online) direct.notePeerOffline(presence.deviceId)
+        if (presence.online) direct.endGrace(presence.deviceId)
+        else direct.notePeerOffline(presence.deviceId)
         events.presence.emit(presence)
         return
       }

@@ -166,9 +166,12 @@ export const oldestPending = (record: PeerTransport): ReliablePendingEntry | und
 /** Everything below it is finished: acknowledged or given up. */
 export const transportBaseSeq = (record: PeerTransport): number => record.pending.keys().next().value ?? record.nextSeq
 
-/** Whether the peer has room to hold the message if those before it are still missing. */
+/**
+ * Whether the peer has room to hold the message if those before it are still missing. Counted from the base: numbers that
+ * were given up are never acknowledged.
+ */
 export const isInReceiveWindow = (record: PeerTransport, seq: number): boolean =>
-  seq <= record.highestAckSeq + MAX_TRANSPORT_SEQUENCE_WINDOW
+  seq < transportBaseSeq(record) + MAX_TRANSPORT_SEQUENCE_WINDOW
 
 /** The entry goes out afresh: what earlier writes cost it no longer counts. */
 export function startSendRound(entry: ReliablePendingEntry): void {

@@ -10,9 +10,8 @@ import type { DeviceLinkClientOptions } from '../../client/client-types'
 import type { CrossAccountConfig, LegacyConfig } from '../../client/routed-client'
 import { currentSelfHostedRelayFrameAuth } from '../../client/self-hosted/relay-frame-auth'
 import { mobileSkeinTransportProof } from '../../skein/identity/transport-proof'
-import { mobileSkeinAllowsLegacy } from '../../skein/skein-preferences'
+import { isMobileSkeinActive, mobileSkeinAllowsLegacy } from '../../skein/skein-preferences'
 import {
-  isMobileSkeinActive,
   mobileSkeinPrefersPrimary,
   mobileSkeinShouldProbeLegacyPeer,
   mobileSkeinShouldUseLegacyPeer,

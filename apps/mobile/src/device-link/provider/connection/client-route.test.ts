@@ -9,11 +9,11 @@ const skein = vi.hoisted(() => ({
   open: (): Promise<unknown> => Promise.resolve(null),
 }))
 vi.mock('../../skein/skein-runtime', () => ({
-  isMobileSkeinActive: () => skein.isActive,
   openMobileSkeinSocket: () => skein.open(),
   loadExistingMobileSkeinModeIdentity: () => Promise.reject(new Error('unreadable')),
 }))
 vi.mock('../../skein/skein-preferences', () => ({
+  isMobileSkeinActive: () => skein.isActive,
   mobileSkeinRequiresEncryption: () => skein.requiresEncryption,
   waitForMobileSkeinPreferences: async () => {},
 }))

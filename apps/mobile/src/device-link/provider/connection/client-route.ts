@@ -3,8 +3,12 @@ import { Generation } from '@/lib/owner-guard'
 import type { DeviceLinkSocket } from '../../client/client-types'
 import { DeviceLinkError } from '../../client/device-link-error'
 import { loadExistingMobileSkeinModeIdentity } from '../../skein/identity/identity'
-import { mobileSkeinRequiresEncryption, waitForMobileSkeinPreferences } from '../../skein/skein-preferences'
-import { isMobileSkeinActive, openMobileSkeinSocket } from '../../skein/skein-runtime'
+import {
+  isMobileSkeinActive,
+  mobileSkeinRequiresEncryption,
+  waitForMobileSkeinPreferences,
+} from '../../skein/skein-preferences'
+import { openMobileSkeinSocket } from '../../skein/skein-runtime'
 
 /** The client connects only with a token in hand; the peer network's socket authenticates by itself. */
 const PEER_NETWORK_TOKEN = 'peer-network-own-login'

@@ -37,6 +37,7 @@ beforeEach(() => {
 afterEach(() => vi.clearAllMocks())
 
 test.each([
+  ['local-db:task-tags:changed', {}, subscribeRemoteTaskTagsChanged, null, true],
   ['local-db:task-tags:changed', { tags: [] }, subscribeRemoteTaskTagsChanged, ['mac', []], true],
   ['tamber:model-favorites:changed', {}, subscribeRemoteFavoritesChanged, ['mac'], false],
   ['tamber:brume:worker-changed', { leadSessionId: 's1' }, subscribeRemoteBrumeWorkerChanged, ['mac', 's1'], false],

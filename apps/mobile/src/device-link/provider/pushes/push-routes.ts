@@ -55,6 +55,8 @@ const PUSH_ROUTES = new Map<string, PushRoute<HandledPush>>(
     'local-db:task-tags:changed': {
       to: ({ source, data, handlers }) => {
         const tags = asRecord(data)?.tags
+        // Taken for "none", it would take away those that are known.
+        if (!Array.isArray(tags)) return
         writeTaskTagCatalog(handlers.currentDataOwnerId, source, tags)
         taskTagsChanged.emit(source, tags)
       },

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { settle } from '@/lib/manual-clock'
+import { chooser, damaged } from '@/lib/testing/damaged'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { type ConversationSearchContext, searchConversationsAcrossDevices } from './conversation-search'
+import { toSearchListItem } from './search-list-item'
 import type { ConversationSearchResponse } from './search-types'
 
 const TIME = '2026-03-01T12:00:00.000Z'
@@ -61,6 +63,20 @@ test.each([
     context,
   )
   expect(ids(response)).toEqual(expected)
+})
+
+test('a damaged hit costs no other, whatever is wrong with it', async () => {
+  const sound = { ...hit('b', 1), contentHit: { preview: 'fix it', messageClientId: 'm1' } }
+  for (let seed = 1; seed <= 300; seed += 1) {
+    const results = [hit('a', 2), damaged(sound, chooser(seed * 7_919))]
+    const { context } = contextOf({ pc: () => ({ results }) })
+    const found = await searchConversationsAcrossDevices([origin('pc')], { query: 'fix' }, context)
+    const rows = found.results.map((result) => toSearchListItem(result, 0, 'Unnamed'))
+    expect(
+      rows.map(({ session }) => session.id),
+      `seed ${seed}`,
+    ).toContain('a')
+  }
 })
 
 test('a task is found by the name that the user gave its project', async () => {

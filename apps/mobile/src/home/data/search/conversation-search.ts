@@ -3,8 +3,9 @@ import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { createMobileTamberTransport } from '@/device-link/provider/host-transport'
 import { type ProjectAliasMap, resolveProjectAliasForSessions } from '@/labels/projects/project-alias-lookup'
 import { ZEPHYN_MAKE_ENABLED } from '@/labels/tasks/make-feature'
-import { asRecord, readName, readNumber, readOneOf, readText } from '@/lib/read-record'
+import { asRecord, readFitting, readNumber, readOneOf, readText } from '@/lib/read-record'
 import type { ConversationSearchDeviceModel } from '@/sessions/store/lists/device-directory'
+import { readSession } from '@/sessions/store/read-session'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { searchCachedDeviceSessions } from './cached-search'
 import { filterResultsByRequestFilters, remoteIndexedSearchIgnoredWorkingDirs } from './search-filters'
@@ -113,29 +114,32 @@ const remoteConversationSearchRequest = (request: ConversationSearchRequest) => 
   ...(!ZEPHYN_MAKE_ENABLED && { limit: REMOTE_LIMIT }),
 })
 
-/** An answer in the phone's form. Hits without a session that can be opened are left out. */
+/** An answer in the phone's form. Hits without a session are left out; one damaged hit would hide those of all computers. */
 export function stampRemoteSearchResponse(
   answer: unknown,
   { deviceId, deviceName }: Pick<ConversationSearchOrigin, 'deviceId' | 'deviceName'>,
 ): ConversationSearchResponse {
   const record = asRecord(answer)
-  const stamp = (value: unknown): ConversationSearchResult[] => {
+  const stamp = (value: unknown): ConversationSearchResult | null => {
     const hit = asRecord(value)
-    const session = asRecord(hit?.session)
-    if (!hit || !session || !readName(session.id)) return []
+    const session = readSession(hit?.session)
+    if (!hit || !session) return null
     const name = deviceName ?? readText(session.deviceLinkDeviceName) ?? undefined
-    return [
-      {
-        ...(hit as unknown as ConversationSearchResult),
-        session: { ...session, deviceLinkDeviceId: deviceId, deviceLinkDeviceName: name } as unknown as RemoteSession,
-        matchKind: readOneOf(hit.matchKind, ['title', 'both']) ?? 'content',
-        rankScore: readNumber(hit.rankScore) ?? 0,
+    const content = asRecord(hit.contentHit)
+    return {
+      ...(hit as unknown as ConversationSearchResult),
+      session: { ...session, deviceLinkDeviceId: deviceId, deviceLinkDeviceName: name },
+      matchKind: readOneOf(hit.matchKind, ['title', 'both']) ?? 'content',
+      rankScore: readNumber(hit.rankScore) ?? 0,
+      contentHit: content && {
+        preview: readText(content.preview) ?? undefined,
+        messageClientId: readText(content.messageClientId) ?? undefined,
       },
-    ]
+    }
   }
   return {
     query: readText(record?.query) ?? '',
-    results: Array.isArray(record?.results) ? record.results.flatMap(stamp) : [],
+    results: readFitting(record?.results, stamp),
     vectorUsed: record?.vectorUsed === true,
     vectorSkipReason: readText(record?.vectorSkipReason),
     poolCapped: record?.poolCapped === true,

@@ -1,5 +1,6 @@
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
 import type { HomeDeviceSyncError } from '@/device-link/notice/connection-feedback'
+import { restoreDeviceMirrors } from '@/device-link/provider/device-mirrors'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { createRemoteReadRecovery } from '@/device-link/remote-sync/read-recovery'
 import { formatRemoteError } from '@/lib/remote-error'
@@ -174,6 +175,7 @@ export class DeviceSyncs {
     }
     target.failure = null
     target.recovery.succeeded()
+    restoreDeviceMirrors(target.deviceId)
     this.freshness.markFresh(target.deviceId, token, outcome.boundedListEpoch)
     this.loadScheduleIndexSoon(target, outcome.sessionIds)
     void readHostProjectOrder(this.options.link.invoke, target.deviceId, () => this.isCurrent(target))

@@ -1,8 +1,10 @@
 import type { SessionRecord } from 'tamber-shared/records'
 import { afterEach, expect, test } from 'vitest'
+import { connectLinkFeatures } from '@/device-link/link-features'
 import { CodedError } from '@/lib/coded-error'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { createStore } from '@/lib/store'
+import { resourcesOfComputers } from '@/resources/link-feature'
 import { remoteScheduleEventStore } from '@/resources/schedules/remote-schedule-event-store'
 import { createRemoteSessionStore } from '@/sessions/store/remote-session-store'
 import { INITIAL_HOME_SYNC_STATE } from './home-sync-state'
@@ -19,7 +21,7 @@ let dispose = () => {}
 afterEach(() => dispose())
 
 /** Computers whose lists are answered when the test says so. */
-function startHome(deviceIds: string[]) {
+function startHome(deviceIds: string[], scheduleFailure = 'CHANNEL_NOT_ALLOWED') {
   const clock = new ManualClock()
   const store = createRemoteSessionStore()
   const state = createStore(INITIAL_HOME_SYNC_STATE)
@@ -36,7 +38,10 @@ function startHome(deviceIds: string[]) {
     subscribe: async () => {},
     unsubscribe: async () => {},
     invoke: async <Result>(deviceId: string, channel: string): Promise<Result> => {
-      if (channel === 'tamber:schedule:list') scheduleReads.push(deviceId)
+      if (channel === 'tamber:schedule:list') {
+        scheduleReads.push(deviceId)
+        throw new CodedError(scheduleFailure)
+      }
       if (channel !== 'local-db:sessions:list') throw new CodedError('CHANNEL_NOT_ALLOWED')
       asked.push(deviceId)
       return new Promise<unknown>((resolve) => answers.set(deviceId, resolve)) as Promise<Result>
@@ -124,4 +129,16 @@ test('what a computer says of its automations is read again, there only', async 
   remoteScheduleEventStore.apply('tower', { type: 'all-read' })
   await clock.advance(800)
   expect(scheduleReads).toEqual(['tower', 'mac', 'tower'])
+})
+
+test('a computer that was away for a moment is asked for its automations with its next list', async () => {
+  connectLinkFeatures([resourcesOfComputers])
+  const { clock, home, answer, scheduleReads } = startHome(['laptop'], 'DEVICE_OFFLINE')
+  for (const reads of [1, 2]) {
+    void home.refresh()
+    await settle()
+    await answer('laptop', [row('a')])
+    await clock.advance(800)
+    expect(scheduleReads).toHaveLength(reads)
+  }
 })

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
-import { useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
+import { isDeviceWithinReach, useDeviceLinkState } from '@/device-link/provider/device-link-context'
+import { useLocalNetworkStatus, useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
 import type { ConversationSearchDeviceModel } from '@/sessions/store/lists/device-directory'
 import type { RemoteSession } from '@/sessions/store/remote-session'
@@ -24,8 +25,14 @@ export function useHomeSearch(session: HomeViewSession, selectedDeviceId: string
       projectAliases,
     )
   }, [isOpen, sessions, selectedDeviceId, projectAliases])
-  const unresponsiveDeviceIds = useUnresponsiveDevices()
   const computers = devices.length > 0 ? devices : rememberedComputers(sessions)
+  const silent = useUnresponsiveDevices()
+  const isCutOff = useLocalNetworkStatus() === 'unavailable'
+  // In a tunnel they are still listed as online: asked now, each would hold back for long what the phone remembers.
+  const outOfReach = useDeviceLinkState((link) =>
+    devices.map(({ deviceId }) => deviceId).filter((deviceId) => isCutOff || !isDeviceWithinReach(link, deviceId)),
+  )
+  const unresponsiveDeviceIds = new Set([...silent, ...outOfReach])
   const origins = conversationSearchOriginsFromDeviceModels(computers, { selectedDeviceId, unresponsiveDeviceIds })
   const search = useConversationSearch({
     origins,

@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactElement, useMemo, useState } from 'react'
-import { FlatList, RefreshControl } from 'react-native'
+import { FlatList, RefreshControl, useWindowDimensions } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { verticalScrollStyle } from '@/platform/touch/vertical-scroll'
 import { spacing } from '@/theme/tokens'
@@ -9,11 +9,15 @@ import { centredColumn } from '@/ui/window/centred-column'
 import type { SessionSwipeControls } from '../swipe/swipeable-session-row'
 
 const Cell = createDisclosureListCell()
+/** What stands at least above any list of tasks. */
+const HEADER_HEIGHT = 100
+/** What the smallest window shows. */
+const FEWEST_ROWS = 5
 
 interface EntryListProps<Entry extends { key: string }>
   extends Pick<
     ComponentProps<typeof FlatList<Entry>>,
-    'initialNumToRender' | 'windowSize' | 'ListFooterComponent' | 'ListEmptyComponent' | 'testID'
+    'windowSize' | 'ListFooterComponent' | 'ListEmptyComponent' | 'testID'
   > {
   entries: readonly Entry[]
   /** Known beforehand: the list finds every place without drawing what is before it. */
@@ -37,6 +41,9 @@ export function EntryList<Entry extends { key: string }>(props: EntryListProps<E
       return { length, offset: offset - length }
     })
   }, [heights])
+  const { height } = useWindowDimensions()
+  // The first picture is a full window, and nothing that is drawn below it.
+  const [firstRows] = useState(() => places.filter(({ offset }) => offset < height - HEADER_HEIGHT).length)
   const pull = async () => {
     setPulling(true)
     await onRefresh()
@@ -45,6 +52,7 @@ export function EntryList<Entry extends { key: string }>(props: EntryListProps<E
   return (
     <FlatList
       {...list}
+      initialNumToRender={Math.max(firstRows, FEWEST_ROWS)}
       style={[verticalScrollStyle, { flex: 1 }]}
       data={entries}
       keyExtractor={(entry) => entry.key}

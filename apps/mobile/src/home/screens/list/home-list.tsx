@@ -62,7 +62,6 @@ export function HomeList(props: HomeListProps) {
   return (
     <EntryList
       {...{ entries, heights, renderEntry, swipe, onRefresh }}
-      initialNumToRender={14}
       windowSize={7}
       spaceBelow={HOME_NEW_TASK_SIZE}
       ListFooterComponent={
