@@ -64,6 +64,18 @@ test('a task handed to another companion runs, ends and brings a file; what the 
   await expect(letters.getByTestId('companionDirect.peer')).toContainText('The list is in sowing-list.md')
 })
 
+test('beside its work a companion names the plugins that it asked, also when the work is folded away', async ({
+  page,
+  world,
+}) => {
+  const talk = shownMessages(page)
+  await openFern(page, world)
+  await send(page, 'How much water was it?')
+  await expect(talk).toContainText('Twelve litres since this morning')
+  await expect(talk.getByTestId('message.teammateProcess').last()).toHaveAttribute('aria-expanded', 'false')
+  await expect(talk.getByTestId('companion.pluginsUsed')).toHaveText('Water meter · read flow')
+})
+
 test('a thread begun at a message shows its replies there, also after a restart', async ({ page, world }) => {
   const talk = shownMessages(page)
   await openFern(page, world)

@@ -240,3 +240,17 @@ test('a Codex task that broke off goes on in a new one', async ({ page, world })
   const message = shownMessages(page).getByTestId('message.userBubble')
   await expect(message).toHaveText(/^Go on where .* Codex 链接确认验收$/)
 })
+
+test.describe('with an agent that takes its time', () => {
+  test.use({ agentPace: '2' })
+  test('a turn that breaks off says that it will be tried again, and then how that ended', async ({ page, world }) => {
+    await signInByEmail(page, world)
+    const list = await openTask(page, /^Explain the watering rules/)
+    await send(page, 'Have a hiccup')
+    await expect(list.getByRole('button', { name: /^Trying again \(1 of 3\)/ })).toBeVisible()
+    await expect(list.getByText('Here I am again')).toBeVisible()
+    const outcome = list.getByRole('button', { name: 'Continued after an interruption' })
+    await outcome.click()
+    await expect(list.getByText('Try again later.')).toBeVisible()
+  })
+})

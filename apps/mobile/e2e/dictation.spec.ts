@@ -46,6 +46,10 @@ test('a new task and the answer to an agent can be spoken, too', async ({ page, 
   await page.mouse.up()
   await expect(composerInput(page)).toHaveText(/^please/, { timeout: 15_000 })
   await expect(page.getByTestId('session.voiceRecordingPill')).toBeHidden()
+  // Whoever writes on does so behind the words.
+  await composerInput(page).focus()
+  await page.keyboard.type('!')
+  await expect(composerInput(page)).toHaveText(/^please.*!$/)
   await page.getByTestId('newSession.back').click()
 
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()

@@ -100,3 +100,17 @@ test('what was shared while signed out waits for whoever signs in', async ({ pag
   await passSignIn(page, world, 'ada@example.com')
   await expect(page.getByTestId('incomingShare.preview')).toContainText('https://example.com/moss')
 })
+
+test('a text shared for a new task does not run into one that waits for another try', async ({ page, world }) => {
+  const [computer] = await world.control.computers()
+  await signInByEmail(page, world)
+  await isKnownToSystem(page)
+  await page.getByTestId('home.newChatButton').click()
+  await world.control.refuseNextCall(computer?.deviceId ?? '', 'tamber:create-session')
+  await composerInput(page).fill('Fail to begin')
+  await page.getByTestId('composer.send').filter({ visible: true }).click()
+  await expect(page.getByTestId('newSession.notice')).toBeVisible()
+  await share(page, /^A text/)
+  await page.getByTestId('incomingShare.newTask').click()
+  await expect(composerInput(page)).toHaveText('How often does moss want water?')
+})

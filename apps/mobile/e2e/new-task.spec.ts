@@ -135,6 +135,13 @@ test('a model picked before the computer has named its own stays, and full acces
   await beginTask(page, 'Which model are you?')
   await expect(shownMessages(page)).toContainText('Model: haiku-5')
 
+  // Remembered by the computer, it is the next task's as well, however soon that is sent.
+  await page.goto('/')
+  await world.control.delayNextAnswer(deviceId, 'tamber:get-new-tamber-defaults', 1_500)
+  await openNewTask(page)
+  await beginTask(page, 'Which model are you?')
+  await expect(shownMessages(page)).toContainText('Model: haiku-5')
+
   await page.goto('/')
   await page.getByTestId('home.chromeMenu').click()
   await page.getByTestId('menu.sign-out').click()
@@ -179,10 +186,49 @@ test('a task that failed to begin is worded anew and begins on another computer 
   await expect(shown(page, 'newSession.notice')).toBeVisible()
   await shown(page, 'newSession.computer').click()
   await page.getByTestId('newSession.computerSheet.row').filter({ hasText: 'Studio Mini' }).click()
+  // Looked at again later, the choice stands.
+  await page.getByTestId('newSession.back').click()
+  await openNewTask(page)
+  await expect(shown(page, 'newSession.computer')).toContainText('Studio Mini')
   await beginTask(page, 'Fail right')
   await expect(userMessages(page)).toHaveText(['Fail right'])
   await expect(shown(page, 'message.pendingSend')).toHaveCount(0)
   await page.goto('/')
   await expect(page.getByRole('button', { name: /^Fail right/ })).toHaveCount(1)
   await expect(page.getByRole('button', { name: /^Fail wrogn/ })).toHaveCount(0)
+})
+
+test('a task that could not begin while the user was elsewhere is sent anew, and nothing is left of the first', async ({
+  page,
+  world,
+}) => {
+  const { deviceId } = await desk(world)
+  await signInByEmail(page, world)
+  await openNewTask(page)
+  await shown(page, 'newSession.modelPill').click()
+  await page
+    .getByTestId('newSession.modelSheet')
+    .getByRole('button', { name: /^Haiku 5, / })
+    .first()
+    .click()
+  await world.control.refuseNextCall(deviceId, 'tamber:create-session')
+  await world.control.hangComputer(deviceId, 3_000)
+  await beginTask(page, 'Fail unseen')
+  await expect(userMessages(page)).toHaveText(['Fail unseen'])
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  const first = page.getByRole('button', { name: /^Fail unseen/ })
+  await expect(first).toHaveCount(1)
+  await expect(async () => {
+    await openNewTask(page)
+    const isBack = (await composerInput(page).textContent()) === 'Fail unseen'
+    if (!isBack) await shown(page, 'newSession.back').click()
+    expect(isBack).toBe(true)
+  }).toPass()
+  await shown(page, 'newSession.computer').click()
+  await page.getByTestId('newSession.computerSheet.row').filter({ hasText: 'Studio Mini' }).click()
+  await beginTask(page, 'Fail in sight')
+  await expect(userMessages(page)).toHaveText(['Fail in sight'])
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  await expect(page.getByRole('button', { name: /^Fail in sight/ })).toHaveCount(1)
+  await expect(first).toHaveCount(0)
 })

@@ -1,3 +1,4 @@
+import { encodeModelSpeedPayload } from 'tamber-shared/answers/model-speed'
 import { encodeSessionTagCatalog } from 'tamber-shared/answers/session-tag-catalog'
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
 import { Agents } from './agent/agents.ts'
@@ -122,7 +123,7 @@ export function createHost(options: HostOptions): Host {
     const lateMs = lateOnRequest.get(name)
     lateOnRequest.delete(name)
     if (lateMs) await new Promise<void>((resolve) => void clock.setTimeout(resolve, lateMs))
-    return encodeSessionTagCatalog(name, args, answer)
+    return encodeSessionTagCatalog(name, args, encodeModelSpeedPayload(name, answer))
   }
 
   return {

@@ -1,3 +1,5 @@
+import { parseJson, readList, readText } from './read-record.ts'
+
 export interface PlanReviewRequest {
   kind: 'plan_review'
   requestId: string
@@ -16,6 +18,12 @@ export type PlanReviewDecision =
 export const ASYNC_QUESTION_REPLY_OPEN = '<zephyn-question-reply>'
 export const ASYNC_QUESTION_REPLY_CLOSE = '</zephyn-question-reply>'
 export const ASYNC_QUESTION_LATE_SUFFIX = '\n\n(Answered after the turn had ended.)'
+
+/** An answer as people read it. Several choices travel as the JSON text of a list. */
+export function answerForPeople(answer: string): string {
+  const choices = answer.startsWith('[') ? readList(parseJson(answer), (choice) => readText(choice)) : null
+  return choices ? choices.join(', ') : answer
+}
 
 export const PLUGIN_SETUP_PHASES = ['pending', 'running', 'satisfied', 'failed', 'skipped']
 export const PLUGIN_SETUP_ACTION_KINDS = ['inline_form', 'oauth_connect', 'manage_connection', 'open_settings']

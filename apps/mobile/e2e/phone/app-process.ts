@@ -4,11 +4,15 @@ type Work = (...args: unknown[]) => void
 
 interface AppWorld extends Record<string, unknown> {
   Error: ErrorConstructor
+  Intl: object
 }
 interface CallableModules {
   AppRegistry(): { runApplication(name: string, parameters: object): void }
   RCTDeviceEventEmitter(): { emit(name: string, payload: unknown): void }
 }
+
+/** The phone's engine knows these parts of `Intl` and no others. */
+const KNOWN_INTL = ['Collator', 'DateTimeFormat', 'NumberFormat', 'getCanonicalLocales']
 
 /** Runs the app's program in a world of its own. Its timers rest while another app is in front, as on a phone. */
 export class AppProcess {
@@ -22,6 +26,8 @@ export class AppProcess {
   private readonly due = new Set<() => void>()
 
   constructor() {
+    for (const name of Object.getOwnPropertyNames(this.world.Intl))
+      if (!KNOWN_INTL.includes(name)) Reflect.deleteProperty(this.world.Intl, name)
     this.AppError = this.world.Error
     this.toAppBytes = runInContext('(bytes) => new Uint8Array(bytes)', this.inside) as AppProcess['toAppBytes']
   }

@@ -97,7 +97,11 @@ export function createNetwork(
     send: (text: string, id: number) => sockets.get(id)?.send(text),
     sendBinary: (base64: string, id: number) => sockets.get(id)?.send(Buffer.from(base64, 'base64')),
     ping: (id: number) => sockets.get(id)?.ping(),
-    close: (code: number, reason: string, id: number) => sockets.get(id)?.close(code, reason),
+    close(code: number, reason: string, id: number) {
+      const socket = sockets.get(id)
+      // The system knows a connection only once it stands.
+      if (socket?.readyState === WebSocket.OPEN) socket.close(code, reason)
+    },
   }
   const result = {
     /** Told of each request. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { resolveSystemLocale, SUPPORTED_LOCALES } from './locales'
-import { type Catalogues, Translator } from './translator'
+import { modernLocaleOf, resolveSystemLocale, SUPPORTED_LOCALES } from './locales'
+import { type Catalogues, pluralForm, Translator } from './translator'
 
 const catalogues = {
   ...(Object.fromEntries(SUPPORTED_LOCALES.map((locale) => [locale, {}])) as Catalogues),
@@ -34,6 +34,12 @@ test.each([
   ['en', 'tasks.constructor', {}, 'tasks.constructor'],
 ] as const)('%s %s %j', (language, key, options, expected) => {
   expect(translator(language).t(key, options)).toBe(expected)
+})
+
+test.each(SUPPORTED_LOCALES)('%s counts as its speakers do', (locale) => {
+  const rules = new Intl.PluralRules(modernLocaleOf(locale))
+  for (const count of [0, 0.5, 1, 1.5, 2, 5, 11, 21, 1_000_000, -1])
+    expect(pluralForm(locale, count), `${count}`).toBe(rules.select(count) === 'one' ? 'one' : 'other')
 })
 
 test.each([

@@ -23,14 +23,12 @@ const REMOTE_TEXTS = /^(session\.remoteError|deviceLink\.remoteError|apiErrors)\
 const REPLY_FAILED = 'session.tail.replyFailed'
 const MAX_NESTING = 4
 
-const pluralRules = new Map<string, Intl.PluralRules>()
-function pluralCategory(locale: string, count: number): string {
-  let rules = pluralRules.get(locale)
-  if (!rules) {
-    rules = new Intl.PluralRules(isClassicalLocale(locale) ? CLASSICAL_LOCALE_BASE[locale] : locale)
-    pluralRules.set(locale, rules)
-  }
-  return rules.select(count)
+/** The form in which a language counts. Android's engine has no `Intl.PluralRules` to ask. */
+export function pluralForm(locale: string, count: number): 'one' | 'other' {
+  const size = Math.abs(count)
+  // Here none and a half are one, too.
+  if (locale === 'fr' || locale === 'pt-BR') return size < 2 ? 'one' : 'other'
+  return size === 1 && ['en', 'de', 'es', 'pt-PT'].includes(locale) ? 'one' : 'other'
 }
 
 function fallbackChain(locale: string): string[] {
@@ -91,10 +89,10 @@ export class Translator {
 
   private find(key: string, { lng, count }: TranslateOptions): string | null {
     for (const locale of fallbackChain(lng ?? this.language)) {
-      // Languages with a form for whole millions may do without it; another language's text is no substitute.
+      // A text of another language is no substitute for a form that this one lacks.
       const plural =
         typeof count === 'number'
-          ? (this.stored(locale, `${key}_${pluralCategory(locale, count)}`) ?? this.stored(locale, `${key}_other`))
+          ? (this.stored(locale, `${key}_${pluralForm(locale, count)}`) ?? this.stored(locale, `${key}_other`))
           : null
       const text = plural ?? this.stored(locale, key)
       if (text !== null) return text

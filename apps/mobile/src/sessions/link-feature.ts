@@ -2,32 +2,15 @@ import type { LinkFeature } from '@/device-link/link-features'
 import { setRemoteSessionStoreSizeSource } from '@/device-link/provider/metering/jank-metrics'
 import { connectSessionMirror } from '@/device-link/provider/session-mirror'
 import { evictComposerPaletteCacheForDevice } from './composer/palettes/palette-cache'
-import { clearAllInteractionDrafts } from './conversation/requests/interaction-drafts'
-import { clearHistoryDisk } from './history-view/disk/history-disk-authority'
-import {
-  clearRemoteHistoryViews,
-  remoteHistoryViews,
-  resetRemoteHistoryViews,
-} from './history-view/reads/remote-history-views'
+import { remoteHistoryViews } from './history-view/reads/remote-history-views'
 import { noteHostDefaultsChanged } from './new-session/runtime/host-defaults'
-import { clearAllPendingInteractionCollapse } from './requests/collapsed-requests'
 import { remoteSessionStore } from './store/remote-session-store'
-import { provideSessionBelongings } from './store/session-belongings'
 
 connectSessionMirror(remoteSessionStore, remoteHistoryViews)
 setRemoteSessionStoreSizeSource(() => {
   const sessions = remoteSessionStore.getSessions()
   const messages = sessions.reduce((sum, { id }) => sum + remoteSessionStore.getMessages(id).length, 0)
   return { sessions: sessions.length, messages }
-})
-provideSessionBelongings({
-  clearHistoryDisk,
-  clearRemoteHistoryViews,
-  resetRemoteHistoryViews,
-  clearAllInteractionDrafts() {
-    clearAllInteractionDrafts()
-    clearAllPendingInteractionCollapse()
-  },
 })
 
 /** What is pushed about a session reaches the store by the mirror. */

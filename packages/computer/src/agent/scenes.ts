@@ -13,6 +13,7 @@ import { openPage } from './scenes/open-page.ts'
 import { paintPicture } from './scenes/paint-picture.ts'
 import { askLater, askMore, askNow, proposePlan } from './scenes/questions.ts'
 import { reportProblem } from './scenes/reports.ts'
+import { resumeByItself } from './scenes/resume-by-itself.ts'
 import { runCommand } from './scenes/run-command.ts'
 import { showSmallApp } from './scenes/show-small-app.ts'
 import { showValve } from './scenes/show-valve.ts'
@@ -59,6 +60,7 @@ const SCENES: readonly Scene[] = [
   connectPlugin,
   fail,
   breakOff,
+  resumeByItself,
   ponder,
   tellImpossibleTime,
   tellModel,

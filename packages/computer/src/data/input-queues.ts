@@ -22,6 +22,9 @@ interface EditLock {
   until: number
 }
 
+/** A turn that broke off and goes on by itself: what is known of it before, and the message with which it goes on. */
+type Resume = { pending: OpenRecord } | { clientId: string }
+
 const EMPTY: Queue = { pending: [], taken: [], steering: [], isPaused: false, failure: null }
 const REMEMBERED_INPUTS = 500
 const EDIT_LOCK_MS = 1_800_000
@@ -33,6 +36,7 @@ export class InputQueues {
   /** Of this run of the program only: who holds one is gone after a restart. */
   private readonly locks = new Map<string, EditLock>()
   private readonly stopping = new Set<string>()
+  private readonly resumes = new Map<string, Resume>()
 
   constructor(store: HostStore, clock: Clock) {
     this.store = store
@@ -41,6 +45,7 @@ export class InputQueues {
 
   projection(sessionId: string): InputProjection {
     const { pending, steering, isPaused, failure } = this.read(sessionId)
+    const resume = this.resumes.get(sessionId)
     return {
       sessionId,
       pendingQueue: pending.map((input) => this.asSent(sessionId, input)),
@@ -57,8 +62,8 @@ export class InputQueues {
       toolLoop: null,
       outputLimit: null,
       recovery: null,
-      autoResumePending: null,
-      continuationTurnClientId: null,
+      autoResumePending: resume && 'pending' in resume ? resume.pending : null,
+      continuationTurnClientId: resume && 'clientId' in resume ? resume.clientId : null,
       credentialSwitchWait: null,
       usageLimitWait: null,
       inputDeliveryVersion: 1,
@@ -162,6 +167,10 @@ export class InputQueues {
 
   update(sessionId: string, change: Partial<Pick<Queue, 'isPaused' | 'failure'>>): void {
     this.write(sessionId, { ...this.read(sessionId), ...change })
+  }
+  resume(sessionId: string, resume: Resume | null): void {
+    if (resume) this.resumes.set(sessionId, resume)
+    else this.resumes.delete(sessionId)
   }
   /** While the agent is being stopped. */
   async whileStopping(sessionId: string, stop: Promise<void>): Promise<void> {

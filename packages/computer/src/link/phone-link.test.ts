@@ -57,6 +57,15 @@ test('an answer that fits no frame is refused, not cut', async () => {
   await expect(enqueue('two')).rejects.toMatchObject({ code: 'PAYLOAD_TOO_LARGE' })
 })
 
+test('the fastest tier is told in the form that computers give it, in answers and in pushes', async () => {
+  const { phone } = computer
+  await phone.invoke('device-link:subscribe', { topics: ['sessions'] })
+  await phone.invoke('tamber:set-fast-mode', session.id, 'ultrafast')
+  const told = { fastMode: true, fastModeTier: 'ultrafast' }
+  expect(await phone.invoke('local-db:sessions:get', session.id)).toMatchObject(told)
+  await phone.pushed(({ payload }) => (payload.patch as PlainRecord | undefined)?.fastModeTier === 'ultrafast')
+})
+
 test('a frame that makes no sense harms nobody', async () => {
   const { phone } = computer
   const opening = { controllerName: 'Odd', protocolVersion: 1, appVersion: '1', capabilities: 7, transportBaseSeq: 'x' }

@@ -1,3 +1,4 @@
+import { encodeModelSpeedPayload } from 'tamber-shared/answers/model-speed'
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
 import type { Clock, Timer } from 'tamber-shared/clock'
 import type { DirectPath } from 'tamber-shared/direct-link/types'
@@ -135,7 +136,8 @@ export class PhoneLink {
 
   push(channel: string, payload: unknown, ownerStamp?: unknown): void {
     if (!this.isOpen) return
-    const push: Push = { channel, payload, ...(ownerStamp !== undefined && { ownerStamp }) }
+    const spoken = encodeModelSpeedPayload(channel, payload)
+    const push: Push = { channel, payload: spoken, ...(ownerStamp !== undefined && { ownerStamp }) }
     if (this.understands(CONTROLLER_CAPABILITY_TAMBER_EVENT_BATCH_V1) && this.batches.hold(push)) return
     this.batches.flush()
     this.deliverPush(push)

@@ -1,7 +1,7 @@
 import { ed25519 } from '@noble/curves/ed25519.js'
 import { expect, test } from 'vitest'
 import { CERT_LIFETIME_MS, certificatePayload } from '../skein.ts'
-import { type SkeinCertificate, verifyMobileSkeinCertificate } from './certificates.ts'
+import type { SkeinCertificate } from './certificates.ts'
 import {
   delegationEndpointCertificate,
   delegationPayload,
@@ -11,6 +11,7 @@ import {
   verifyMobileSkeinDelegation,
 } from './delegations.ts'
 import { toBase64Url, utf8 } from './encodings.ts'
+import { verifyMobileSkeinCertificate } from './signatures.ts'
 
 const NOW = Date.now()
 const HOUR = 3_600_000

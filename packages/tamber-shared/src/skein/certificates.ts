@@ -1,7 +1,6 @@
 import { KEY_PATTERN } from '../identifiers.ts'
 import { isRecord } from '../is-record.ts'
-import { CERT_LIFETIME_MS, certificatePayload, ID_PATTERN } from '../skein.ts'
-import { isSignedBy } from './signatures.ts'
+import { CERT_LIFETIME_MS, ID_PATTERN } from '../skein.ts'
 
 /** How far the clocks of two devices may lie apart. */
 export const MAX_CLOCK_AHEAD_MS = 30_000
@@ -60,16 +59,3 @@ export function certificatePolicyValid(certificate: unknown, at = Date.now()): c
   if (issuedAt > at + MAX_CLOCK_AHEAD_MS || expiresAt <= at || expiresAt <= issuedAt) return false
   return (networkId as string).startsWith(PRIVATE_NETWORK_PREFIX) || expiresAt - issuedAt <= CERT_LIFETIME_MS
 }
-
-export function verifyMobileSkeinCertificate(
-  rootPublicKey: string,
-  certificate: unknown,
-  at = Date.now(),
-): certificate is SkeinCertificate {
-  return (
-    certificatePolicyValid(certificate, at) &&
-    isSignedBy(rootPublicKey, certificatePayload(certificate), certificate.signature)
-  )
-}
-
-export const verifyMobileSkeinSignature = isSignedBy

@@ -7,10 +7,9 @@ import {
   isTime,
   MAX_CLOCK_AHEAD_MS,
   type SkeinCertificate,
-  verifyMobileSkeinCertificate,
 } from './certificates.ts'
 import type { SkeinEngineIdentity } from './engine/engine-types.ts'
-import { isSignedBy } from './signatures.ts'
+import { isSignedBy, verifyMobileSkeinCertificate } from './signatures.ts'
 
 const MAX_EXECUTORS = 32
 

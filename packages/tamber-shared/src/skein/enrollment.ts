@@ -1,7 +1,8 @@
 import { isRecord } from '../is-record.ts'
 import { enrollPayload, SKEIN_ENROLL_PATH } from '../skein.ts'
-import { type SkeinCertificate, verifyMobileSkeinCertificate } from './certificates.ts'
+import type { SkeinCertificate } from './certificates.ts'
 import type { SkeinEngine } from './engine/engine-types.ts'
+import { verifyMobileSkeinCertificate } from './signatures.ts'
 import { SkeinError } from './skein-error.ts'
 
 interface Enrollment {

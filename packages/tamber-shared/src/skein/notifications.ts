@@ -1,12 +1,11 @@
 import { isRecord } from '../is-record.ts'
 import { notificationKeyPayload, notificationPayload } from '../skein.ts'
 import type { SkeinDirectoryDevice, SkeinNotificationKey } from './certificates.ts'
-import { verifyMobileSkeinCertificate } from './certificates.ts'
 import type { PortableSkeinClient } from './client/signed-client.ts'
 import { fromBase64Url } from './encodings.ts'
 import type { SkeinEngine } from './engine/engine-types.ts'
 import { openSealedNotification } from './engine/sealed-notifications.ts'
-import { isSignedBy } from './signatures.ts'
+import { isSignedBy, verifyMobileSkeinCertificate } from './signatures.ts'
 import { SkeinError } from './skein-error.ts'
 
 const MAX_TITLE = 128

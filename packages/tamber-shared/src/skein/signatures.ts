@@ -1,5 +1,7 @@
 import { ed25519 } from '@noble/curves/ed25519.js'
 import { decodeBase64Url, utf8Bytes } from '../base64url.ts'
+import { certificatePayload } from '../skein.ts'
+import { certificatePolicyValid, type SkeinCertificate } from './certificates.ts'
 
 const MAX_REMEMBERED = 1_024
 /** Checks that passed. A directory repeats its certificates with every change, and each datagram's sender is looked up. */
@@ -24,3 +26,16 @@ export function isSignedBy(publicKey: unknown, text: string, signature: unknown)
   remembered.add(check)
   return true
 }
+
+export function verifyMobileSkeinCertificate(
+  rootPublicKey: string,
+  certificate: unknown,
+  at = Date.now(),
+): certificate is SkeinCertificate {
+  return (
+    certificatePolicyValid(certificate, at) &&
+    isSignedBy(rootPublicKey, certificatePayload(certificate), certificate.signature)
+  )
+}
+
+export const verifyMobileSkeinSignature = isSignedBy

@@ -5,6 +5,8 @@ import type { MessageRow } from 'tamber-shared/records'
 import { projectWorkActivities, type ToolActivity } from 'tamber-shared/tool-calls/work-activities'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useTranslation } from '@/i18n/use-translation'
+import { useSteadyCallback } from '@/lib/use-steady-callback'
+import { collectMobileMessageGalleryImages } from '@/sessions/conversation/messages/gallery-images'
 import { normalizeRemoteMessages } from '@/sessions/conversation/messages/normalize-messages'
 import type { NormalizedMessage } from '@/sessions/conversation/messages/normalized-message'
 import { WorkToolActivityRow } from '@/sessions/conversation-view/cards/work-tool-activity-row'
@@ -37,10 +39,14 @@ export function BotGroupProcessEntries({ messages, id, deviceId, sessionId, runn
   const { width } = useWindowDimensions()
   const transport = useMobileTamberTransport(deviceId)
   const resolve = useComputerMedia(deviceId)
-  const viewer = usePayloadViewer({ onResolveRemoteMedia: resolve })
-  const { open } = viewer
   const { segments } = useMemo(() => projectBotGroupProcess(messages, running), [messages, running])
   const normalized = useMemo(() => normalizedByClientId(messages, sessionId), [messages, sessionId])
+  const galleryOf = useSteadyCallback(() => {
+    const tools = [...normalized.values()].filter(({ kind }) => kind === 'tool')
+    return collectMobileMessageGalleryImages([{ type: 'tool_group', key: id, tools }], { sessionId })
+  })
+  const viewer = usePayloadViewer({ galleryOf, onResolveRemoteMedia: resolve })
+  const { open } = viewer
   const onLoadToolInput = useCallback<NonNullable<MessageRowActions['onLoadToolInput']>>(
     (projection) =>
       fetchMobileToolInputDetail(projection, (messageId, range) =>

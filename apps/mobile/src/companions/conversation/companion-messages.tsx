@@ -12,6 +12,7 @@ import { useSessionPendingInteractions } from '@/sessions/store/use-session-stor
 import { useMessageHistoryActive } from '@/ui/panes/recent-message-histories'
 import { talkFacts } from './arranged-talk'
 import { companionMessageParts } from './message-parts'
+import { PluginWorkContext, usePluginWork } from './plugins-used'
 import { companionReplyQuoteFor } from './reply-quotes'
 import { type Talk, TalkContext } from './talk-context'
 import { useCompanion } from './use-companion'
@@ -55,6 +56,7 @@ export function CompanionMessages({ screen, said, items, hasOlder, actions, chil
     }),
     [deviceId, sessionId, factsKey, threads, botId, name, avatar, online, router, sheet],
   )
+  const pluginWork = usePluginWork(sessionId, items)
   const isAsking = useSessionPendingInteractions(sessionId).length > 0
   const rowActions = useMemo(
     () => ({
@@ -76,7 +78,9 @@ export function CompanionMessages({ screen, said, items, hasOlder, actions, chil
   return (
     <MessagePartsContext value={companionMessageParts}>
       <AnswererNameContext value={name}>
-        <TalkContext value={talk}>{children(rows, rowActions)}</TalkContext>
+        <TalkContext value={talk}>
+          <PluginWorkContext value={pluginWork}>{children(rows, rowActions)}</PluginWorkContext>
+        </TalkContext>
       </AnswererNameContext>
     </MessagePartsContext>
   )

@@ -20,6 +20,7 @@ import { Text } from '@/ui/text/text'
 import { CompanionLearningFooter } from './companion-learning-footer'
 import { COMPANION_MESSAGE_ACTIONS_HEIGHT } from './companion-message-actions'
 import { MessageButtons, mayCarryThread } from './message-buttons'
+import { PluginsUsed } from './plugins-used'
 import { companionReplyQuoteDisplay } from './reply-quotes'
 import { useTalk } from './talk-context'
 
@@ -38,7 +39,10 @@ function Frame({ item, children }: { item: MessageRenderItem; children: ReactNod
           <RemoteCompanionAvatar framed {...companion} deviceId={deviceId} size={FACE} />
         )}
       </View>
-      <View style={{ flex: 1, minWidth: 0 }}>{children}</View>
+      <View style={{ flex: 1, minWidth: 0 }}>
+        {children}
+        {item.type === 'work_group' ? <PluginsUsed workKey={item.key} /> : null}
+      </View>
     </View>
   ) : (
     children

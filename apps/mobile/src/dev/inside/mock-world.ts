@@ -3,7 +3,6 @@ import { BUILD_AUTH_REGION, MOBILE_VISUAL_MOCK_REALDATA_URL } from '@/auth/build
 import { DEVICE_ID_KEY } from '@/auth/device-id'
 import { setSecureItem } from '@/auth/secure-storage'
 import { writePersistedAuthSession } from '@/auth/session/persisted-session'
-import { randomBytes, randomUuid } from '@/platform/device/crypto'
 import { visualMockApiFetch } from './device-services'
 import { beginMockTime } from './mock-time'
 import { stayInside } from './network-inside'
@@ -11,21 +10,10 @@ import { loadVisualRealDataSnapshot } from './real-data'
 
 const PHONE = 'visual-mock-phone'
 
-/** Where the engine has no randomness, computers take the system's. */
-function lendRandomness(): void {
-  if (globalThis.crypto?.randomUUID !== undefined) return
-  const getRandomValues = (array: Uint8Array) => {
-    array.set(randomBytes(array.length))
-    return array
-  }
-  globalThis.crypto = { ...globalThis.crypto, randomUUID: randomUuid, getRandomValues } as unknown as Crypto
-}
-
 /** Everything below it meets one signed-in account whose computers and services live in the app itself. */
 export async function openMockWorld(): Promise<{ default: (props: { children: ReactNode }) => ReactNode }> {
   beginMockTime()
   await setSecureItem(DEVICE_ID_KEY, PHONE)
-  lendRandomness()
   const { createWorldInside } = await import('./world-inside')
   const world = createWorldInside(PHONE, await loadVisualRealDataSnapshot(MOBILE_VISUAL_MOCK_REALDATA_URL))
   stayInside({

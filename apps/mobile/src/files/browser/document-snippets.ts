@@ -1,4 +1,3 @@
-import { readFileText } from '../transfers/read-file-text'
 import { createFilePreviews } from './file-previews'
 import { createKeptTexts } from './kept-texts'
 
@@ -13,6 +12,8 @@ export const documentSnippets = createFilePreviews({
   readKept: kept.read,
   async fetch({ transport, folder, item }, key) {
     if (item.sizeBytes > MAX_FILE_BYTES) return null
+    // What a sign-out clears is there from the start: it must not bring along what unpacks texts.
+    const { readFileText } = await import('../transfers/read-file-text')
     const answer = await readFileText(transport, folder.workdir, item.relPath)
     if (!answer.ok) return null
     const snippet = answer.text.slice(0, LENGTH)

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { AgentKind } from 'tamber-shared/agent-kind'
 import {
   type MobileAgentCapabilities,
@@ -12,7 +12,7 @@ import {
   isAgentCapabilitiesGenerationCurrent,
   subscribeAgentCapabilities,
 } from '@/device-link/provider/catalogs/agent-capabilities-cache'
-import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
+import { useDeviceLinkOperations, useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { useTranslation } from '@/i18n/use-translation'
@@ -41,6 +41,16 @@ export function useAgentCapabilities(deviceId: string, kind: AgentKind | null): 
   const { t } = useTranslation()
   const [state, setState] = useState(() => knownAtOnce(deviceId, kind))
 
+  // A computer that could not answer may do so once it is back.
+  const hasFailed = useRef(false)
+  hasFailed.current = state.error !== null
+  const isWithinReach = useIsDeviceWithinReach(deviceId)
+  const [attempt, setAttempt] = useState(0)
+  useEffect(() => {
+    if (isWithinReach && hasFailed.current) setAttempt((count) => count + 1)
+  }, [isWithinReach])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks again
   useEffect(() => {
     if (!deviceId || !kind) {
       setState(NOTHING)
@@ -77,6 +87,6 @@ export function useAgentCapabilities(deviceId: string, kind: AgentKind | null): 
       isLive = false
       unsubscribe()
     }
-  }, [deviceId, kind, transport, openLink, t])
+  }, [deviceId, kind, attempt, transport, openLink, t])
   return state
 }

@@ -37,6 +37,41 @@ test('a computer that fails in a way that heals is asked again, alone, and its r
   deactivate()
 })
 
+test('a read that somebody walked away from is made good when they return', async () => {
+  let answer = async () => ({ items: [bot('old')] })
+  const link = {
+    ...{ status: 'online' as const, connectionEpoch: 1, getPresenceAvailability: () => true },
+    openLink: async () => ({}) as never,
+    invoke: <Result>() => answer() as Promise<Result>,
+  }
+  const list = new RemoteCollectionList('teammates', '', () => link, new ManualClock())
+  list.setTargets([{ deviceId: 'a', deviceName: 'a' }])
+  const leave = list.activate()
+  await settle(60)
+  answer = () => new Promise(() => undefined)
+  void list.request('changed')
+  await settle(60)
+  leave()
+  answer = async () => ({ items: [bot('new')] })
+  list.activate()
+  await settle(60)
+  expect(list.state.get()).toMatchObject({ loading: false, items: [{ item: { ref: { id: 'new' } } }] })
+})
+
+test('whoever pulls the list without a connection hears why nothing comes', async () => {
+  const link = {
+    ...{ status: 'connecting' as const, connectionEpoch: 1, getPresenceAvailability: () => undefined },
+    ...{ openLink: async () => ({}) as never, invoke: () => Promise.reject(new Error('never asked')) },
+  }
+  const list = new RemoteCollectionList('teammates', '', () => link, new ManualClock())
+  list.setTargets([{ deviceId: 'a', deviceName: 'a' }])
+  list.activate()
+  await settle(60)
+  expect(list.state.get()).toMatchObject({ loading: true, error: null })
+  await list.request('visible')
+  expect(list.state.get()).toMatchObject({ loading: false, error: expect.stringMatching(/offline/) })
+})
+
 test('what one computer has answered is there at the next start, though another never answers', async () => {
   const link = {
     ...{ status: 'online' as const, connectionEpoch: 1, getPresenceAvailability: () => true },

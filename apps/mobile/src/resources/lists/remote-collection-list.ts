@@ -120,8 +120,10 @@ export class RemoteCollectionList {
   }
 
   private async read(run: RemoteSyncRun): Promise<void> {
-    const { status } = this.link()
-    if (status === 'stopped' || status === 'connecting') return
+    // Whoever asks for it hears that there is no connection; otherwise the next one brings the read.
+    if (this.link().status !== 'online' && !run.reasons.includes('visible')) return
+    // A run that somebody leaves behind, or that fails, is no reason to trust the list.
+    this.lastSuccess = Number.NEGATIVE_INFINITY
     const isRetry = run.reasons.every((reason) => reason === 'retry')
     const { failing, targets } = this
     const queue = targets.filter(({ deviceId }) => !isRetry || failing.has(deviceId))

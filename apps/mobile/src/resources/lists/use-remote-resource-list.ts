@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo } from 'react'
+import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { SESSIONS_TOPIC } from 'tamber-shared/event-topics'
 import { useAuth } from '@/auth/auth-context'
 import {
@@ -43,6 +43,10 @@ export function useRemoteResourceList(
   useEffect(() => {
     if (status === 'online') void list.request('changed')
   }, [list, status, connectionEpoch])
+  useReturnOf(
+    targets,
+    useCallback(() => void list.request('changed'), [list]),
+  )
   useEffect(
     () =>
       onRemoteResourceChanged((deviceId, change) => {
@@ -72,4 +76,20 @@ export function useRemoteResourceList(
   const isOnline = useCallback(({ deviceId }: RemoteResourceTarget) => answering.includes(deviceId), [answering])
   const refresh = useCallback((visible = false) => list.request(visible ? 'visible' : 'changed'), [list])
   return { ...shown, isOnline, refresh }
+}
+
+/** Computers that were away and are back: they could neither be asked with the others nor tell what changed. */
+function useReturnOf(targets: readonly RemoteResourceTarget[], onReturn: () => void): void {
+  const { connectionEpoch } = useDeviceConnection()
+  const away = useDeviceLinkState(({ getPresenceAvailability }) =>
+    targets.map(({ deviceId }) => deviceId).filter((deviceId) => getPresenceAvailability(deviceId) === false),
+  )
+  const last = useRef({ away, connectionEpoch })
+  useEffect(() => {
+    const before = last.current
+    last.current = { away, connectionEpoch }
+    // A new connection knows nothing of any computer yet, and everything is read on it anyway.
+    if (before.connectionEpoch !== connectionEpoch) return
+    if (before.away.some((deviceId) => !away.includes(deviceId))) onReturn()
+  }, [away, connectionEpoch, onReturn])
 }

@@ -35,6 +35,8 @@ interface ComposerCardProps {
   disabled?: boolean
   /** There is something to send. */
   canSend: boolean
+  /** It is on its way, and nothing of it can be taken back. */
+  isSending?: boolean
   maxHeight: number
   onSend: () => void
   /** Given while the agent works. */
@@ -66,6 +68,7 @@ export function ComposerCard(props: ComposerCardProps) {
     placeholder,
     disabled,
     canSend,
+    isSending = false,
     maxHeight,
     onSend,
     onStop,
@@ -99,7 +102,7 @@ export function ComposerCard(props: ComposerCardProps) {
   return (
     <ResizableComposerInputRow resize={resize} cardActive={isOpen} grabberTestID="composer.grabber" style={styles.card}>
       {strip}
-      <ComposerAttachmentTray {...attachments.tray} testIDPrefix="session" />
+      <ComposerAttachmentTray {...attachments.tray} removeDisabled={isSending} testIDPrefix="session" />
       {attachments.error ? <Text style={styles.error}>{attachments.error}</Text> : null}
       {dictation?.error ? (
         <Text accessibilityRole="alert" style={styles.error} testID="composer.voiceError">
@@ -150,17 +153,22 @@ export function ComposerCard(props: ComposerCardProps) {
           {canSend || !onStop ? (
             <Touchable
               accessibilityLabel={t('composer.send')}
+              accessibilityState={{ busy: isSending }}
               disabled={!canSend || disabled}
               hitSlop={5}
               onPress={onSend}
               style={[styles.button, canSend && styles.ready]}
               testID="composer.send"
             >
-              <ArrowUp
-                size={iconSize.md}
-                strokeWidth={iconStroke.medium}
-                color={canSend ? colors.ctaText : colors.textSecondary}
-              />
+              {isSending ? (
+                <Spinner size={iconSize.md} />
+              ) : (
+                <ArrowUp
+                  size={iconSize.md}
+                  strokeWidth={iconStroke.medium}
+                  color={canSend ? colors.ctaText : colors.textSecondary}
+                />
+              )}
             </Touchable>
           ) : (
             <StopButton onPress={onStop} isStopping={isStopping} />

@@ -10,8 +10,9 @@ test('whatever dies in between, a task begins once, with its first message, and 
   const world = createWorld({ git: quickGit })
   const wrong: object[] = []
   for (let seed = FIRST; seed < FIRST + COUNT; seed++) {
-    const { begun, wanted, orphans, left } = await beginTask(world, seed)
-    const isRight = JSON.stringify(begun) === JSON.stringify([wanted]) && orphans.length === 0 && left.length === 0
+    const { begun, wanted, isDeleted, orphans, left } = await beginTask(world, seed)
+    const hasBegun = JSON.stringify(begun) === JSON.stringify([wanted]) || (isDeleted && begun.length === 0)
+    const isRight = hasBegun && orphans.length === 0 && left.length === 0
     if (!isRight) wrong.push({ seed, begun, orphans, left })
   }
   await world.end()

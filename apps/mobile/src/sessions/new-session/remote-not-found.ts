@@ -5,6 +5,6 @@ const NOT_FOUND = /^(?:Error invoking remote method(?: '[^']*')?: Error: )?\[NOT
 /** The computer itself says that there is no such thing; that it lacks the call is something else. */
 export function isExplicitRemoteNotFoundError(error: unknown): boolean {
   const message = errorMessage(error)
-  if (/not registered|No handler/i.test(message)) return false
+  if (/no local IPC handler|handler not registered|no handler registered/i.test(message)) return false
   return errorCode(error)?.trim().toUpperCase() === 'NOT_FOUND' || NOT_FOUND.test(message)
 }

@@ -2,7 +2,7 @@ import type { SessionPatch, SessionRecord } from 'tamber-shared/records'
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { i18n } from '@/i18n/i18n'
 import { WordedError } from '@/lib/coded-error'
-import { giveUpNewSession } from '../new-session/creation/session-creations'
+import { giveUpNewSession, putAwayNewSession } from '../new-session/creation/session-creations'
 import { isExplicitRemoteNotFoundError } from '../new-session/remote-not-found'
 import {
   pickWriteFields,
@@ -100,6 +100,7 @@ async function write(request: SessionPatchRequest, to: Write): Promise<void> {
         }),
       ),
     )
+    await noteLeft(id, patch.status)
     if (!answer || !guard.isLatest()) return
     apply(pickWriteFields(answer, fields, updatedAt()))
     if (sessionPendingWrites.consumeMaskedPush(id, fields)) store.requestReseed(shardId)
@@ -110,6 +111,7 @@ async function write(request: SessionPatchRequest, to: Write): Promise<void> {
       throw error
     }
     if (fields.includes('status') && isExplicitRemoteNotFoundError(error)) {
+      await noteLeft(id, 'deleted')
       apply({ status: 'deleted' })
       onGone?.()
       reseed()
@@ -126,6 +128,11 @@ async function write(request: SessionPatchRequest, to: Write): Promise<void> {
     reseed()
     throw error
   }
+}
+
+/** What could not be written down only brings the task back. */
+async function noteLeft(sessionId: string, status: SessionPatch['status']): Promise<void> {
+  if (status === 'archived' || status === 'deleted') await putAwayNewSession(sessionId, status).catch(() => undefined)
 }
 
 function shownDeviceName(shardId: string, session: RemoteSession): string {

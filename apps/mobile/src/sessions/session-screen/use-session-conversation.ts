@@ -54,7 +54,7 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
     const buildWhole = (messages: readonly RemoteMessage[]) => {
       const { messages: rows, pending, tail } = handoff.reconcile(snapshot, messages)
       const common = {
-        ...{ sessionId, sessionSource },
+        ...{ sessionId, sessionSource, autoResumePending },
         pendingQuestionIds: new Set(interactions.map(({ request }) => request.requestId)),
       }
       const isLocal = (clientId: string) => localSendStartedAt(pendingSendItemKey(clientId)) !== null
@@ -68,7 +68,11 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
             ),
           ),
         },
-        raw: { messages, taskUpdates, options: { ...common, isSessionStreaming: isRunning, autoResumePending } },
+        raw: {
+          messages,
+          taskUpdates,
+          options: { ...common, isSessionStreaming: isRunning, preserveSourceOrder: true },
+        },
         previous: previous.current,
         forkOrigin,
         errorTailClientId: isFollowed ? null : findErrorTailClientId(rows),

@@ -1,5 +1,5 @@
 import { relayPairingVerifyCode } from 'tamber-shared/own-relay/verify-code'
-import { verifyMobileSkeinCertificate } from 'tamber-shared/skein/certificates'
+import { verifyMobileSkeinCertificate } from 'tamber-shared/skein/signatures'
 import { isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { mobileRelayAuthCrypto } from '@/device-link/client/self-hosted/relay-auth-crypto'
 import { RelayJoinError } from '@/device-link/client/self-hosted/relay-join-error'

@@ -19,8 +19,14 @@ export interface VoiceTextTarget {
 
 const VOICE_DRAFT_PUBLISH_INTERVAL_MS = 150
 
+/** Where a caret that the user has placed stands once a stretch of the text reads otherwise. */
+export const followReplacement = (caret: number, { start, end, text }: VoiceDraftReplacement): number => {
+  if (caret <= start) return caret
+  return caret >= end ? caret + text.length - (end - start) : Math.min(caret, start + text.length)
+}
+
 /** Where a stretch of a text lies after the text was edited; `touched` when the edit was within it. */
-export function followEdit(range: TextSelection, before: string, after: string): TextSelection & { touched: boolean } {
+function followEdit(range: TextSelection, before: string, after: string): TextSelection & { touched: boolean } {
   const most = Math.min(before.length, after.length)
   let head = 0
   while (head < most && before[head] === after[head]) head++

@@ -66,6 +66,20 @@ const passOn: Scene = {
   },
 }
 
+const askMeter: Scene = {
+  words: /\bhow much water\b/i,
+  about: '"how much water"  a companion asks the plugin of the water meter',
+  async play(turn) {
+    const wisp = { id: 'meter', name: 'Water meter' }
+    const plugin = { wisp_id: wisp.id }
+    await workFor(turn)
+    await turn.use('mcp__zephyn__wisp_info', plugin, async () => JSON.stringify({ ok: true, wisp }))
+    const call = { ...plugin, tool: 'read_flow' }
+    await turn.use('mcp__zephyn__wisp_call', call, async () => JSON.stringify({ ok: true, litres: 12 }))
+    await turn.say('Twelve litres since this morning, most of them for the fern.', { isLast: true })
+  },
+}
+
 /** The task that another companion has handed over. */
 const makeList: Scene = {
   words: /^/,
@@ -83,7 +97,7 @@ const makeList: Scene = {
 export function companionScene(role: string, request: string, isFree: boolean): Scene | null {
   if (role === 'task') return makeList
   if (role !== 'conversation') return null
-  return [learn, passOn].find(({ words }) => words.test(request)) ?? (isFree ? talk : null)
+  return [learn, passOn, askMeter].find(({ words }) => words.test(request)) ?? (isFree ? talk : null)
 }
 
-export const COMPANION_SCENES = [talk, learn, passOn]
+export const COMPANION_SCENES = [talk, learn, passOn, askMeter]

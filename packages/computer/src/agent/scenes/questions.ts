@@ -1,3 +1,4 @@
+import { answerForPeople } from 'tamber-shared/interactions'
 import { isRecord } from 'tamber-shared/is-record'
 import type { Scene } from '../scene.ts'
 import type { Turn } from '../turn.ts'
@@ -42,7 +43,10 @@ export const askMore: Scene = {
       { id: 'note', question: 'Anything else?', answerConstraints: { required: false } },
     ]
     const { answers } = await turn.ask({ kind: 'ask_user_question', isBlocking: true, questions })
-    const lines = questions.map(({ id, question }) => `- ${question} ${isRecord(answers) ? answers[id] || '–' : '–'}`)
+    const given = isRecord(answers) ? answers : {}
+    const lines = questions.map(
+      ({ id, question }) => `- ${question} ${answerForPeople(String(given[id] ?? '')) || '–'}`,
+    )
     await turn.say(`Noted:\n\n${lines.join('\n')}`, { isLast: true })
   },
 }

@@ -6,8 +6,8 @@ import {
   type SkeinCertificate,
   type SkeinDirectoryDevice,
   type SkeinNotificationKey,
-  verifyMobileSkeinCertificate,
 } from 'tamber-shared/skein/certificates'
+import { verifyMobileSkeinCertificate } from 'tamber-shared/skein/signatures'
 import { type Devices, deviceName } from '../../cloud/devices/devices.ts'
 import type { State } from '../../state.ts'
 import type { Members } from '../members.ts'

@@ -104,8 +104,8 @@ function SlashPalette({ source, trigger, field, maxHeight, onSelect }: ListProps
   const { entries, loading, error } = useSlashCommands(source, true)
   const hasTask = Boolean(source?.sessionId)
   const commands = useMemo(() => {
-    // The phone's own commands are about a task that exists.
-    if (!hasTask) return entries
+    // What the phone and the computer carry out themselves is about a task that exists.
+    if (!hasTask) return entries.filter(({ kind }) => kind !== 'desktop')
     const withSideChat = mergeMobileSideChatCommand(entries, t('session.sideChat.commandDescription'))
     return mergeMobileLocalSlashCommands(mergeMobileGoalCommand(withSideChat, t('session.common.goalMode')))
   }, [entries, hasTask, t])

@@ -1,6 +1,6 @@
 import { useMemo, useRef } from 'react'
 import type { DictationField } from '@/voice/dictation'
-import { followEdit } from '@/voice/run/voice-placing'
+import { followReplacement } from '@/voice/run/voice-placing'
 import { type DictationControl, useDictation } from '@/voice/use-dictation'
 import { type ComposerDocument, composerDocumentProjectedText } from '../document/composer-document'
 import { reconcileComposerVoiceDraft } from '../document/document-editing'
@@ -25,20 +25,23 @@ export function useComposerDictation({
   replyToMessage,
 }: ComposerDictationProps): DictationControl {
   const begun = useRef<{ document: ComposerDocument; selection: ComposerSelection } | null>(null)
-  /** Where the dictation has left the caret. */
-  const caret = useRef<number | null>(null)
+  /** Where the caret was left last. Once the user has moved it or typed, it is theirs for this dictation. */
+  const caret = useRef<{ at: number; isTheirs: boolean } | null>(null)
   const write = useComposerVoiceDraftWriter(scope, (update) => {
     const before = draft.current()
     const text = composerDocumentProjectedText(before)
+    const { replacement } = update
     const document = reconcileComposerVoiceDraft(before, update)
     const next = composerDocumentProjectedText(document)
     const now = draft.field.current?.getSelection(text)
     // Without an atom range the field does not know its own selection yet.
-    const isMoved = caret.current !== null && now?.atomRange !== undefined && now.start !== caret.current
-    const place = isMoved ? followEdit({ start: now.start, end: now.start }, text, next).start : update.insertionEnd
-    caret.current = isMoved ? caret.current : (place ?? next.length)
+    const left = caret.current
+    const at = now?.atomRange ? now.start : left?.at
+    const isTheirs = left !== null && (left.isTheirs || at !== left.at)
+    const place = isTheirs && replacement ? followReplacement(at ?? 0, replacement) : update.insertionEnd
+    caret.current = { at: Math.min(place ?? next.length, next.length), isTheirs }
     draft.take(document)
-    draft.field.current?.applyDictation(document, Math.min(place ?? next.length, next.length))
+    draft.field.current?.applyDictation(document, caret.current.at)
   })
   const field = useMemo(
     (): Pick<DictationField, 'target' | 'selection'> => ({

@@ -11,6 +11,7 @@ import { iconSize, iconStroke, textStyles } from '@/theme/tokens'
 import { Spinner } from '@/ui/notices/spinner'
 import { Text } from '@/ui/text/text'
 import { buildAgentTaskCardModel } from '../../conversation/agents/agent-task-card'
+import { storedAgentTaskStatus } from '../../conversation/agents/agent-task-status'
 import type { AgentTaskProvider } from '../../conversation/agents/agent-task-updates'
 import { formatLocalizedDuration } from '../localized-duration'
 import type { RowProps } from '../row-actions'
@@ -42,9 +43,9 @@ export function AgentTaskCard({ item, actions }: RowProps<'agent_task'>) {
         toolInput: asRecord(asRecord(toolCall?.source.content)?.input),
         update,
         result: toolCall?.secondaryBody,
-        persistedStatus: toolCall?.agentTaskStatus,
+        persistedStatus: storedAgentTaskStatus(item),
       }),
-    [toolCall, update],
+    [item, toolCall, update],
   )
   const statusKey = agentTaskStatusKey(model.status)
   const subtitle = [

@@ -33,9 +33,7 @@ export function MarkdownSessionLinkSpan({ base, linked, inline, session }: Markd
   const said = message && mobileSessionMessageDisplayText(message)
   const ownLabel = inline.text.trim()
   const label = messageClientId
-    ? said
-      ? sentSessionMessageChipLabel(said)
-      : t('message.renderer.messageChipFallback')
+    ? (said && sentSessionMessageChipLabel(said)) || t('message.renderer.messageChipFallback')
     : (ownLabel && ownLabel !== inline.url ? ownLabel : titles?.[sessionId]) ||
       t('message.renderer.sessionChipFallback')
   const open = facts?.onOpenSessionLink

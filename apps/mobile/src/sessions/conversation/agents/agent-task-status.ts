@@ -87,14 +87,20 @@ export function subagentSpawnResultIndicatesRunning(toolName: string, result: un
   return toolName === 'collab:spawnAgent' && result.split('\n').some((line) => WORKER_RUNS.test(line.trim()))
 }
 
-export function agentTaskItemStatus({
-  toolCall,
-  update,
-}: Extract<MessageRenderItem, { type: 'agent_task' }>): AgentTaskStatus {
+type AgentTaskItem = Extract<MessageRenderItem, { type: 'agent_task' }>
+
+/** What is stored with the call. One of an earlier turn that never got a result is over, whatever became of it. */
+export function storedAgentTaskStatus({ toolCall, update }: AgentTaskItem): AgentTaskStatus | undefined {
+  const isLeft = toolCall?.toolSettled === true && !toolCall.secondaryBody?.trim() && !update
+  return toolCall?.agentTaskStatus ?? (isLeft ? 'completed' : undefined)
+}
+
+export function agentTaskItemStatus(item: AgentTaskItem): AgentTaskStatus {
+  const { toolCall, update } = item
   const result = toolCall?.secondaryBody
   const toolName = toolCall ? toolNameOf(toolCall.source) : ''
   return deriveAgentTaskStatus(update?.status, result, {
-    persistedStatus: toolCall?.agentTaskStatus,
+    persistedStatus: storedAgentTaskStatus(item),
     resultIsLaunchReceipt:
       !!toolCall &&
       (subagentSpawnReceiptName(toolName, toolInputOf(toolCall.source), result) !== undefined ||

@@ -64,18 +64,23 @@ export function buildSubagentAwareRenderItems(
   const ordered = options.preserveSourceOrder ? (list: readonly NormalizedMessage[]) => list : inTimeOrder
   const nested = new Set<string>()
 
-  const group = (spawn: NormalizedMessage, depth: number): SubagentGroupItem => {
+  const group = (spawn: NormalizedMessage, depth: number, isLive: boolean): SubagentGroupItem => {
     const id = spawnId(spawn)
     if (id) nested.add(id)
-    const childItems = id ? level(ordered(children.get(id) ?? []), depth + 1) : []
-    return { ...describeSpawn(spawn, id, results, options.isSessionStreaming === true), childItems }
+    const described = describeSpawn(spawn, id, results, isLive)
+    const isRunning = options.isSessionStreaming === true && described.status === 'running'
+    return { ...described, childItems: id ? level(ordered(children.get(id) ?? []), depth + 1, isRunning) : [] }
   }
-  const level = (list: readonly NormalizedMessage[], depth: number): MessageRenderItem[] => {
+  const level = (list: readonly NormalizedMessage[], depth: number, isLive: boolean): MessageRenderItem[] => {
     const items: MessageRenderItem[] = []
     const continuations = continuationsAhead(list)
+    const lastTurn = list.findLastIndex(endsTurn)
+    // Each run is built alone and does not know that the user has spoken since: its work would seem to go on for ever.
+    const isLiveAt = (position: number) => isLive && position > lastTurn
     let run: NormalizedMessage[] = []
     const flush = (position: number) => {
-      if (run.length > 0) items.push(...runItems(run, continuations(position), options))
+      const runOptions = { ...options, isSessionStreaming: isLiveAt(position) }
+      if (run.length > 0) items.push(...runItems(run, continuations(position), runOptions))
       run = []
     }
     for (const [position, message] of list.entries()) {
@@ -84,12 +89,12 @@ export function buildSubagentAwareRenderItems(
         continue
       }
       flush(position)
-      items.push(group(message, depth))
+      items.push(group(message, depth, isLiveAt(position)))
     }
     flush(list.length)
     return items
   }
-  const items = level(top, 0)
+  const items = level(top, 0, options.isSessionStreaming === true)
   const lost = messages.filter((message) => {
     const parent = parentId(message)
     return parent !== null && spawnIds.has(parent) && !nested.has(parent)
@@ -97,13 +102,15 @@ export function buildSubagentAwareRenderItems(
   return lost.length === 0 ? items : [...items, ...buildMessageRenderItems(ordered(lost), options)]
 }
 
+/** What the user said to the agent, unless it joined the turn under way. */
+const endsTurn = ({ kind, source }: NormalizedMessage) => kind === 'user' && !isSteerUserRow(source)
+
 /** Gives the next user message at or after a position, when it continues the turn. Positions only rise. */
 function continuationsAhead(list: readonly NormalizedMessage[]) {
   let at = 0
   return (position: number): NormalizedMessage | null => {
     at = Math.max(at, position)
-    while (at < list.length && !(list[at]?.kind === 'user' && !isSteerUserRow((list[at] as NormalizedMessage).source)))
-      at += 1
+    while (at < list.length && !endsTurn(list[at] as NormalizedMessage)) at += 1
     const next = list[at]
     return next && isContinuationMessage(next.source) ? next : null
   }
@@ -121,7 +128,7 @@ function describeSpawn(
   spawn: NormalizedMessage,
   id: string | null,
   results: SubagentResultMeta,
-  isSessionStreaming: boolean,
+  isLive: boolean,
 ): Omit<SubagentGroupItem, 'childItems'> {
   const input = asRecord(asRecord(spawn.source.content)?.input)
   const text = (value: unknown) => readText(value)?.trim() || null
@@ -129,13 +136,7 @@ function describeSpawn(
   const result = id ? results.get(id) : undefined
   const hasResult = id ? result !== undefined : summary !== null
   const isError = id ? result?.isError === true : isSubagentResultError(spawn.secondaryBody)
-  const derived: SubagentStatus = hasResult
-    ? isError
-      ? 'failed'
-      : 'completed'
-    : isSessionStreaming
-      ? 'running'
-      : 'completed'
+  const derived: SubagentStatus = hasResult ? (isError ? 'failed' : 'completed') : isLive ? 'running' : 'completed'
   const duration = result ? result.createdAtMs - Date.parse(spawn.createdAt) : Number.NaN
   return {
     ...{ type: 'subagent_group', key: `subagent-${id ?? spawn.key}` },

@@ -1,5 +1,6 @@
 import type { MessageRow } from 'tamber-shared/records'
 import { expect, test } from 'vitest'
+import { agentTaskItemStatus } from '../agents/agent-task-status'
 import { buildMobileMessageRenderItems, insertMobileForkOriginItem, isOwnUserBubble } from './mobile-render-items'
 import type { MessageRenderItem } from './render-items'
 
@@ -67,6 +68,26 @@ test('what a subagent wrote stands under its call, five levels deep', () => {
     Math.max(0, ...list.map((item) => (item.type === 'subagent_group' ? 1 + depth(item.childItems) : 0)))
   expect(depth(items)).toBe(5)
   expect(messages(items).map(({ body }) => body)).toEqual(['6'])
+})
+
+test('once the user has spoken again, no earlier work goes on, neither around a subagent nor in it', () => {
+  const spawn = call('s', 'Agent')
+  const within = call('w', 'Read', { agentMeta: { parentUuid: 's' } })
+  const items = build(rowsOf('user:a', call('1'), spawn, within, 'user:b', call('2')), { isSessionStreaming: true })
+  const running = (list: MessageRenderItem[]): unknown[] =>
+    list.flatMap((item) => {
+      if (item.type === 'subagent_group') return [item.status, ...running(item.childItems)]
+      return item.type === 'work_group' ? item.isStreaming : []
+    })
+  expect(running(items)).toEqual([false, 'completed', false, true])
+  const current = build(rowsOf('user:a', call('1'), spawn, within), { isSessionStreaming: true })
+  expect(running(current)).toEqual([true, 'running', true])
+  const tasks = flat(
+    build(rowsOf('user:a', call('1', 'Task'), 'user:b', call('2', 'Task')), { isSessionStreaming: true }),
+  )
+  expect(tasks.flatMap((item) => (item.type === 'agent_task' ? agentTaskItemStatus(item) : []))).toEqual([
+    ...['completed', 'running'],
+  ])
 })
 
 test('a fork is marked where the inherited history ends', () => {

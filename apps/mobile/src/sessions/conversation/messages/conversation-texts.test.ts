@@ -65,6 +65,10 @@ test.each([
   expect(sentSessionMessageChipLabel(text)).toBe(label)
 })
 
+test('a picture whose data stand in the text reads as its name, however large it is', () => {
+  expect(sentSessionMessageChipLabel(`![a cat](data:image/png;base64,${'A'.repeat(9_000)})`)).toBe('a cat')
+})
+
 test('a text is cut at the links to single messages', () => {
   const link = 'zephyn://session/s%2E1?message=m1'
   expect(splitAnchoredSessionMessageLinks(`see ${link}, and zephyn://session/other`)).toEqual([

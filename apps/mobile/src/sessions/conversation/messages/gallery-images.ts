@@ -56,7 +56,7 @@ export const isLightboxMediaKind = (kind: unknown): boolean => kind === 'image' 
 
 /** Closes a switch over the kinds of items: one that is not handled breaks the build, and is told of in the log. */
 export function logUnhandledRenderItem(item: never): void {
-  log('warn', 'lifecycle', 'unhandled render item variant', { kind: (item as { kind?: unknown }).kind })
+  log('warn', 'lifecycle', 'unhandled render item variant', { type: (item as { type?: unknown }).type })
 }
 
 /** The pictures and videos of a conversation in their order, each address once in a row of the list. */

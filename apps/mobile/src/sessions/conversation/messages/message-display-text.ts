@@ -32,7 +32,8 @@ const MAX_CHIP_CHARACTERS = 24
 /** The label shows only the beginning: no more than so much is read, to the end of the line if that is near. */
 const CHIP_SOURCE_LENGTH = 2_000
 const MAX_CHIP_SOURCE_LENGTH = 8_000
-const MARKDOWN_IMAGE = /!\[([^\]\r\n]*)\]\([^)\r\n]*\)/g
+/** Also one that the limit has cut: its address may be the picture itself. */
+const MARKDOWN_IMAGE = /!\[([^\]\r\n]*)\]\([^)\r\n]*(?:\)|$)/g
 const HTML_IMAGE = /<img(?!\w)[^>\r\n]*>?/gi
 const MEDIA_LINK = /(?<!\w)(?:zephyn-media|zqt-[a-z0-9-]+):\/\/\S*/gi
 

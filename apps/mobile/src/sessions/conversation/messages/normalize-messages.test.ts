@@ -58,6 +58,8 @@ test('an open question belongs to the panel as long as the computer asks it', ()
   expect([asked(), asked(['r'])]).toEqual([undefined, undefined])
   expect(asked(['other'])?.body).toBe('Q: Q?\nNot answered')
   expect(one('ask_user', { ...content, status: 'answered' })?.body).toBe('Q: Q?\nA: (skipped)')
+  const chosen = { ...content, status: 'answered', answers: { 'Q?': '["A","B"]' } }
+  expect(one('ask_user', chosen)?.body).toBe('Q: Q?\nA: A, B')
   expect(one('ask_user', { status: 'answered', question: 'constructor', answers: null })?.body).toContain('constructor')
 })
 

@@ -2,6 +2,7 @@ import {
   ASYNC_QUESTION_LATE_SUFFIX,
   ASYNC_QUESTION_REPLY_CLOSE,
   ASYNC_QUESTION_REPLY_OPEN,
+  answerForPeople,
 } from 'tamber-shared/interactions'
 import { withDeadline } from '@/lib/abort'
 import { type Clock, systemClock } from '@/lib/clock'
@@ -31,8 +32,15 @@ function repliesOf(questions: readonly AskQuestion[], answers: QuestionAnswers):
   })
 }
 
+const quoted = (question: string) =>
+  question
+    .split(/\r?\n/)
+    .map((line) => `> ${line}`)
+    .join('\n')
 const quotedForm = (replies: readonly QuestionReply[]) =>
-  replies.map(({ question, answer }) => `${question.replace(/^/gm, '> ')}\n\n${answer}`).join('\n\n')
+  replies.map(({ question, answer }) => `${quoted(question)}\n\n${answer}`).join('\n\n')
+const shownForm = (replies: readonly QuestionReply[]) =>
+  quotedForm(replies.map((reply) => ({ ...reply, answer: answerForPeople(reply.answer) })))
 
 const isFromAsyncTool = ({ id }: AskQuestion) => !!id?.startsWith('["request_user_input_async",')
 
@@ -52,7 +60,7 @@ export function formatAsyncQuestionSupplement(
 
 /** What the user sees of it. */
 export const formatAsyncQuestionReplyDisplay = (questions: readonly AskQuestion[], answers: QuestionAnswers): string =>
-  quotedForm(repliesOf(questions, answers))
+  shownForm(repliesOf(questions, answers))
 
 export function asyncQuestionReplyDisplayText(text: string): string {
   const sent = text.endsWith(ASYNC_QUESTION_LATE_SUFFIX) ? text.slice(0, -ASYNC_QUESTION_LATE_SUFFIX.length) : text
@@ -62,7 +70,7 @@ export function asyncQuestionReplyDisplayText(text: string): string {
     const { question, answer } = asRecord(value) ?? {}
     return typeof question === 'string' && typeof answer === 'string' ? { question, answer } : null
   })
-  return replies?.length ? quotedForm(replies) : sent
+  return replies?.length ? shownForm(replies) : sent
 }
 
 /** What becomes of a half-written answer when its question is withdrawn: the draft of a message. */

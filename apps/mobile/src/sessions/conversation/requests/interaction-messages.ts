@@ -1,4 +1,5 @@
 import { contentRecord, jsonText, messageContentToPreview } from 'tamber-shared/conversation/message-text'
+import { answerForPeople } from 'tamber-shared/interactions'
 import type { MessageRow } from 'tamber-shared/records'
 import { i18n } from '@/i18n/i18n'
 import { asRecord, readName, readOneOf, type UnknownRecord } from '@/lib/read-record'
@@ -18,7 +19,7 @@ function questionsAndAnswers(content: UnknownRecord): [question: string, answer:
   const answers = readStringRecord(content.answers)
   const pairs = normalizeAskQuestions(content.questions).map((question): [string, string] => [
     question.question,
-    answers.get(answerKey(question)) ?? answers.get(question.question) ?? '',
+    answerForPeople(answers.get(answerKey(question)) ?? answers.get(question.question) ?? ''),
   ])
   if (pairs.length > 0) return pairs
   return [[readName(content.question) ?? messageContentToPreview(content), readName(content.reply) ?? '']]

@@ -7,6 +7,7 @@ import { buildAskQuestionReviewPresentation } from './ask-review-presentation'
 import {
   asyncQuestionNeedsSupplement,
   asyncQuestionReplyDisplayText,
+  formatAsyncQuestionReplyDisplay,
   formatAsyncQuestionSupplement,
   withdrawnQuestionDraftText,
 } from './async-question-replies'
@@ -139,6 +140,8 @@ test('late answers reach the agent in its own form, and people in theirs', () =>
   const plain = [...asked, { question: 'Why?', multiSelect: false }]
   expect(formatAsyncQuestionSupplement(plain, { 'When?': 'now' })).toBe('> When?\n\nnow')
   expect(formatAsyncQuestionSupplement(asked, {}, { late: true })).toBe('')
+  const choices = normalizeAskQuestions([{ question: 'Which\r\ntwo?', multiSelect: true }])
+  expect(formatAsyncQuestionReplyDisplay(choices, { 'Which\r\ntwo?': '["A","B"]' })).toBe('> Which\n> two?\n\nA, B')
   expect(withdrawnQuestionDraftText('B', ['A', 'B'])).toBe('A\nB')
   expect(withdrawnQuestionDraftText('', [], '["x","y"]')).toBe('x\ny')
 })

@@ -54,7 +54,7 @@ export function permissionTitle(request: InteractionRequest): string {
 
 /** At the start of a command, of a later one in the same line, or of a later line. */
 const RISKY =
-  /(?:^|[;&|\r\n]\s*)(?:sudo\b|rm\s+-[^\n;|&]*r|git\s+reset\s+--hard\b|git\s+push\b|(?:curl|wget)\b[^\n|]*\|\s*(?:sh|bash)\b|ch(?:mod|own)\s+-R\b|pkill\b|killall\b)/i
+  /(?:^|[;&|\r\n][^\S\r\n]*)(?:sudo\b|rm\s+-[^\n;|&]*r|git\s+reset\s+--hard\b|git\s+push\b|(?:curl|wget)\b[^\n|]*\|\s*(?:sh|bash)\b|ch(?:mod|own)\s+-R\b|pkill\b|killall\b)/i
 
 export function permissionRiskSummary(request: InteractionRequest): string | null {
   const { kind, preview } = actionOf(request)

@@ -1,5 +1,5 @@
 import type { HistoryWorkSummary, MessageRow } from 'tamber-shared/records'
-import { momentText } from '@/lib/read-record'
+import { momentText, type UnknownRecord } from '@/lib/read-record'
 import type { AgentTaskUpdates } from '../../conversation/agents/agent-task-updates'
 import { buildMobileMessageRenderItems } from '../../conversation/items/mobile-render-items'
 import type { MessageRenderItem } from '../../conversation/items/render-items'
@@ -21,6 +21,8 @@ export interface SessionHistoryInput {
   sessionId: string
   sessionSource?: string
   pendingQuestionIds?: ReadonlySet<string>
+  /** A turn that the computer will take up again. */
+  autoResumePending?: UnknownRecord | null
   taskUpdates?: AgentTaskUpdates
 }
 
@@ -28,7 +30,7 @@ export const isStreamingRow = (row: MessageRow): boolean => row.agentMeta?.isStr
 
 /** The rows of a conversation whose computer folds its history. */
 export function buildMobileHistoryRenderItems(input: SessionHistoryInput): MessageRenderItem[] {
-  const { sessionId, sessionSource, pendingQuestionIds, taskUpdates } = input
+  const { sessionId, sessionSource, pendingQuestionIds, autoResumePending, taskUpdates } = input
   return renderHistoryView<MessageRenderItem>({
     ...{ view: input.view, snapshot: input.snapshot, liveMessages: input.messages, streaming: input.streaming },
     ...{ pendingHandoff: input.pendingHandoff, staleTail: input.staleTail },
@@ -38,7 +40,10 @@ export function buildMobileHistoryRenderItems(input: SessionHistoryInput): Messa
     build: (rows, isSessionStreaming) =>
       buildMobileMessageRenderItems(
         rows,
-        { isSessionStreaming, sessionId, sessionSource, pendingQuestionIds, preserveSourceOrder: true },
+        {
+          ...{ isSessionStreaming, sessionId, sessionSource, pendingQuestionIds, autoResumePending },
+          preserveSourceOrder: true,
+        },
         taskUpdates,
       ),
     structure: { placeholder: (summary) => placeholderRow(summary, sessionId), ...ITEM_STRUCTURE },

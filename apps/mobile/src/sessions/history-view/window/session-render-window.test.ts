@@ -83,6 +83,14 @@ test('a message from another device shows at once; once it has been read, that d
   expect(show(shown)).toBe(shown)
 })
 
+test('a turn that the computer will take up again is told of, also below folded history', async () => {
+  const host = new FakeHistoryHost(20)
+  host.turn('First')
+  const { history, raw } = input(await openHistory(host), [])
+  const { items } = buildMobileSessionRenderWindow({ raw, history: { ...history, autoResumePending: { attempt: 1 } } })
+  expect(items.at(-1)).toMatchObject({ message: { systemCardType: 'auto-resume', systemCardData: { live: true } } })
+})
+
 test('without folded history the rows themselves are drawn, less the error that is shown below them', () => {
   const host = new FakeHistoryHost()
   host.add('user', 'Go')

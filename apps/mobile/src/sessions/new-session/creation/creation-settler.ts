@@ -79,7 +79,9 @@ export function createCreationSettler(options: SettlerOptions) {
     }
     const transport = transportOf(record)
     const isThere = await isExactRemoteSessionClaimed(sessionId, transport.getSession)
-    if (isThere && !isGivenUpCreation(record) && (isOpen || interrupted)) return madeCreation(record)
+    // A text that the user has seen as unsent goes out only by their own hand.
+    const isStillSent = isOpen || (interrupted && !creation.edited)
+    if (isThere && !isGivenUpCreation(record) && isStillSent) return madeCreation(record)
     if (isThere && !(await hasMessages(record))) {
       // Written down first: once the computer is asked to delete it, the session must not serve again.
       if (!isGivenUpCreation(record) && !record.creation.abandoned)

@@ -83,10 +83,16 @@ export function fillComposer(record: CreationRecord, scope: string) {
     .map((entry) => ({ ...entry, uri: durableOutboxUploadUri(record, entry) }))
 }
 
+export interface DraftChoices {
+  device: { deviceId: string; name: string } | undefined
+  draft: NewSessionDraft
+  worktree: WorktreePlan | undefined
+}
+
 /** Keeps what was changed about a text that waits to be sent again. Its words are kept by the composer itself. */
 export async function persistNewSessionDraftEdit(
   record: CreationRecord,
-  { draft, worktree }: { draft: NewSessionDraft; worktree: WorktreePlan | undefined },
+  { device, draft, worktree }: DraftChoices,
 ): Promise<void> {
   const stored = findStored(outbox, record)
   if (!stored || !isDurableCreationDraft(stored)) return
@@ -94,7 +100,7 @@ export async function persistNewSessionDraftEdit(
     if (!isCreation(now)) return now
     const { firstMessage } = now.creation.draft
     // It serves a session that was asked for only as long as nothing about it changes.
-    return { ...now, creation: { ...now.creation, edited: { draft: { ...draft, firstMessage }, worktree } } }
+    return { ...now, creation: { ...now.creation, edited: { device, draft: { ...draft, firstMessage }, worktree } } }
   })
 }
 

@@ -6,10 +6,10 @@ import { CodedError, errorMessage } from '@/lib/coded-error'
 import { Listeners } from '@/lib/listeners'
 import { log } from '@/lib/log'
 import { randomUuid } from '@/platform/device/crypto'
-import type { DurableOutbox } from '../../outbox/records/durable-outbox'
+import type { DurableOutbox, OutboxPatch } from '../../outbox/records/durable-outbox'
 import { mobileDurableOutbox } from '../../outbox/records/mobile-outbox'
 import { outboxItemAttachments } from '../../outbox/records/outbox-item'
-import type { OutboxRecord } from '../../outbox/records/outbox-record'
+import { isDurableOutboxSettled, type OutboxRecord } from '../../outbox/records/outbox-record'
 import type { RemoteSession } from '../../store/remote-session'
 import { remoteSessionStore } from '../../store/remote-session-store'
 import {
@@ -24,6 +24,7 @@ import {
   type CreationRecord,
   changeCreation,
   failedCreation,
+  findStored,
   givenUpCreation,
   isCreation,
   isGivenUpCreation,
@@ -100,32 +101,30 @@ export function createSessionCreations(options: CreationsOptions) {
     listeners.emit()
   }
 
-  /** Has the computer make the session, in a worktree where one is wanted. `onAsk` runs before it is asked. */
+  /** Has the computer make the session, in a worktree where one is wanted. `onAsk` runs each time before it is asked. */
   async function makeSession(
     { sessionId, deviceId, draft, worktree: plan }: SessionPlan,
     host: CreationHost,
     check: () => void,
     onAsk: () => Promise<void> = async () => undefined,
-  ): Promise<{ workDir: string | null }> {
+  ): Promise<{ workDir: string | null; forgetWorktree: () => Promise<void> }> {
     const { accountId } = getMobileAuthOwner()
     const guard = { check, clock }
     const worktree = plan && (await makeWorktree({ accountId, sessionId, deviceId, plan }, ledger, host, guard))
     const placed = worktree ? { ...draft, workingDir: worktree.path } : draft
-    let isAsked = false
+    let isNoted = false
     const order = {
       ...{ sessionId, deviceId },
       options: buildRemoteCreateSessionOptions(placed),
       async onAsk() {
-        if (isAsked) return
-        await worktree?.noteSessionAsked()
+        if (!isNoted) await worktree?.noteSessionAsked()
+        isNoted = true
         await onAsk()
-        isAsked = true
       },
     }
     try {
       const made = await createSessionIdempotent(order, host, guard)
-      await worktree?.forget()
-      return made
+      return { ...made, forgetWorktree: async () => worktree?.forget() }
     } catch (error) {
       check()
       // The computer refuses when a session works there after all; the ledger knows it until that is settled.
@@ -134,21 +133,32 @@ export function createSessionCreations(options: CreationsOptions) {
     }
   }
 
-  async function create(record: CreationRecord, host: CreationHost, check: () => void): Promise<string | null> {
+  /** False once the user has deleted the task. */
+  function isWanted(record: CreationRecord): boolean {
+    const stored = findStored(outbox, record)
+    return stored !== undefined && !isDurableOutboxSettled(stored) && !isGivenUpCreation(stored)
+  }
+
+  async function create(record: CreationRecord, host: CreationHost): Promise<string | null> {
     const { creation, deviceId, item } = record
     const { draft, worktree } = creation
-    const { workDir } = await makeSession(
+    const checkOwner = ownerCheck()
+    const note = async (change: (stored: CreationRecord) => OutboxPatch) => {
+      await changeCreation(outbox, record, (stored) => {
+        if (!isWanted(record)) throw new CodedError('SUPERSEDED')
+        return change(stored)
+      })
+      checkOwner()
+    }
+    const { workDir, forgetWorktree } = await makeSession(
       { sessionId: item.sessionId, deviceId, draft, worktree },
       host,
-      check,
-      async () => {
-        await changeCreation(outbox, record, ({ creation: now }) => ({
-          creation: { ...now, askedAt: clock.now() },
-        }))
-        check()
-      },
+      checkOwner,
+      () => note((stored) => ({ creation: { ...stored.creation, askedAt: clock.now() } })),
     )
-    await changeCreation(outbox, record, madeCreation)
+    await note(madeCreation)
+    // Not before: when nobody wants the session in the end, its worktree goes as well.
+    await forgetWorktree()
     return workDir
   }
 
@@ -181,7 +191,6 @@ export function createSessionCreations(options: CreationsOptions) {
       const owner = getMobileAuthOwner()
       const { deviceId, creation, item } = record
       const { sessionId } = item
-      const check = ownerCheck()
       const task = { sessionId, deviceId, deviceName: creation.deviceName, startedAt: clock.now() }
       const session = sessionOfCreation(record)
       store.upsertDeviceSession(deviceId, creation.deviceName, session)
@@ -189,7 +198,7 @@ export function createSessionCreations(options: CreationsOptions) {
       if (session.title && !isDefaultDraftSessionTitle(session.title))
         store.setPendingTitlePreview(sessionId, session.title)
       set({ ...task, status: 'running', error: null })
-      return create(record, host, check)
+      return create(record, host)
         .then((workDir) => {
           if (workDir) store.applySessionPatch(deviceId, sessionId, { workingDir: workDir })
           end(sessionId)
@@ -200,8 +209,7 @@ export function createSessionCreations(options: CreationsOptions) {
             hideSession(task)
             return end(sessionId)
           }
-          // Given up meanwhile.
-          if (!tasks.has(sessionId)) return
+          if (!isWanted(record)) return end(sessionId)
           log('warn', 'new-session', 'creation failed', { reason: errorMessage(error) })
           const text = humanizeRemoteError(error)
           await changeCreation(outbox, record, (stored) => failedCreation(stored, text)).catch(() => undefined)
@@ -216,7 +224,8 @@ export function createSessionCreations(options: CreationsOptions) {
     ): Promise<string> {
       const check = ownerCheck()
       const sessionId = randomUuid()
-      const { workDir } = await makeSession({ ...plan, sessionId }, host, check)
+      const { workDir, forgetWorktree } = await makeSession({ ...plan, sessionId }, host, check)
+      await forgetWorktree()
       const session = sessionFromCreateResult({ sessionId, ...(workDir && { workDir }) }, plan.draft)
       store.upsertDeviceSession(plan.deviceId, plan.deviceName, session)
       if (plan.draft.team) host.startTeam?.(sessionId, plan.draft.team)
@@ -233,6 +242,18 @@ export function createSessionCreations(options: CreationsOptions) {
       return true
     },
 
+    /** The user puts a task away that its computer has, but not its first message. */
+    async putAwayNewSession(sessionId: string, status: 'archived' | 'deleted'): Promise<void> {
+      const record = outbox
+        .getSnapshot()
+        .filter(isCreation)
+        .find((other) => other.item.sessionId === sessionId && !isDurableOutboxSettled(other))
+      if (!record) return
+      await changeCreation(outbox, record, (stored) =>
+        status === 'deleted' ? givenUpCreation(stored) : { creation: { ...stored.creation, isPutAway: true } },
+      )
+    },
+
     dismissNewSessionCreation,
   }
 }
@@ -245,5 +266,6 @@ export const {
   startNewSessionCreation,
   dismissNewSessionCreation,
   giveUpNewSession,
+  putAwayNewSession,
   createEmptySession,
 } = sessionCreations

@@ -122,7 +122,7 @@ function keyOf(part: Part, { accountKey }: MobileAuthOwner): string | null {
   return accountKey ? `${KEY}.${suffix}.${encodeURIComponent(accountKey)}` : null
 }
 
-function changed(held: NewSessionPreferences, update: NewSessionPreferencesUpdate): NewSessionPreferences {
+export function withNewChoice(held: NewSessionPreferences, update: NewSessionPreferencesUpdate): NewSessionPreferences {
   const { device, permissionModeForAgent: mode, workingDirForDevice: folder, remoteAgentForDevice: agent } = update
   const folderDevice = folder?.workingDir.trim() && folder.deviceId.trim()
   const picks = { ...held.remoteAgentByDevice }
@@ -174,7 +174,7 @@ export function createNewSessionPreferences(store: Pick<KeyValueStore, 'getItem'
       const owner = getMobileAuthOwner()
       return enqueue(async () => {
         const { preferences, unread } = await load(owner)
-        const next = changed(preferences, update)
+        const next = withNewChoice(preferences, update)
         for (const part of PART_NAMES) {
           const key = keyOf(part, owner)
           const text = JSON.stringify(PARTS[part].write(next))

@@ -73,18 +73,29 @@ it('keeps what was picked, in whatever order the rest becomes known', () => {
 })
 
 const ZQ = provider('zq', 'pi', [model('zephyr', { newSessionDefault: ['pi'] })], 'managed')
-const SUBSCRIBED = provider('openai', 'codex', [model('gpt')], 'subscription')
+const SUBSCRIBED = provider('chatgpt', 'codex', [model('gpt')], 'subscription')
 test.each<[string, KnownComputer, Partial<NewSessionPreferences>, object]>([
   ['nothing is known', NOTHING_KNOWN, {}, { agentKind: 'claude-code', model: '' }],
   ['nobody ever chose', computer(), {}, { model: 'haiku', effort: 'low' }],
   ['the agent is remembered', computer(), { agentKind: 'codex' }, { model: 'gpt-mini', providerId: 'openai' }],
   ['the product brings a model', computer({ providers: [ANTHROPIC, ZQ] }), {}, { agentKind: 'pi', model: 'zephyr' }],
-  ['a subscription pays', computer({ providers: [ZQ, SUBSCRIBED] }), {}, { agentKind: 'codex', model: 'gpt' }],
+  [
+    'a subscription pays, and a key costs',
+    computer({ providers: [ZQ, OPENAI, SUBSCRIBED] }),
+    {},
+    { agentKind: 'codex', model: 'gpt', providerId: 'chatgpt' },
+  ],
   [
     'the computer remembers a model',
     computer({ hostRuntimeOf: () => runtime('claude-code', 'sonnet', 'anthropic'), speedOf: () => true }),
     {},
     { model: 'sonnet', effort: 'high', fastMode: true },
+  ],
+  [
+    'the computer remembers a model, and its list cannot be read anew',
+    computer({ catalogue: 'loading', hostRuntimeOf: () => runtime('claude-code', 'sonnet', 'anthropic') }),
+    {},
+    { model: 'sonnet', providerId: 'anthropic' },
   ],
   [
     'its provider was signed out, and another has the model',

@@ -102,11 +102,17 @@ function rowFor(
   return from(wantedId) ?? from(effectiveSourceIdForModel(providers, null, model, agentKind)) ?? serving[0]
 }
 
+interface FirstChoice {
+  agentKind: AgentKind
+  /** The rows for whose sake the agent was chosen. */
+  isMeant: (row: Row) => boolean
+}
+
 /**
  * For somebody who never chose, on a computer where nobody has: an agent that a subscription pays for, else the one that
  * comes with the product.
  */
-function firstAgent(computer: KnownComputer): AgentKind | null {
+function firstChoice(computer: KnownComputer): FirstChoice | null {
   if (computer.hostRuntimeOf(AGENT_KINDS[0]) !== null) return null
   const known = { ...computer, providers: computer.providers.filter((provider) => !provider.modelDiscoveryFailure) }
   const isManaged = ({ provider, model }: Row) =>
@@ -117,7 +123,8 @@ function firstAgent(computer: KnownComputer): AgentKind | null {
   if (!rowsOf(known, 'pi').some(isManaged)) return null
   const isSubscribed = ({ provider }: Row) => provider?.source === 'builtin' && accessOf(provider) === 'subscription'
   const inOrder: AgentKind[] = ['codex', 'claude-code', 'pi']
-  return inOrder.find((agentKind) => rowsOf(known, agentKind).some(isSubscribed)) ?? 'pi'
+  const subscribed = inOrder.find((agentKind) => rowsOf(known, agentKind).some(isSubscribed))
+  return subscribed ? { agentKind: subscribed, isMeant: isSubscribed } : { agentKind: 'pi', isMeant: isManaged }
 }
 const accessOf = ({ access }: RegistryProvider) => (access as { kind?: unknown } | undefined)?.kind
 
@@ -154,8 +161,9 @@ export function chooseRuntime(
   preferences: NewSessionPreferences | null,
   chosen: ChosenByUser,
 ): Runtime {
-  const agentKind =
-    chosen.runtime?.agentKind ?? chosen.agentKind ?? preferences?.agentKind ?? firstAgent(known) ?? AGENT_KINDS[0]
+  const chosenAgent = chosen.runtime?.agentKind ?? chosen.agentKind ?? preferences?.agentKind
+  const first = chosenAgent ? null : firstChoice(known)
+  const agentKind = chosenAgent ?? first?.agentKind ?? AGENT_KINDS[0]
   const wantedMode = chosen.permissionMode ?? permissionModeFor(agentKind, preferences)
   const permissionMode = offeredMode(known, agentKind, wantedMode)
   // An agent elsewhere was picked for the computer that the task was to begin on, and for no other.
@@ -170,8 +178,8 @@ export function chooseRuntime(
   if (runtime) {
     const row = rowFor(known, rows, { ...runtime, agentKind })
     const isListed = row !== undefined && known.catalogue !== 'loading'
-    // A pick stands even when the computer does not list it: sending says so then.
-    const stands = own !== undefined && (!chosen.isRuntimeFromElsewhere || known.catalogue === 'loading')
+    // A pick stands even when the computer does not list it: sending says so then. A list of before says nothing.
+    const stands = known.catalogue === 'loading' || (own !== undefined && !chosen.isRuntimeFromElsewhere)
     if (isListed || stands || rows.length === 0) {
       const { model, providerId } = runtime
       const served = row
@@ -182,7 +190,8 @@ export function chooseRuntime(
       return { agentKind, model, providerId, ...asked, ...served, fastMode, permissionMode }
     }
   }
-  const row = rows.find(isDefaultFor(agentKind)) ?? rows[0]
+  const meant = first ? rows.filter(first.isMeant) : rows
+  const row = meant.find(isDefaultFor(agentKind)) ?? meant[0] ?? rows[0]
   const model = row?.model
   return {
     ...{ agentKind, permissionMode },
@@ -191,6 +200,16 @@ export function chooseRuntime(
     effort: model ? reconcileEffortForModel(model, asked.effort) : asked.effort,
   }
 }
+
+/** Whatever decides about the runtime is known. Before that, a default may stand where somebody has chosen. */
+export const isRuntimeSettled = (
+  known: KnownComputer,
+  preferences: NewSessionPreferences | null,
+  chosen: ChosenByUser,
+  { agentKind, model }: Runtime,
+): boolean =>
+  model !== '' &&
+  (chosen.runtime !== undefined || (preferences !== null && known.hostRuntimeOf(agentKind) !== undefined))
 
 /** The computer has said what it offers, and the chosen model is not among it, or its owner has hidden it. */
 export function isModelGone(known: KnownComputer, { agentKind, model, providerId, agentDeviceId }: Runtime): boolean {

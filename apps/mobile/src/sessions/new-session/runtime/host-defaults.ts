@@ -3,7 +3,11 @@ import { AGENT_KINDS, type AgentKind } from 'tamber-shared/agent-kind'
 import type { FastMode } from 'tamber-shared/channels'
 import { subscribeMobileAuthOwner } from '@/auth/auth-owner'
 import type { Push } from '@/device-link/link-features'
-import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
+import {
+  useDeviceConnection,
+  useDeviceLinkOperations,
+  useIsDeviceWithinReach,
+} from '@/device-link/provider/device-link-context'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { sleep } from '@/lib/clock'
@@ -66,12 +70,13 @@ export async function keepHostRuntime(
 
 /** Reads what a computer remembers for new tasks, of each agent, and whether they get worktrees. */
 export function useHostDefaults(deviceId: string, transport: MobileTamberTransport) {
-  const { status, connectionEpoch } = useDeviceConnection(deviceId)
+  const { connectionEpoch } = useDeviceConnection(deviceId)
+  const isWithinReach = useIsDeviceWithinReach(deviceId)
   const { openLink } = useDeviceLinkOperations()
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection asks again
   useEffect(() => {
-    if (!deviceId || status !== 'online') return
+    if (!deviceId || !isWithinReach) return
     let isLive = true
     const ask = async (agentKind: AgentKind): Promise<void> => {
       picked.delete(`${deviceId} ${agentKind}`)
@@ -91,12 +96,10 @@ export function useHostDefaults(deviceId: string, transport: MobileTamberTranspo
           continue
         }
         const known = store.get(deviceId)?.[agentKind]
+        // Some computers never say that they are done: what they said last is better than nothing.
+        const counts = answer?.settled || !known
         if (!picked.has(`${deviceId} ${agentKind}`))
-          remember(
-            deviceId,
-            agentKind,
-            answer?.settled ? hostDraftRuntimeFromDefaults(answer, agentKind) : (known ?? null),
-          )
+          remember(deviceId, agentKind, counts ? hostDraftRuntimeFromDefaults(answer, agentKind) : known)
         const isEnabled = readFlag(asRecord(answer)?.worktreeEnabled)
         const isUnchanged = remoteSessionStore.getNewTamberWorktreePreference(deviceId).revision === worktrees
         if (isEnabled !== null && isUnchanged) remoteSessionStore.setNewTamberWorktreePreference(deviceId, isEnabled)
@@ -111,7 +114,7 @@ export function useHostDefaults(deviceId: string, transport: MobileTamberTranspo
       isLive = false
       unfollow()
     }
-  }, [deviceId, status, connectionEpoch, transport, openLink])
+  }, [deviceId, isWithinReach, connectionEpoch, transport, openLink])
 
   return useSyncExternalStore(
     (listener) => store.subscribe(deviceId, listener),

@@ -2,6 +2,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { ContextSheet } from '@/ui/context-sheet/context-sheet'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
+import { ErrorNotice, ErrorNoticeAction } from '@/ui/notices/error-notice'
 import type { Computer } from '../runtime/use-computers'
 
 interface ComputerSheetProps {
@@ -42,12 +43,14 @@ export function ComputerSheet({ visible, computers, chosenId, onClose, onChoose 
 interface BranchSheetProps {
   visible: boolean
   branches: readonly string[] | null
+  error: string | null
+  onRetry: () => void
   chosen: string | undefined
   onClose: () => void
   onChoose: (branch: string) => void
 }
 
-export function BranchSheet({ visible, branches, chosen, onClose, onChoose }: BranchSheetProps) {
+export function BranchSheet({ visible, branches, error, onRetry, chosen, onClose, onChoose }: BranchSheetProps) {
   const { t } = useTranslation()
   return (
     <ContextSheet
@@ -56,7 +59,13 @@ export function BranchSheet({ visible, branches, chosen, onClose, onChoose }: Br
       onClose={onClose}
       testID="newSession.branchSheet"
     >
-      {branches === null ? <RemoteListSyncingPlaceholder /> : null}
+      {error ? (
+        <ErrorNotice
+          message={error}
+          actions={<ErrorNoticeAction primary label={t('session.screen.retry')} onPress={onRetry} />}
+        />
+      ) : null}
+      {branches === null && !error ? <RemoteListSyncingPlaceholder /> : null}
       <ContextSheetGroup>
         {branches?.map((branch) => (
           <ContextSheetRow

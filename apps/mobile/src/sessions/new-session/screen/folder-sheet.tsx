@@ -16,6 +16,7 @@ import {
 import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { useFolderBrowser } from '../../session-actions/move/use-folder-browser'
 import type { RecentWorkspaceOption } from '../runtime/recent-workspaces'
+import { workspacePathsEqual } from '../runtime/workspace-paths'
 
 interface FolderSheetProps {
   visible: boolean
@@ -79,7 +80,7 @@ export function FolderSheet({ visible, deviceId, recent, chosen, onClose, onChoo
                 icon={icon(Folder)}
                 label={title}
                 detail={workingDir}
-                chosen={workingDir === chosen}
+                chosen={chosen !== null && workspacePathsEqual(workingDir, chosen)}
                 onPress={() => onChoose(workingDir)}
                 testID="newSession.folderSheet.recent"
               />

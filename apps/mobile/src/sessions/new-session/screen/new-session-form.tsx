@@ -32,7 +32,7 @@ import type { CreationRecord } from '../creation/creation-records'
 import { useWorktreeChoice } from '../worktrees/use-worktree-choice'
 import { NewSessionAdditions } from './new-session-additions'
 import type { NewSessionParams } from './new-session-params'
-import { NewSessionTools } from './new-session-tools'
+import { NewSessionTools, type ToolSheet } from './new-session-tools'
 import { NewTeamSheet } from './new-team-sheet'
 import { useBeginTask } from './use-begin-task'
 import { useInterruptedText } from './use-interrupted-text'
@@ -72,7 +72,7 @@ export function NewSessionForm({ params, recovering, onKept, findWaiting }: Form
   const worktree = useWorktreeChoice({
     ...{ deviceId, transport, onError: setNotice },
     workingDir: settings.workspaceKind === 'project' ? settings.workingDir : '',
-    initial: recovering ? initialWorktree(recovering) : undefined,
+    initial: recovering ? worktreeBefore(recovering) : undefined,
   })
   const draft = useComposerDraft(scope, setNotice)
   const attachments = useComposerAttachments({ scope, deviceId })
@@ -83,10 +83,19 @@ export function NewSessionForm({ params, recovering, onKept, findWaiting }: Form
   useEffect(() => {
     if (count > 0) settleComputer()
   }, [count, settleComputer])
-  useRecoveredDraft({ recovering, draft, attachments, settings, worktree: worktree.plan })
+  useRecoveredDraft({
+    ...{ recovering, draft, attachments },
+    choices: {
+      device: device ? { deviceId, name: device.name } : undefined,
+      draft: settings,
+      worktree: worktree.planToKeep,
+    },
+  })
   useFirstWords(params, recovering, draft)
+  const [toolSheet, setToolSheet] = useState<ToolSheet | null>(null)
   const { send, beginEmpty, startedAt, phase } = useBeginTask({
     ...{ scope, draft, attachments, choices, worktree, recovering, setNotice, onKept },
+    onModelGone: () => setToolSheet('model'),
   })
   useConfirmLeaveWhileUploading(attachments.isUploading && startedAt === null)
 
@@ -134,13 +143,21 @@ export function NewSessionForm({ params, recovering, onKept, findWaiting }: Form
             placeholder={t('session.new.placeholder')}
             canSend={(hasText || count > 0 || dictation.state === 'listening') && !isSending}
             disabled={isSending}
+            isSending={isSending}
             maxHeight={composerMaxHeight}
             onSend={() => void sendAfterSpeech()}
             dictation={dictation}
             // What the task begins with stays in sight.
             isEditing
             onAddingChange={setAdding}
-            tools={<NewSessionTools choices={choices} disabled={isSending} onOpenTeam={openTeam} />}
+            tools={
+              <NewSessionTools
+                {...{ choices, onOpenTeam: openTeam }}
+                disabled={isSending}
+                sheet={toolSheet}
+                onSheet={setToolSheet}
+              />
+            }
             additions={
               <NewSessionAdditions {...{ choices, draft, beginEmpty }} isOpen={isAdding} onOpenTeam={openTeam} />
             }
@@ -154,10 +171,8 @@ export function NewSessionForm({ params, recovering, onKept, findWaiting }: Form
   )
 }
 
-function initialWorktree({ creation }: CreationRecord) {
-  const plan = creation.edited ? creation.edited.worktree : creation.worktree
-  return { isOn: plan !== undefined, ...(plan && { sourceBranch: plan.sourceBranch }) }
-}
+const worktreeBefore = ({ creation }: CreationRecord) =>
+  (creation.edited ? creation.edited.worktree : creation.worktree) ?? null
 
 /** Puts a suggested task into the field, before what stands there already, and leads the user there. */
 function useFirstWords(

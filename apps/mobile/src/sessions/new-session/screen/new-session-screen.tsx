@@ -1,5 +1,6 @@
 import { useLocalSearchParams } from 'expo-router'
 import { useCallback, useEffect, useState } from 'react'
+import { NEW_TASK_DESTINATION, shareBatches } from '@/incoming-shares/share-batches'
 import { ConversationPaneLayout } from '@/ui/panes/conversation-pane-layout'
 import { activateCurrentOutbox, mobileDurableOutbox as outbox } from '../../outbox/records/mobile-outbox'
 import { outboxStorageKey } from '../../outbox/records/outbox-record'
@@ -29,7 +30,9 @@ export function NewRemoteSessionScreen() {
 
 /** The failed task that the user comes back from, or the last one that still waits for another try. */
 function useTextThatWaits({ recoverySessionId, deviceId, workingDir, suggestion, draft }: NewSessionParams) {
-  const asksForSomethingNew = Boolean(workingDir || suggestion || draft)
+  // What another app has shared for a new task is no part of an old text either.
+  const [bringsShare] = useState(() => shareBatches.head.get()?.destination === NEW_TASK_DESTINATION)
+  const asksForSomethingNew = Boolean(workingDir || suggestion || draft || bringsShare)
   const find = useCallback(() => {
     if (recoverySessionId) return findNewSessionEditDraft(outbox, { sessionId: recoverySessionId })
     return asksForSomethingNew ? null : findNewSessionEditDraft(outbox, { deviceId })

@@ -1,5 +1,4 @@
-import { Cpu, Users } from 'lucide-react-native'
-import { useState } from 'react'
+import { Users } from 'lucide-react-native'
 import { AGENT_KINDS } from 'tamber-shared/agent-kind'
 import type { PermissionMode } from 'tamber-shared/channels'
 import { useTranslation } from '@/i18n/use-translation'
@@ -15,35 +14,30 @@ import { PlanModeChip } from '../../composer/controls/plan-mode-chip'
 import { ComposerRuntimePill } from '../../session-screen/settings/composer-runtime-pills'
 import { FALLBACK_PERMISSION_MODES } from '../../session-screen/settings/permission-mode'
 import { confirmFullAccess } from '../../session-screen/settings/use-permission-mode'
-import { modelLabelOf } from '../runtime/choose-runtime'
 import { keepHostRuntime } from '../runtime/host-defaults'
+import { ModelPill } from './model-pill'
 import type { NewSessionChoices } from './use-new-session-choices'
+
+export type ToolSheet = 'model' | 'permission'
 
 interface ToolsProps {
   choices: NewSessionChoices
   disabled: boolean
+  sheet: ToolSheet | null
+  onSheet: (sheet: ToolSheet | null) => void
   onOpenTeam: () => void
 }
 
 /** With which model the task begins, and how freely. */
-export function NewSessionTools({ choices, disabled, onOpenTeam }: ToolsProps) {
+export function NewSessionTools({ choices, disabled, sheet, onSheet, onOpenTeam }: ToolsProps) {
   const { t } = useTranslation()
   const { colors } = useTheme()
-  const { draft, known, planMode, setPlanMode } = choices
-  const [sheet, setSheet] = useState<'model' | 'permission' | null>(null)
+  const { draft, planMode, setPlanMode } = choices
   const { icon, label } = permissionPresentation(draft.permissionMode)
-  const model = modelLabelOf(known, draft) || t('session.new.chooseModel')
-  const close = () => setSheet(null)
+  const close = () => onSheet(null)
   return (
     <>
-      <ComposerRuntimePill
-        label={model}
-        accessibilityLabel={t('session.new.modelAccessibility', { model })}
-        icon={Cpu}
-        disabled={disabled || !choices.device}
-        onPress={() => setSheet('model')}
-        testID="newSession.modelPill"
-      />
+      <ModelPill choices={choices} disabled={disabled} onPress={() => onSheet('model')} />
       {planMode ? (
         <PlanModeChip disabled={disabled} onExit={() => setPlanMode(false)} testID="newSession.planMode" />
       ) : null}
@@ -64,7 +58,7 @@ export function NewSessionTools({ choices, disabled, onOpenTeam }: ToolsProps) {
         icon={icon}
         tone={draft.permissionMode}
         disabled={disabled}
-        onPress={() => setSheet('permission')}
+        onPress={() => onSheet('permission')}
         testID="newSession.permissionPill"
       />
       <ModelSheet visible={sheet === 'model'} choices={choices} onClose={close} />

@@ -1,5 +1,5 @@
-import { useRouter } from 'expo-router'
-import { useRef, useState } from 'react'
+import { useIsFocused, useRouter } from 'expo-router'
+import { useEffect, useRef, useState } from 'react'
 import { useLatestDeviceLink } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
@@ -31,6 +31,8 @@ interface Options {
   recovering: CreationRecord | null
   setNotice: (text: string | null) => void
   onKept: (record: CreationRecord) => void
+  /** The model is no longer to be had: the user picks another one. */
+  onModelGone: () => void
 }
 
 /** So long a computer that has just been asked gets to name its models, or to look at the folder. */
@@ -41,18 +43,24 @@ const LOOK_AGAIN_MS = 100
 export function useBeginTask(options: Options) {
   const { t } = useTranslation()
   const router = useRouter()
+  const isFocused = useIsFocused()
   const getLink = useLatestDeviceLink()
   const latest = useRef(options)
   latest.current = options
   const isBusy = useRef(false)
   const [state, setState] = useState<{ startedAt: number; phase: string } | null>(null)
+  const [begun, setBegun] = useState<{ sessionId: string; deviceId: string; deviceName: string } | null>(null)
+  // Whoever has gone elsewhere meanwhile stays there, and finds the task in this place on coming back.
+  useEffect(() => {
+    if (begun && isFocused) router.replace({ pathname: '/sessions/[sessionId]', params: begun })
+  }, [begun, isFocused, router])
 
   /** Until all that the task needs to know is known, or will not be. */
   async function whenSettled(): Promise<void> {
     const end = Date.now() + MOST_WAIT_MS
     const isOpen = () => {
       const { choices, worktree } = latest.current
-      return !choices.draft.model || worktree.isUndecided || worktree.isSavingBranch
+      return !choices.isSettled || worktree.isSettling
     }
     while (isOpen() && isWithinReach() !== false && Date.now() < end) await sleep(LOOK_AGAIN_MS)
   }
@@ -71,11 +79,18 @@ export function useBeginTask(options: Options) {
     if (isModelGone(known, draft)) return t('session.common.modelHiddenReselect', { model: draft.model })
     const firstMessage = written ? written.text : '-'
     const invalid = validateNewSessionDraft({ ...draft, firstMessage }, written ?? {})
-    if (invalid) return isWithinReach() === false ? awayText() : invalid
+    if (invalid && isWithinReach() === false) return awayText()
+    if (invalid) return (!draft.model && choices.agentError) || invalid
     if (worktree.isSavingBranch) return t('session.new.worktreeBranchSaving')
-    return worktree.isUndecided
-      ? t(worktreeEligibilityCaptionKey(worktree.eligibility) ?? 'session.new.worktreeRecovering')
-      : null
+    if (!worktree.isUndecided) return null
+    return isWithinReach() === false
+      ? awayText()
+      : t(worktreeEligibilityCaptionKey(worktree.eligibility) ?? 'session.new.worktreeRecovering')
+  }
+  function explain(found: string | null): void {
+    const { choices, setNotice, onModelGone } = latest.current
+    setNotice(found)
+    if (found && isModelGone(choices.known, choices.draft)) onModelGone()
   }
   const awayText = () => t('session.new.computerAway', { name: latest.current.choices.device?.name ?? '' })
   const host = (firstMessage?: string) => {
@@ -91,7 +106,7 @@ export function useBeginTask(options: Options) {
   async function submit(document: ComposerDocument): Promise<void> {
     const { scope, draft, attachments, choices, worktree, recovering, onKept, setNotice } = latest.current
     const found = obstacle({ text: composerDocumentProjectedText(document), attachmentCount: attachments.count })
-    if (found || !choices.device) return setNotice(found)
+    if (found || !choices.device) return explain(found)
     setNotice(null)
     const { deviceId, name: deviceName } = choices.device
     const order = { deviceId, deviceName, draft: choices.draft, planMode: choices.planMode, worktree: worktree.plan }
@@ -119,13 +134,14 @@ export function useBeginTask(options: Options) {
   }
   function openTask(sessionId: string): void {
     const { device } = latest.current.choices
-    const params = { sessionId, deviceId: device?.deviceId ?? '', deviceName: device?.name ?? '' }
-    router.replace({ pathname: '/sessions/[sessionId]', params })
+    setBegun({ sessionId, deviceId: device?.deviceId ?? '', deviceName: device?.name ?? '' })
   }
 
   async function run(work: () => Promise<void>): Promise<void> {
     if (isBusy.current) return
     isBusy.current = true
+    // The computer that the user sees now, whichever ones come and go meanwhile.
+    latest.current.choices.settleComputer()
     setState({ startedAt: Date.now(), phase: 'preparing' })
     try {
       await work()
@@ -159,7 +175,7 @@ export function useBeginTask(options: Options) {
         await whenSettled()
         const { choices, worktree, setNotice } = latest.current
         const found = obstacle(null)
-        if (found || !choices.device) return setNotice(found)
+        if (found || !choices.device) return explain(found)
         if (isWithinReach() === false) return setNotice(awayText())
         setState({ startedAt: Date.now(), phase: 'connecting' })
         const { deviceId, name: deviceName } = choices.device

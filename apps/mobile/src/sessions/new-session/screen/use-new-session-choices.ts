@@ -13,18 +13,14 @@ import { useRemoteHomeSessions } from '../../store/use-session-store'
 import type { BrumeWorkerForm } from '../../team/actions/worker-fields'
 import type { CreationRecord } from '../creation/creation-records'
 import type { NewSessionDraft } from '../draft/new-session-draft'
-import {
-  type NewSessionPreferences,
-  type NewSessionPreferencesUpdate,
-  readNewSessionPreferences,
-  saveNewSessionPreferences,
-} from '../draft/new-session-preferences'
-import { type ChosenByUser, chooseRuntime, type KnownComputer } from '../runtime/choose-runtime'
+import { useNewSessionPreferences } from '../draft/use-new-session-preferences'
+import { type ChosenByUser, chooseRuntime, isRuntimeSettled, type KnownComputer } from '../runtime/choose-runtime'
 import { chooseComputer, chooseWorkspace, type Workspace } from '../runtime/choose-workplace'
 import { useHostDefaults } from '../runtime/host-defaults'
 import { buildRecentWorkspaceOptions } from '../runtime/recent-workspaces'
 import { useComputers } from '../runtime/use-computers'
 import { useRememberedAgents } from '../runtime/use-remembered-agents'
+import { useSteadyWorkspaces } from '../runtime/use-steady-workspaces'
 import type { NewSessionParams } from './new-session-params'
 
 interface Chosen extends Omit<ChosenByUser, 'isRuntimeFromElsewhere'> {
@@ -45,6 +41,7 @@ function chosenBefore(
     return { ...device, ...(workingDir && { workspace: { workspaceKind: 'project', workingDir } }) }
   }
   const { creation } = recovering
+  const device = creation.edited?.device ?? { deviceId: recovering.deviceId, name: creation.deviceName }
   const {
     workspaceKind,
     workingDir: folder,
@@ -53,25 +50,17 @@ function chosenBefore(
     ...runtime
   } = creation.edited?.draft ?? creation.draft
   return {
-    device: { deviceId: recovering.deviceId, name: creation.deviceName },
+    device,
     workspace: { workspaceKind, workingDir: folder },
-    ...{ permissionMode, runtime, runtimeFor: recovering.deviceId, team },
+    ...{ permissionMode, runtime, runtimeFor: device.deviceId, team },
   }
 }
 
 /** Where and with what the task is to work: what the user chose, and for the rest the best that is known now. */
 export function useNewSessionChoices(params: NewSessionParams, recovering: CreationRecord | null) {
   const [chosen, setChosen] = useState(() => chosenBefore(recovering, params))
-  const [planMode, setPlanMode] = useState(recovering?.item.planModeAtSend === true)
-  const [preferences, setPreferences] = useState<NewSessionPreferences | null>(null)
-  useEffect(() => {
-    let isLive = true
-    void readNewSessionPreferences().then((read) => isLive && setPreferences(read))
-    return () => {
-      isLive = false
-    }
-  }, [])
-  const remember = useCallback((update: NewSessionPreferencesUpdate) => void saveNewSessionPreferences(update), [])
+  const [wantsPlan, setPlanMode] = useState(recovering?.item.planModeAtSend === true)
+  const { preferences, remember } = useNewSessionPreferences()
 
   const computers = useComputers()
   const device = chooseComputer(chosen.device ?? null, preferences?.device ?? null, computers)
@@ -83,13 +72,14 @@ export function useNewSessionChoices(params: NewSessionParams, recovering: Creat
     () => buildRecentWorkspaceOptions(sessions, deviceId, { aliases }),
     [sessions, deviceId, aliases],
   )
-  const workspace = chooseWorkspace(chosen.workspace ?? null, preferences, deviceId, recent)
+  const steady = useSteadyWorkspaces(deviceId, recent)
+  const workspace = chooseWorkspace(chosen.workspace ?? null, preferences, deviceId, steady)
 
   const directory = useDeviceProviders(deviceId)
-  const capabilities: Record<AgentKind, ReturnType<typeof useAgentCapabilities>['capabilities']> = {
-    'claude-code': useAgentCapabilities(deviceId, deviceId ? 'claude-code' : null).capabilities,
-    codex: useAgentCapabilities(deviceId, deviceId ? 'codex' : null).capabilities,
-    pi: useAgentCapabilities(deviceId, deviceId ? 'pi' : null).capabilities,
+  const agents: Record<AgentKind, ReturnType<typeof useAgentCapabilities>> = {
+    'claude-code': useAgentCapabilities(deviceId, deviceId ? 'claude-code' : null),
+    codex: useAgentCapabilities(deviceId, deviceId ? 'codex' : null),
+    pi: useAgentCapabilities(deviceId, deviceId ? 'pi' : null),
   }
   const hostDefaults = useHostDefaults(deviceId, transport)
   const rememberedAgents = useRememberedAgents(deviceId, preferences?.remoteAgentByDevice[deviceId])
@@ -99,7 +89,7 @@ export function useNewSessionChoices(params: NewSessionParams, recovering: Creat
     providers: directory.providers,
     ...(directory.modelVisibilityOverrides && { visibilityOverrides: directory.modelVisibilityOverrides }),
     catalogue: directory.unsupported ? 'none' : directory.ready ? 'ready' : 'loading',
-    capabilitiesOf: (agentKind) => capabilities[agentKind],
+    capabilitiesOf: (agentKind) => agents[agentKind].capabilities,
     hostRuntimeOf: (agentKind) => hostDefaults[agentKind],
     speedOf: draftModelMemoryFor(deviceId).getFast,
     remoteAgentOf: (agentKind) => rememberedAgents[agentKind],
@@ -121,17 +111,20 @@ export function useNewSessionChoices(params: NewSessionParams, recovering: Creat
   }, [])
   return {
     ...{ computers, device, transport, recent, known, preferences, draft, choose, remember },
-    ...{ planMode, setPlanMode },
+    // An agent that cannot plan would begin to work at once, whatever stood above the text.
+    planMode: wantsPlan && agents[agentKind].capabilities?.planModeSupported !== false,
+    setPlanMode,
+    /** Why the computer does not say what the agent can do. */
+    agentError: agents[agentKind].error,
+    /** With what it works will not change any more by what is still to come. */
+    isSettled: isRuntimeSettled(known, preferences, chosen, runtime),
     /** Folder and files belong to a computer: from now on it stays. */
     settleComputer: useCallback(() => {
       const { device: now } = latest.current
       if (now) setChosen((before) => (before.device ? before : { ...before, device: now }))
     }, []),
     /** Asked once, this account is not asked again. */
-    noteFullAccess: useCallback(() => {
-      setPreferences((held) => held && { ...held, hasConfirmedFullAccess: true })
-      remember({ hasConfirmedFullAccess: true })
-    }, [remember]),
+    noteFullAccess: useCallback(() => remember({ hasConfirmedFullAccess: true }), [remember]),
   }
 }
 export type NewSessionChoices = ReturnType<typeof useNewSessionChoices>

@@ -5,33 +5,35 @@ import type { SessionDraft } from '../../composer/drafts/session-draft'
 import { mobileDurableOutbox } from '../../outbox/records/mobile-outbox'
 import { type CreationRecord, claimCreationDraft } from '../creation/creation-records'
 import {
+  type DraftChoices,
   documentOfCreation,
   fillComposer,
   forgetCreationDraft,
   persistNewSessionDraftEdit,
 } from '../creation/edit-draft'
-import type { NewSessionDraft } from '../draft/new-session-draft'
-import type { WorktreePlan } from '../worktrees/worktree-rules'
+import { dismissNewSessionCreation } from '../creation/session-creations'
 
 interface Options {
   recovering: CreationRecord | null
   draft: SessionDraft
   attachments: ComposerAttachments
-  settings: NewSessionDraft
-  worktree: WorktreePlan | undefined
+  /** Where and with what the task is to begin, as it stands now. */
+  choices: DraftChoices
 }
 
 /**
  * Lets a text that could not become a task stand in the composer again, with its files. While it does, nobody else takes
  * it up; left as it is, it waits on.
  */
-export function useRecoveredDraft({ recovering, draft, attachments, settings, worktree }: Options): void {
-  const latest = useRef({ attachments, settings, worktree })
-  latest.current = { attachments, settings, worktree }
+export function useRecoveredDraft({ recovering, draft, attachments, choices }: Options): void {
+  const latest = useRef({ attachments, choices })
+  latest.current = { attachments, choices }
 
   useEffect(() => {
     if (!recovering) return
     const release = claimCreationDraft(mobileDurableOutbox, recovering)
+    // Its row in the list of tasks stood for this text.
+    dismissNewSessionCreation(recovering.item.sessionId)
     const files = fillComposer(recovering, recovering.item.sessionId)
     let isOpen = true
     const show = async () => {
@@ -42,20 +44,19 @@ export function useRecoveredDraft({ recovering, draft, attachments, settings, wo
       // Behind it stands what was written in the task's own composer meanwhile.
       if (!composerDocumentsEqual(draft.current(), document)) draft.putBack(document, { focus: true })
       await draft.flush()
-      const { settings: draftNow, worktree: worktreeNow } = latest.current
-      await persistNewSessionDraftEdit(recovering, { draft: draftNow, worktree: worktreeNow })
+      await persistNewSessionDraftEdit(recovering, latest.current.choices)
     }
     const shown = show()
     if (files.length > 0) void latest.current.attachments.addFiles(files)
     return () => {
       isOpen = false
-      const { attachments: left, settings: draftNow, worktree: worktreeNow } = latest.current
+      const { attachments: left, choices: last } = latest.current
       const isEmpty = left.count === 0 && !composerDocumentHasContent(draft.current())
       shown
         .then(async () => {
           await draft.flush()
           if (isEmpty) await forgetCreationDraft(recovering)
-          else await persistNewSessionDraftEdit(recovering, { draft: draftNow, worktree: worktreeNow })
+          else await persistNewSessionDraftEdit(recovering, last)
         })
         .catch(() => undefined)
         .finally(release)
@@ -63,12 +64,11 @@ export function useRecoveredDraft({ recovering, draft, attachments, settings, wo
   }, [recovering, draft])
 
   // Each choice is kept at once: the app may end at any moment.
-  const choices = JSON.stringify([settings, worktree])
-  const kept = useRef(choices)
+  const present = JSON.stringify(choices)
+  const kept = useRef(present)
   useEffect(() => {
-    if (!recovering || kept.current === choices) return
-    kept.current = choices
-    const { settings: draftNow, worktree: worktreeNow } = latest.current
-    persistNewSessionDraftEdit(recovering, { draft: draftNow, worktree: worktreeNow }).catch(() => undefined)
-  }, [recovering, choices])
+    if (!recovering || kept.current === present) return
+    kept.current = present
+    persistNewSessionDraftEdit(recovering, latest.current.choices).catch(() => undefined)
+  }, [recovering, present])
 }

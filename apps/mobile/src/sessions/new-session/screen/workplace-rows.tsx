@@ -8,6 +8,7 @@ import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing } from '@/theme/tokens'
 import { NativeSwitch } from '@/ui/buttons/native-switch'
 import { ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
+import { workspacePathsEqual } from '../runtime/workspace-paths'
 import type { WorktreeChoice } from '../worktrees/use-worktree-choice'
 import { worktreeEligibilityCaptionKey } from '../worktrees/worktree-rules'
 import { BranchSheet, ComputerSheet } from './choice-sheets'
@@ -33,7 +34,8 @@ export function WorkplaceRows({ choices, worktree, disabled, onNotice }: RowsPro
   )
   const isProject = draft.workspaceKind === 'project'
   const folder =
-    recent.find(({ workingDir }) => workingDir === draft.workingDir)?.title ?? basenameRemotePath(draft.workingDir)
+    recent.find(({ workingDir }) => workspacePathsEqual(workingDir, draft.workingDir))?.title ??
+    basenameRemotePath(draft.workingDir)
   const status = computers?.find(({ deviceId }) => deviceId === device?.deviceId)?.statusLabel
   const caption = worktreeEligibilityCaptionKey(worktree.eligibility)
   const close = () => setSheet(null)
@@ -77,6 +79,7 @@ export function WorkplaceRows({ choices, worktree, disabled, onNotice }: RowsPro
             icon={icon(GitBranch)}
             label={t('session.new.worktree')}
             detail={caption ? t(caption) : t('session.new.worktreeHint')}
+            detailLines={3}
             disabled={disabled}
             trailing={
               <NativeSwitch
@@ -126,6 +129,8 @@ export function WorkplaceRows({ choices, worktree, disabled, onNotice }: RowsPro
       <BranchSheet
         visible={sheet === 'branch'}
         branches={worktree.branches}
+        error={worktree.branchesError}
+        onRetry={worktree.loadBranches}
         chosen={worktree.plan?.sourceBranch}
         onClose={close}
         onChoose={(branch) => {

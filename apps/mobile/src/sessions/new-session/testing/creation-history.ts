@@ -8,7 +8,7 @@ import { errorCode } from '@/lib/coded-error'
 import { NOTHING_ATTACHED } from '../../composer/attachments/claimed-attachments'
 import { textComposerDocument } from '../../composer/document/composer-document'
 import { COMPUTER, type Phone, type World } from '../../outbox/testing/outbox-world'
-import { type CreationRecord, findNewSessionEditDraft } from '../creation/creation-records'
+import { type CreationRecord, findNewSessionEditDraft, isUnmadeCreation } from '../creation/creation-records'
 import { persistNewSessionCreationDraft } from '../creation/submit-draft'
 import type { NewSessionDraft } from '../draft/new-session-draft'
 import { isExactRemoteSessionClaimed, recoverPendingPrecreatedWorktrees } from '../worktrees/worktree-recovery'
@@ -33,6 +33,8 @@ export interface CreationOutcome {
   /** The first messages of all tasks, each task once. */
   begun: (string | undefined)[][]
   wanted: string[]
+  /** The user deleted the task while it was being made; it may have begun all the same. */
+  isDeleted: boolean
   /** Worktrees in which no task works. */
   orphans: string[]
   left: string[]
@@ -41,7 +43,7 @@ export interface CreationOutcome {
 /**
  * A seed is a history: a task is begun, perhaps in a worktree, over a relay that loses, repeats, delays and cuts, while
  * the phone dies at any of its writes and the computer's program is killed. What comes back as a draft is sent again,
- * until the task has begun.
+ * until the task has begun. Now and then the user deletes it before it has.
  */
 export async function beginTask(world: World, seed: number): Promise<CreationOutcome> {
   const random = seededRandom(seed)
@@ -62,6 +64,7 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
   const death = () => (chance(0.7) ? { atWrite: 1 + upTo(12), after: chance(0.5) } : null)
   let phone: Phone = world.startPhone(death())
   let isWritten = false
+  let isDeleted = false
 
   const send = async (recovering: CreationRecord | null) => {
     const { outbox, creations, runtime } = phone
@@ -99,10 +102,18 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
     const draft = findNewSessionEditDraft(phone.outbox, {})
     const isHeld = phone.outbox.getSnapshot().some((record) => record.item.text === text)
     isWritten ||= isHeld
-    if (draft) void trySending(draft)
+    if (isDeleted) await deleteTask()
+    else if (draft) void trySending(draft)
     // Nothing was accepted: the text still stands in the composer.
     else if (!isWritten && !isHeld) void trySending(null)
     if (draft) phone.creations.dismissNewSessionCreation(draft.item.sessionId)
+    await world.pass(25)
+  }
+  const deleteTask = async () => {
+    const record = phone.outbox.getSnapshot().findLast(isUnmadeCreation)
+    if (!record) return
+    isDeleted = true
+    void phone.creations.giveUpNewSession(record.item.sessionId).catch(() => undefined)
     await world.pass(25)
   }
   const clearWorktrees = () => {
@@ -123,6 +134,7 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
     else if (event < 0.3) await world.restartHost(upTo(3_000))
     else if (event < 0.4) phone.kill()
     else if (event < 0.5) void clearWorktrees().catch(() => undefined)
+    else if (event < 0.55) await deleteTask()
     await world.pass(upTo(chance(0.3) ? 30_000 : 1_000))
   }
 
@@ -137,8 +149,11 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
     const isWaiting = () => phone.outbox.getSnapshot().some((record) => !record.suspended || record.cancelRequested)
     await world.until(() => !isWaiting(), 200_000)
   }
-  void clearWorktrees()
-  await world.pass(10_000)
+  // As the app does when a computer comes back: this one may need a moment yet.
+  for (let runs = 0; runs < 3; runs++) {
+    void clearWorktrees()
+    await world.pass(10_000)
+  }
   const left = phone.outbox
     .getSnapshot()
     .map(({ state, error, creation, item, cancelRequested }) =>
@@ -157,6 +172,7 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
         .map(({ content }) => textIn(content)),
     ),
     wanted: [text],
+    isDeleted,
     orphans: (existsSync(made) ? readdirSync(made) : []).filter(
       (name) => !tasks.some(({ workingDir }) => workingDir === join(made, name)),
     ),

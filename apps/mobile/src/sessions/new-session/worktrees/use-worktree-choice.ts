@@ -1,15 +1,11 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { useDeviceLink } from '@/device-link/provider/device-link-context'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
-import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
-import { asRecord, readInteger, readTrimmed } from '@/lib/read-record'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
+import { useSourceBranch } from './use-source-branch'
 import { useStoredWorktreePreferences } from './use-stored-preferences'
 import {
-  isValidWorktreeBranchPreferenceSnapshot,
-  isWorktreeChannelNotAllowedError,
-  readBranches,
   resolveWorktreeEligibility,
   type WorktreeEligibility,
   type WorktreePlan,
@@ -20,14 +16,19 @@ const PROBE_AGAIN_MS = 1_500
 
 export interface WorktreeChoice {
   eligibility: WorktreeEligibility
-  /** The switch makes sense here: the folder can have worktrees, or one was wanted while nobody can tell. */
+  /** The switch makes sense here: the folder can have worktrees, or one is wanted that may not be possible. */
   isOffered: boolean
   isOn: boolean
-  /** The computer has not said yet whether the wanted worktree can be made. */
+  /** One is wanted, and the computer has not said that it can be made: nothing begins in the folder itself instead. */
   isUndecided: boolean
+  /** All about it will be known in a moment, also from which branch it begins. */
+  isSettling: boolean
   plan: WorktreePlan | undefined
+  /** The same, for a text that waits: what was wanted stands while nobody can tell whether it is possible. */
+  planToKeep: WorktreePlan | undefined
   toggle: () => void
   branches: readonly string[] | null
+  branchesError: string | null
   loadBranches: () => void
   chooseBranch: (branch: string) => void
   isSavingBranch: boolean
@@ -38,8 +39,8 @@ interface Options {
   /** Empty for a task without a folder. */
   workingDir: string
   transport: MobileTamberTransport
-  /** As it was chosen for a task that comes back. */
-  initial?: { isOn: boolean; sourceBranch?: string }
+  /** As it was chosen for a task that comes back; null: without one. */
+  initial?: WorktreePlan | null
   onError: (text: string) => void
 }
 
@@ -47,6 +48,7 @@ interface Options {
 export function useWorktreeChoice({ deviceId, workingDir, transport, initial, onError }: Options): WorktreeChoice {
   const { status, connectionEpoch, presenceVersion, openLink } = useDeviceLink(deviceId)
   const place = JSON.stringify([deviceId, workingDir])
+  const [firstPlace] = useState(place)
   const call = useCallback(
     <Answer>(ask: () => Promise<Answer>) =>
       withTransientRemoteRetry(
@@ -81,89 +83,47 @@ export function useWorktreeChoice({ deviceId, workingDir, transport, initial, on
       clearTimeout(timer)
     }
   }, [place, status, connectionEpoch, presenceVersion, tick, transport, call])
-  const eligibility: WorktreeEligibility = probe?.place === place ? probe.eligibility : { status: 'probing' }
+  const unknown = status === 'online' ? 'probing' : 'recovering'
+  const eligibility: WorktreeEligibility = probe?.place === place ? probe.eligibility : { status: unknown }
   const baseRepo = eligibility.status === 'eligible' ? eligibility.baseRepo : ''
 
   // The switch: the user's own for this task, else what the computer remembers.
   const stored = useStoredWorktreePreferences(deviceId, baseRepo)
-  const [switched, setSwitched] = useState<boolean | null>(initial?.isOn ?? null)
-  const isWanted = switched ?? stored.isEnabled
+  const [switched, setSwitched] = useState<Readonly<Record<string, boolean>>>(
+    initial === undefined ? {} : { [deviceId]: initial !== null },
+  )
+  const isWanted = switched[deviceId] ?? stored.isEnabled
   const toggle = useCallback(() => {
     const enabled = !isWanted
-    setSwitched(enabled)
+    setSwitched((held) => ({ ...held, [deviceId]: enabled }))
     store.setNewTamberWorktreePreference(deviceId, enabled)
     // For this task the choice stands in any case.
     call(() => transport.applyNewTamberWorktreePref(enabled)).catch(() => undefined)
   }, [isWanted, deviceId, transport, call])
 
-  // The branch: the same, of each repository.
-  const [branch, setBranch] = useState<{ baseRepo: string; name: string } | null>(
-    initial?.sourceBranch ? { baseRepo: '', name: initial.sourceBranch } : null,
-  )
-  const [isSavingBranch, setSavingBranch] = useState(false)
-  const latestRepo = useRef(baseRepo)
-  latestRepo.current = baseRepo
-  const readBranchPreference = useCallback(
-    async (repo: string) => {
-      const answer = await call(() => transport.getNewTamberWorktreeBranchPref(repo))
-      if (isValidWorktreeBranchPreferenceSnapshot(answer, repo))
-        store.setNewTamberWorktreeBranchPreference(deviceId, answer)
-    },
-    [deviceId, transport, call],
-  )
-  // biome-ignore lint/correctness/useExhaustiveDependencies: somebody may have changed it at the computer meanwhile
-  useEffect(() => {
-    if (baseRepo) readBranchPreference(baseRepo).catch(() => undefined)
-  }, [baseRepo, connectionEpoch, readBranchPreference])
-
-  const chooseBranch = (name: string) => {
-    const repo = baseRepo
-    if (!repo || !name.trim() || isSavingBranch) return
-    const before = store.getNewTamberWorktreeBranchPreference(deviceId, repo)?.revision ?? -1
-    setBranch({ baseRepo: repo, name })
-    setSavingBranch(true)
-    call(() => transport.applyNewTamberWorktreeBranchPref(repo, name))
-      .then((answer) => {
-        const revision = readInteger(asRecord(answer)?.revision, 0) ?? -1
-        const isTaken = isValidWorktreeBranchPreferenceSnapshot(answer, repo) && revision > before
-        if (!isTaken || readTrimmed(answer.sourceBranch) !== name.trim())
-          throw new Error('Worktree branch preference was not accepted')
-        store.setNewTamberWorktreeBranchPreference(deviceId, answer)
-      })
-      .catch(async (error) => {
-        // This computer cannot keep it; for this task it holds.
-        if (isWorktreeChannelNotAllowedError(error) || latestRepo.current !== repo) return
-        onError(humanizeRemoteError(error))
-        setBranch(null)
-        store.clearNewTamberWorktreeBranchPreference(deviceId, repo)
-        await readBranchPreference(repo).catch(() => undefined)
-      })
-      .finally(() => setSavingBranch(false))
-  }
-
-  const [branches, setBranches] = useState<{ baseRepo: string; names: readonly string[] } | null>(null)
-  const loadBranches = () => {
-    if (!baseRepo) return
-    call(() => transport.worktree.listBranches(baseRepo)).then(
-      (answer) => setBranches({ baseRepo, names: readBranches(answer) }),
-      (error) => onError(humanizeRemoteError(error)),
-    )
-  }
+  const branch = useSourceBranch({
+    ...{ deviceId, baseRepo, transport, call, connectionEpoch, initial, onError },
+    isOnline: status === 'online',
+  })
 
   const isEligible = eligibility.status === 'eligible'
-  const isOpen = ['probing', 'recovering', 'detect-failed'].includes(eligibility.status)
-  const own = branch && (!branch.baseRepo || branch.baseRepo === baseRepo) ? branch.name : null
-  const sourceBranch = own ?? stored.sourceBranch ?? (isEligible ? eligibility.sourceBranch : 'HEAD')
-  const isOn =
-    workingDir !== '' && isWanted && eligibility.status !== 'ineligible' && eligibility.status !== 'unsupported'
+  const isAwaited = eligibility.status === 'probing' || eligibility.status === 'recovering'
+  const sourceBranch = branch.picked ?? stored.sourceBranch ?? (isEligible ? eligibility.sourceBranch : 'HEAD')
+  const isOn = workingDir !== '' && isWanted && eligibility.status !== 'ineligible'
+  const plan = isOn && isEligible ? { baseRepo, sourceBranch } : undefined
   return {
     eligibility,
-    isOffered: workingDir !== '' && (isEligible || (isWanted && isOpen && eligibility.status !== 'probing')),
+    isOffered: isEligible || (isOn && eligibility.status !== 'probing'),
     isOn,
     isUndecided: isOn && !isEligible,
-    plan: isOn && isEligible ? { baseRepo, sourceBranch } : undefined,
+    isSettling: isOn && (isAwaited || branch.isReading || branch.isSaving),
+    plan,
+    planToKeep: plan ?? (isOn && initial && place === firstPlace ? initial : undefined),
     toggle,
-    branches: branches && branches.baseRepo === baseRepo ? branches.names : null,
-    ...{ loadBranches, chooseBranch, isSavingBranch },
+    branches: branch.branches,
+    branchesError: branch.branchesError,
+    loadBranches: branch.load,
+    chooseBranch: branch.choose,
+    isSavingBranch: branch.isSaving,
   }
 }

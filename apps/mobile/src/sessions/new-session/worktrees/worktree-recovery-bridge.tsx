@@ -1,6 +1,10 @@
 import { useEffect, useRef } from 'react'
 import { isMobileAuthOwnerCurrent, mobileAuthOwner } from '@/auth/auth-owner'
-import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
+import {
+  useDeviceConnection,
+  useDeviceLinkOperations,
+  useDeviceLinkState,
+} from '@/device-link/provider/device-link-context'
 import { useStore } from '@/lib/use-store'
 import { appState } from '@/platform/device/app-state'
 import { sessionCreations } from '../creation/session-creations'
@@ -10,16 +14,20 @@ import { isExactRemoteSessionClaimed, recoverPendingPrecreatedWorktrees } from '
 /** Until it is known whether a session was made, its worktree waits: so long until the next look. */
 const DEFERRED_MS = 5_000
 
-/** Takes back worktrees whose sessions were never made: after the start, on a new connection, and on coming back. */
+/**
+ * Takes back worktrees whose sessions were never made: after the start, on a new connection, on coming back, and when a
+ * computer does.
+ */
 export function PrecreatedWorktreeRecoveryBridge(): null {
   const owner = useStore(mobileAuthOwner)
   const { status, connectionEpoch } = useDeviceConnection()
+  const presenceVersion = useDeviceLinkState((link) => link.presenceVersion)
   const { openLink, invoke } = useDeviceLinkOperations()
   const isActive = useStore(appState) === 'active'
   /** One run at a time. */
   const running = useRef<Promise<void>>(Promise.resolve())
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection may reach a computer that was away
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a computer that was away may be there now
   useEffect(() => {
     if (!owner.accountId || status !== 'online' || !isActive) return
     let isLive = true
@@ -50,6 +58,6 @@ export function PrecreatedWorktreeRecoveryBridge(): null {
       isLive = false
       clearTimeout(timer)
     }
-  }, [owner, status, connectionEpoch, isActive, openLink, invoke])
+  }, [owner, status, connectionEpoch, presenceVersion, isActive, openLink, invoke])
   return null
 }

@@ -1,3 +1,4 @@
+import type { WorktreeBranchPref } from 'tamber-shared/channels'
 import { errorCode, errorMessage } from '@/lib/coded-error'
 import { asRecord, readFitting, readInteger, readTrimmed } from '@/lib/read-record'
 import { isDeviceUnresponsiveRemoteError, isTransientRemoteError } from '@/lib/remote-error'
@@ -95,7 +96,7 @@ export const readBranches = (value: unknown): string[] => [
 ]
 
 /** The computer's remembered branch for one of its repositories. */
-export function isValidWorktreeBranchPreferenceSnapshot(value: unknown, baseRepo: string): boolean {
+export function isValidWorktreeBranchPreferenceSnapshot(value: unknown, baseRepo: string): value is WorktreeBranchPref {
   const snapshot = asRecord(value)
   return (
     readTrimmed(snapshot?.baseRepo) === baseRepo.trim() &&

@@ -6,7 +6,7 @@ import { i18n } from '@/i18n/i18n'
 import { extractRemoteFileExt } from '@/labels/remote-file-names'
 import { WordedError } from '@/lib/coded-error'
 import { asRecord, readText } from '@/lib/read-record'
-import { assertMobileLegacyMediaAllowed } from '@/skein/encrypted-media'
+import { assertMobileLegacyMediaAllowed } from '@/skein/plain-media'
 import { effectiveUploadMimeType } from './attachment-kinds'
 import type { MobileAttachment } from './attachment-record'
 

@@ -20,7 +20,8 @@ export interface PendingOutboxActionsOptions {
 }
 
 /** The first message of a session that does not exist yet; its screen takes it back for editing. */
-const isUnstartedCreation = ({ creation, prepared, template }: OutboxRecord) => creation && !prepared && !template
+const isUnstartedCreation = ({ creation, prepared, template }: OutboxRecord) =>
+  creation && !creation.made && !prepared && !template
 
 /** Trying again and taking back, for inputs that the phone still holds. */
 export function usePendingOutboxActions(options: PendingOutboxActionsOptions) {

@@ -36,7 +36,8 @@ export function createOutboxMessageLeases(options: OutboxMessageLeasesOptions) {
       for (const record of options.getRecords()) {
         const { chat, creation, deviceId, item } = record
         if (chat || isDurableOutboxSettled(record) || options.hidden(record) || options.dismissUnmade(record)) continue
-        const created = creation && !findOutboxSession(record, store.getSessions()) && options.sessionOfCreation(record)
+        const isMissing = creation && !creation.isPutAway && !findOutboxSession(record, store.getSessions())
+        const created = isMissing && options.sessionOfCreation(record)
         if (created) store.upsertDeviceSession(deviceId, creation.deviceName, created)
         if (!options.needsReconciliation(record)) continue
         const key = outboxSessionKey(record)

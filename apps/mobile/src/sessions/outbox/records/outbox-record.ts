@@ -27,13 +27,20 @@ export interface OutboxCreation extends OpenRecord {
   draft: NewSessionDraft
   deviceName: string
   /** What the user has changed since it failed. */
-  edited?: { draft: NewSessionDraft; worktree?: { baseRepo: string; sourceBranch: string } | undefined }
+  edited?: {
+    /** Its folder is one of this computer's; missing: the one that it was written for. */
+    device?: { deviceId: string; name: string } | undefined
+    draft: NewSessionDraft
+    worktree?: { baseRepo: string; sourceBranch: string } | undefined
+  }
   /** The session gets a worktree of its own, made of this. */
   worktree?: { baseRepo: string; sourceBranch: string }
   /** Since when the computer may have been asked for the session. */
   askedAt?: number
   /** The computer has the session. */
   made?: boolean
+  /** The user has archived the task since: its message waits there, and does not bring it back. */
+  isPutAway?: boolean
   /** It certainly has none, or none any more: another attempt needs another id. */
   sessionGone?: boolean
   /** The phone has its session deleted: another attempt needs another id. */

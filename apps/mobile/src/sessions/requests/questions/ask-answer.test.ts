@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
 import { type AskQuestion, normalizeAskQuestions } from '../../conversation/requests/ask-questions'
 import type { AskUserDraft } from '../../conversation/requests/interaction-drafts'
-import { answerError, answerOf, canSendAnswer, toggleOption, toggleOwnAnswer } from './ask-answer'
+import {
+  answerError,
+  answerOf,
+  atQuestion,
+  canSendAnswer,
+  toggleOption,
+  toggleOwnAnswer,
+  withAnswer,
+} from './ask-answer'
 
 const draft = (part: Partial<AskUserDraft> = {}): AskUserDraft => ({
   ...{ answers: {}, currentIndex: 0, customInput: '', selectedLabels: [], showCustomInput: false },
@@ -36,4 +44,13 @@ test('one choice takes the place of words, and words that of the choice', () => 
   expect(answerOf(question, chosen)).toBe('red')
   const own = { ...toggleOwnAnswer(question, chosen), customInput: ' green ' }
   expect(answerOf(question, own)).toBe('green')
+})
+
+test('whoever comes back to a question finds the choice, also where only the allowed answers are listed', () => {
+  const question = ask({ answerConstraints: { required: true, choices: ['red', 'blue'] } })
+  const answered = withAnswer(question, toggleOption(question, draft(), 'blue'))
+  expect(atQuestion([question], 0, { ...answered, selectedLabels: [] })).toMatchObject({
+    selectedLabels: ['blue'],
+    showCustomInput: false,
+  })
 })

@@ -1,4 +1,9 @@
-import { type AskAnswerError, askAnswerError, askQuestionOptions } from '../../conversation/requests/ask-answers'
+import {
+  type AskAnswerError,
+  askAnswerError,
+  askQuestionOptions,
+  selectionFromAnswer,
+} from '../../conversation/requests/ask-answers'
 import { type AskQuestion, answerKey } from '../../conversation/requests/ask-questions'
 import { encodeMultiSelectAnswer } from '../../conversation/requests/interaction-decisions'
 import type { AskUserDraft } from '../../conversation/requests/interaction-drafts'
@@ -45,6 +50,15 @@ export const withAnswer = (question: AskQuestion, draft: AskUserDraft): AskUserD
   ...draft,
   answers: { ...draft.answers, [answerKey(question)]: answerOf(question, draft) },
 })
+
+/** The form at a question, with what was answered there before. */
+export function atQuestion(questions: readonly AskQuestion[], index: number, draft: AskUserDraft): AskUserDraft {
+  const question = questions[index]
+  if (!question) return draft
+  const answer = draft.answers[answerKey(question)] ?? ''
+  const { selectedLabels, ...own } = selectionFromAnswer({ ...question, options: offeredOptions(question) }, answer)
+  return { ...draft, ...own, currentIndex: index, selectedLabels: [...selectedLabels] }
+}
 
 export function toggleOption({ multiSelect }: AskQuestion, draft: AskUserDraft, label: string): AskUserDraft {
   if (!multiSelect) return { ...draft, selectedLabels: [label], showCustomInput: false, customInput: '' }

@@ -6,8 +6,8 @@ import { Text } from '@/ui/text/text'
 import { TextInput } from '@/ui/text/text-input'
 import { shouldShowMobileVoiceUi } from '@/voice/capture/capture'
 import { useDictation } from '@/voice/use-dictation'
-import { type AskAnswerError, selectionFromAnswer } from '../../conversation/requests/ask-answers'
-import { type AskQuestion, answerKey } from '../../conversation/requests/ask-questions'
+import type { AskAnswerError } from '../../conversation/requests/ask-answers'
+import type { AskQuestion } from '../../conversation/requests/ask-questions'
 import { buildAskQuestionReviewPresentation } from '../../conversation/requests/ask-review-presentation'
 import { buildAskUserQuestionDecision } from '../../conversation/requests/interaction-decisions'
 import {
@@ -23,6 +23,7 @@ import { ResolveButton } from '../resolve-button'
 import {
   allowsOwnAnswer,
   answerError,
+  atQuestion,
   canSendAnswer,
   isBlankAnswer,
   offeredOptions,
@@ -77,11 +78,7 @@ export function AskUserQuestionForm(props: AskUserQuestionFormProps) {
     selection: () => selection.current,
     target: { readCurrentDraft: () => latest.current.customInput, onDraftChanged: write },
   })
-  const turnTo = (answered: AskUserDraft, index: number) => {
-    const shown = questions[index] as AskQuestion
-    const { selectedLabels, ...own } = selectionFromAnswer(shown, answered.answers[answerKey(shown)] ?? '')
-    change({ ...answered, ...own, currentIndex: index, selectedLabels: [...selectedLabels] })
-  }
+  const turnTo = (answered: AskUserDraft, index: number) => change(atQuestion(questions, index, answered))
   const advance = async () => {
     // Also a request without a question waits for its answer.
     if (!question) return props.onDecision(buildAskUserQuestionDecision({}))

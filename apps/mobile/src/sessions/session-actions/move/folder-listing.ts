@@ -29,8 +29,9 @@ export function readFolderListing(answer: unknown): FolderListing {
   const folders = (Array.isArray(record.entries) ? record.entries : []).flatMap((value) => {
     const entry = asRecord(value)
     const name = readText(entry?.name)
-    const isFolder =
-      entry?.isDirectory === true || entry?.type === 'directory' || entry?.kind === 'dir' || entry?.kind === 'symlink'
+    const kind = readText(entry?.kind)
+    // Computers name folders and links in their own ways; only files are named alike.
+    const isFolder = entry?.isDirectory === true || entry?.type === 'directory' || (kind !== null && kind !== 'file')
     if (!name || !isFolder) return []
     const path = readText(entry?.path) ?? resolvedPath.replace(/[/\\]+$/, '') + separator + name
     return [{ name, path, isHidden: name.startsWith('.') }]

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
+import { withTransientRemoteRetry } from '@/device-link/provider/transient-retry'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { sleep } from '@/lib/clock'
 import { type FolderListing, readFolderListing } from './folder-listing'
@@ -10,7 +11,7 @@ const DRIVE_RETRY_MS = 600
 
 /** Walks through the folders of a computer. Only the latest step counts, and only for the computer of now. */
 export function useFolderBrowser(deviceId: string) {
-  const { invoke } = useDeviceLinkOperations()
+  const { invoke, openLink } = useDeviceLinkOperations()
   const [listing, setListing] = useState<FolderListing | null>(null)
   const [isReading, setReading] = useState(false)
   const [error, setError] = useState<string | null>(null)
@@ -35,8 +36,12 @@ export function useFolderBrowser(deviceId: string) {
       const preSend = () => {
         if (!isLatest()) throw new Error('FOLDER_BROWSER_LEFT')
       }
-      const read = async (at: string) =>
-        readFolderListing(await invoke(deviceId, 'fs:list-dir', [{ path: at || '~' }], { preSend }))
+      const read = (at: string) =>
+        withTransientRemoteRetry(async () => {
+          preSend()
+          await openLink(deviceId)
+          return readFolderListing(await invoke(deviceId, 'fs:list-dir', [{ path: at || '~' }], { preSend }))
+        })
       setReading(true)
       setError(null)
       try {
@@ -62,7 +67,7 @@ export function useFolderBrowser(deviceId: string) {
         if (isLatest()) setReading(false)
       }
     },
-    [deviceId, invoke],
+    [deviceId, invoke, openLink],
   )
   /** Nobody waits for the answer any more. */
   const leave = useCallback(() => {

@@ -1,4 +1,5 @@
 import { ChevronDown, Cpu, type LucideIcon } from 'lucide-react-native'
+import type { ReactNode } from 'react'
 import { useWindowDimensions } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
@@ -19,6 +20,10 @@ interface PillProps {
   label: string
   accessibilityLabel?: string
   icon?: LucideIcon
+  /** In place of the icon. */
+  mark?: ReactNode
+  /** Behind the words. */
+  trailing?: ReactNode
   disabled?: boolean
   /** Full access stands out for as long as it is on. */
   tone?: string
@@ -27,7 +32,7 @@ interface PillProps {
 }
 
 /** One setting of the run, with the way to change it. */
-export function ComposerRuntimePill({ label, icon: Icon, tone, disabled = false, ...pill }: PillProps) {
+export function ComposerRuntimePill({ label, icon: Icon, mark, tone, disabled = false, ...pill }: PillProps) {
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { compact } = buildComposerTouchLayout({ screenWidth: useWindowDimensions().width })
@@ -42,10 +47,11 @@ export function ComposerRuntimePill({ label, icon: Icon, tone, disabled = false,
       style={styles.pill}
       testID={pill.testID}
     >
-      {Icon ? <Icon size={iconSize.glyph} strokeWidth={iconStroke.regular} color={color} /> : null}
+      {mark ?? (Icon ? <Icon size={iconSize.glyph} strokeWidth={iconStroke.regular} color={color} /> : null)}
       <Text numberOfLines={1} style={[styles.label, isFree && styles.freeLabel]}>
         {label}
       </Text>
+      {pill.trailing}
       {/* On a narrow screen the words need its room. */}
       {compact ? null : <ChevronDown size={iconSize.sm} strokeWidth={iconStroke.regular} color={color} />}
     </Touchable>

@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import { CONTINUE_AFTER_ERROR_PROMPT } from 'tamber-shared/conversation/continuation-messages'
 import { useTranslation } from '@/i18n/use-translation'
+import { canContinueFailedTurn } from '@/labels/errors/agent-error-codes'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { readText } from '@/lib/read-record'
 import { InlineQueueSection } from '../../outbox/queue/inline-queue-section'
-import { useSessionInputProjection } from '../../store/use-session-store'
+import { useSessionInputProjection, useSessionRunning } from '../../store/use-session-store'
 import { useSessionScreen } from '../session-screen-context'
 import type { useSessionSends } from '../use-session-sends'
 import { continueSession } from './continue-session'
@@ -26,6 +27,10 @@ export function SessionQueueNotice({
   const diagnose = useErrorDiagnosis(screen)
   const recoverHistory = useHistoryRecovery(screen, projection.error)
   const [isContinuing, setContinuing] = useState(false)
+  const canContinue = canContinueFailedTurn({
+    ...{ error: projection.error, retryText: projection.errorRetryText, hostCanContinue: projection.errorCanContinue },
+    running: useSessionRunning(place.sessionId),
+  })
   const continueQueueError = async () => {
     if (!session || !sync.isSyncedForConnection) return errorLine.set(t('session.screen.sessionNotSyncedRetry'))
     setContinuing(true)
@@ -42,7 +47,7 @@ export function SessionQueueNotice({
       busy={busy || isContinuing}
       onResume={queue.resume}
       onRetryError={queue.retryError}
-      onContinueAfterError={projection.errorCanContinue ? () => void continueQueueError() : undefined}
+      onContinueAfterError={canContinue ? () => void continueQueueError() : undefined}
       onClearError={queue.clearError}
       onCancelUsageLimitWait={queue.cancelUsageWait}
       onDiagnose={diagnose}

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { setMobileAuthOwner } from '@/auth/auth-owner'
-import { clearPhoneRoles, readPhoneRoles, rememberRoleOnPhone } from './phone-roles'
+import { readPhoneRoles, rememberRoleOnPhone } from './phone-roles'
+import { clearPhoneRoles } from './phone-roles-storage'
 
 it('remembers workers for a computer that can’t, for this account and this computer alone', async () => {
   setMobileAuthOwner('ada')

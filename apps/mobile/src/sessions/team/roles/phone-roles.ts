@@ -1,19 +1,16 @@
 import { type BrumeWorkerRolesMutation, withRememberedBrumeRole } from 'tamber-shared/team/worker-roles'
-import { getMobileAuthOwner } from '@/auth/auth-owner'
 import { parseJson } from '@/lib/read-record'
 import { createSerialQueue } from '@/lib/serial-queue'
 import { keyValueStore } from '@/platform/storage/key-value-store'
+import { phoneRolesKey } from './phone-roles-storage'
 import { type BrumeHostMemory, parseBrumeHostMemory } from './worker-roles'
 
-/** Computers of earlier versions remember no workers: for them the phone does, in the same form. */
-const PREFIX = 'zephyn.team.roles.v1:'
-const keyOf = (deviceId: string) => `${PREFIX}${getMobileAuthOwner().accountKey}:${deviceId}`
 const inTurn = createSerialQueue()
 
 const NOTHING: BrumeHostMemory = parseBrumeHostMemory({ roles: [] })
 
 export async function readPhoneRoles(deviceId: string): Promise<BrumeHostMemory> {
-  const stored = parseJson((await keyValueStore.getItem(keyOf(deviceId)).catch(() => null)) ?? '')
+  const stored = parseJson((await keyValueStore.getItem(phoneRolesKey(deviceId)).catch(() => null)) ?? '')
   try {
     return stored ? parseBrumeHostMemory(stored) : NOTHING
   } catch {
@@ -22,16 +19,11 @@ export async function readPhoneRoles(deviceId: string): Promise<BrumeHostMemory>
 }
 
 export function rememberRoleOnPhone(deviceId: string, mutation: BrumeWorkerRolesMutation): Promise<void> {
-  const key = keyOf(deviceId)
+  const key = phoneRolesKey(deviceId)
   return inTurn(async () => {
     const memory = await readPhoneRoles(deviceId)
     await keyValueStore.setItem(key, JSON.stringify(asHostRecord(withMutation(memory, mutation))))
   })
-}
-
-export async function clearPhoneRoles(): Promise<void> {
-  const keys = await keyValueStore.getAllKeys()
-  await keyValueStore.multiRemove(keys.filter((key) => key.startsWith(PREFIX)))
 }
 
 export function withMutation({ entries, prefs }: BrumeHostMemory, mutation: BrumeWorkerRolesMutation): BrumeHostMemory {

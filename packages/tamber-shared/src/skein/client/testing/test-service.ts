@@ -1,10 +1,11 @@
 import { ed25519, x25519 } from '@noble/curves/ed25519.js'
 import { sha256 } from '@noble/hashes/sha2.js'
 import { certificatePayload, requestPayload } from '../../../skein.ts'
-import { type SkeinCertificate, verifyMobileSkeinCertificate, verifyMobileSkeinSignature } from '../../certificates.ts'
+import type { SkeinCertificate } from '../../certificates.ts'
 import { fromBase64Url, toBase64Url, utf8 } from '../../encodings.ts'
 import type { SkeinEngineIdentity } from '../../engine/engine-types.ts'
 import { createSkeinEngine } from '../../engine/skein-engine.ts'
+import { verifyMobileSkeinCertificate, verifyMobileSkeinSignature } from '../../signatures.ts'
 import { PortableSkeinClient, type SkeinFetch } from '../signed-client.ts'
 
 const NETWORK = 'private:home'

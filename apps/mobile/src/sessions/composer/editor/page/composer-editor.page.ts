@@ -55,10 +55,16 @@ function tellChange(isTyping: boolean): void {
   post({ type: 'change', documentId, document: { version: 1, nodes } })
 }
 
+/** Where the caret belongs once somebody comes to write: before that, placing it would bring up the keyboard. */
+let placeLater: (() => void) | null = null
+
 function redraw(nodes: readonly ComposerNode[], caret: CaretPosition | null): void {
   drawNodes(root, nodes)
   showBlank(nodes)
-  if (document.activeElement === root) placeCaret(root, nodes, caret)
+  const place = () => placeCaret(root, nodes, caret)
+  const hasFocus = document.activeElement === root
+  placeLater = hasFocus ? null : place
+  if (hasFocus) place()
 }
 
 /** Puts nodes in the place of what is selected. */
@@ -248,7 +254,12 @@ function copySelection(event: ClipboardEvent): void {
   event.clipboardData?.setData('text/plain', words.join(''))
 }
 
-root.addEventListener('focus', () => post({ type: 'focus' }))
+root.addEventListener('focus', () => {
+  // A finger that brings the focus chooses a place of its own after this.
+  placeLater?.()
+  placeLater = null
+  post({ type: 'focus' })
+})
 root.addEventListener('blur', () => post({ type: 'blur' }))
 document.body.addEventListener('click', (event) => {
   if (event.target === document.body) root.focus()
