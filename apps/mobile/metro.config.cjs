@@ -32,6 +32,7 @@ config.resolver.resolveRequest = (context, name, platform) => {
   // Asked for while developing only.
   if (name.endsWith('/validate-worklets-version') && !context.dev) return { type: 'empty' }
   if (name.endsWith('/modules/useLocale') && asksFrom('react-native-web')) return own('stable-locale.js')
+  if (name.endsWith('/helpers/objectSpread2') && asksFrom('react-native-web')) return own('object-spread.js')
   if (name === './head' && asksFrom('expo-router')) return own('no-head.js')
   if (name === 'react-native-svg' && platform === 'web') return own('plain-svg.js')
   return (resolve ?? context.resolveRequest)(context, name, platform)

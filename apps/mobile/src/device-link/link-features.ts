@@ -23,7 +23,7 @@ export interface LinkContext {
   deviceId: string
 }
 
-/** What a feature wants of the computers and what it keeps of them. The shell lists all of them in `computers.ts`. */
+/** What a feature wants of the computers and what it keeps of them. The shell lists all of them in `computers.tsx`. */
 export interface LinkFeature {
   /** Adds ways of its own to what the account reaches, until the returned function is called. */
   connect?(

@@ -8,7 +8,6 @@ import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
 import { startupText } from '@/auth/startup-texts'
 import { DeviceLinkProvider } from '@/device-link/provider/device-link-provider'
 import { pressWithSpaceKey } from '@/platform/touch/space-key'
-import { RemoteHistoryPrefetchBridge } from '@/sessions/history-view/reads/remote-history-prefetch-bridge'
 import { HandheldModeBridge } from '@/settings/handheld/handheld-mode-bridge'
 import { ThemeProvider } from '@/theme/theme-provider'
 import { ConnectionNoticeProvider } from '@/ui/notices/connection-notice'
@@ -97,7 +96,6 @@ function RootAfterEndpoints() {
     <AuthProvider>
       <AuthHandoffBridge />
       <DeviceLinkProvider readCode={readComputers}>
-        <RemoteHistoryPrefetchBridge />
         <HandheldModeBridge />
         <AfterFirstScreen />
         <RootErrorBoundary fallback={renderErrorFallback}>

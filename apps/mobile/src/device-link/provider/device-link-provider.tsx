@@ -15,23 +15,23 @@ import { ProviderState } from './provider-state'
 
 const NEXT_READ_MS = 2_000
 
-interface RunningLinkCode {
-  RunningDeviceLink: ComponentType<{ link: AwaitedLink }>
+interface ComputersCode {
+  Computers: ComponentType<{ link: AwaitedLink }>
 }
 interface DeviceLinkProviderProps {
   /** Reads the code that reaches the computers. Nobody waits for it before there is something to see. */
-  readCode: () => Promise<RunningLinkCode>
+  readCode: () => Promise<ComputersCode>
   children: ReactNode
 }
 
 /** Reaches the signed-in account's computers for everything below it. */
 export function DeviceLinkProvider({ readCode, children }: DeviceLinkProviderProps) {
   const link = useAccountLink()
-  const code = useRunningLinkCode(readCode, link)
+  const code = useComputersCode(readCode, link)
   return (
     <DeviceLinkContext.Provider value={link}>
       {/* Before the others: it runs when they ask. */}
-      {code && <code.RunningDeviceLink link={link} />}
+      {code && <code.Computers link={link} />}
       {children}
     </DeviceLinkContext.Provider>
   )
@@ -65,8 +65,8 @@ function beginState(accountKey: string): ProviderState {
 }
 
 /** Null until it has been read. Where the network fails in the middle of a start, it is asked for until it comes. */
-function useRunningLinkCode(readCode: () => Promise<RunningLinkCode>, link: AwaitedLink): RunningLinkCode | null {
-  const [code, setCode] = useState<RunningLinkCode | null>(null)
+function useComputersCode(readCode: () => Promise<ComputersCode>, link: AwaitedLink): ComputersCode | null {
+  const [code, setCode] = useState<ComputersCode | null>(null)
   const isDue = useStore(firstScreenShown)
   const latest = useRef(link)
   latest.current = link

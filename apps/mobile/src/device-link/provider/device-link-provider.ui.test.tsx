@@ -14,7 +14,7 @@ const NEXT_READ_MS = 2_000
 
 /** What reached the computers, and for whom. */
 const sent: string[] = []
-function RunningDeviceLink({ link }: { link: AwaitedLink }) {
+function Computers({ link }: { link: AwaitedLink }) {
   useEffect(() => {
     const { accountId } = link.scope.owner
     const note = (name: string) => async (owner: string) => void sent.push(`${accountId} ${name} ${owner}`)
@@ -38,7 +38,7 @@ function Screen({ name }: { name: string }) {
   return null
 }
 
-function start(readCode = async () => ({ RunningDeviceLink })) {
+function start(readCode = async () => ({ Computers })) {
   const draw = (name: string) => (
     <StrictMode>
       <AuthReactContext.Provider value={{ deviceId: 'phone' } as AuthContext}>
@@ -89,7 +89,7 @@ test('screens are there at once, and what they ask goes out once there is a way,
 })
 
 test('without a network the user hears that there is no connection, until the code can be read', async () => {
-  const readCode = vi.fn(async () => ({ RunningDeviceLink })).mockRejectedValueOnce(new Error('offline'))
+  const readCode = vi.fn(async () => ({ Computers })).mockRejectedValueOnce(new Error('offline'))
   start(readCode)
   const refusal = shown.invoke('desk', 'tamber:ask').catch(errorCode)
   await showFirstScreen()

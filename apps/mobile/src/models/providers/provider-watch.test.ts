@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { evictDeviceProviders, fetchDeviceProviders } from '@/device-link/provider/device-providers'
+import { CodedError } from '@/lib/coded-error'
 import { ManualClock, settle } from '@/lib/manual-clock'
 import { setAppState } from '@/platform/device/app-state.node'
 import { ProviderWatch } from './provider-watch'
@@ -63,6 +64,15 @@ test('a failure that passes keeps the list and is tried again, later each time, 
   await clock.advance(30_000)
   await settle()
   expect([shown(), watch.state.get().error]).toEqual([['back'], null])
+})
+
+test('a list whose read was begun by a screen that has closed is read again', async () => {
+  const { clock, shown, watch } = open([new CodedError('SUPERSEDED'), 'mine'])
+  await settle()
+  expect(watch.state.get()).toMatchObject({ loading: true, error: null })
+  await clock.advance(900)
+  await settle()
+  expect(shown()).toEqual(['mine'])
 })
 
 test('a refusal empties the list and is final; a list that was dropped is read again', async () => {

@@ -14,6 +14,7 @@ import {
   subscribeDeviceProvidersGen,
 } from '@/device-link/provider/device-providers'
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
+import { errorCode } from '@/lib/coded-error'
 import { formatRemoteError, isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import { createStore } from '@/lib/store'
 import { appState } from '@/platform/device/app-state'
@@ -112,6 +113,12 @@ export class ProviderWatch {
   }
 
   private readonly fail = (error: unknown): void => {
+    if (errorCode(error) === 'SUPERSEDED') {
+      // Screens share a read. The one that began it has left; this one still wants it.
+      this.mayPass = true
+      this.retryLater()
+      return
+    }
     const isTooEarly = isDeviceProvidersVisibilityNotReadyError(error)
     const keeps = !isTooEarly && isAutoRecoveringRemoteError(error)
     this.mayPass = isTooEarly || keeps

@@ -44,11 +44,27 @@ export function openRecordStore(name: string): RecordStore {
     })
     return opening
   }
-  const records = async (mode: IDBTransactionMode) =>
-    (await database()).transaction('records', mode).objectStore('records')
+  const records = (from: IDBDatabase, mode: IDBTransactionMode) =>
+    from.transaction('records', mode).objectStore('records')
+
+  /** What is asked for at one moment is read together: a start asks for thirty records. */
+  let reading: IDBObjectStore | null = null
+  async function read<T>(ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
+    const from = await database()
+    try {
+      if (reading) return await settled(ask(reading))
+    } catch (error) {
+      // That moment is over.
+      if ((error as Error).name !== 'TransactionInactiveError') throw error
+    }
+    reading = records(from, 'readonly')
+    return settled(ask(reading))
+  }
 
   const change: RecordStore['change'] = async (work) => {
-    const store = await records('readwrite')
+    const store = records(await database(), 'readwrite')
+    // Whoever reads from now on finds what is written here.
+    reading = null
     const done = committed(store.transaction)
     try {
       await work(store)
@@ -65,7 +81,7 @@ export function openRecordStore(name: string): RecordStore {
   }
   return {
     change,
-    get: async <T>(key: string) => settled<T | undefined>((await records('readonly')).get(key)),
+    get: <T>(key: string) => read<T | undefined>((store) => store.get(key)),
     put: (key, value) => change((store) => void store.put(value, key)),
     async getOrPut<T>(key: string, value: T) {
       let standing = value
@@ -80,6 +96,6 @@ export function openRecordStore(name: string): RecordStore {
       change((store) => {
         for (const key of keys) store.delete(key)
       }),
-    keys: async (range) => (await settled((await records('readonly')).getAllKeys(range))) as string[],
+    keys: (range) => read((store) => store.getAllKeys(range) as IDBRequest<string[]>),
   }
 }
