@@ -16,7 +16,10 @@ export const watch = (page: Page, selectors: string[]) =>
     const starts: Record<string, Start> = {}
     const awaited = new Set(wanted)
     const look = () => {
-      const drawn = [...awaited].filter((selector) => document.querySelector(selector))
+      const picture = document.getElementById('start-picture')?.shadowRoot
+      const drawn = [...awaited].filter(
+        (selector) => document.querySelector(selector) ?? picture?.querySelector(selector),
+      )
       for (const selector of drawn) awaited.delete(selector)
       if (Object.keys(starts).length < wanted.length) requestAnimationFrame(look)
       else Object.assign(window, { starts })

@@ -41,5 +41,7 @@ export async function letIn(page: Page, { control }: World): Promise<string> {
   await control.decidePairing(request?.id as string, true)
   await page.getByTestId('relayJoin.done').click()
   await expect(page.getByTestId('devices.screen')).toBeVisible()
+  // The address follows the screen: whoever reloads at once would begin at the old one.
+  await expect(page).not.toHaveURL(/relay-join/)
   return request?.deviceId as string
 }

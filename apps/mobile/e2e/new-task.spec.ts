@@ -79,13 +79,21 @@ test('with the computer off, text, pictures and choices come back after the app 
   await expect(page.getByTestId('session.attachmentThumb')).toHaveCount(2)
   for (const { deviceId } of await world.control.computers()) await world.control.stopComputer(deviceId)
   await beginTask(page, 'Fail with pictures')
-  await expect(shown(page, 'newSession.notice')).toBeVisible()
+  // A request that went out in the moment in which the computer did is waited for like any other.
+  await expect(shown(page, 'newSession.notice')).toBeVisible({ timeout: 90_000 })
   await page.reload()
   await page.goto('/')
   await openNewTask(page)
   await expect(composerInput(page)).toHaveText('Fail with pictures')
   await expect(page.getByTestId('session.attachmentThumb')).toHaveCount(2)
   await expect(shown(page, 'newSession.folder')).toContainText('garden-diary')
+  // What is taken out stays out.
+  await page.getByTestId('session.attachmentRemoveButton').first().click()
+  await expect(page.getByTestId('session.attachmentThumb')).toHaveCount(1)
+  await shown(page, 'newSession.back').click()
+  await openNewTask(page)
+  await expect(composerInput(page)).toHaveText('Fail with pictures')
+  await expect(page.getByTestId('session.attachmentThumb')).toHaveCount(1)
 })
 
 test('a worktree whose task was never made is taken back when the app starts again', async ({ page, world }) => {

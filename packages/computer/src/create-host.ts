@@ -54,6 +54,7 @@ export function createHost(options: HostOptions): Host {
     clock,
     name,
     createPeer: machine.createPeer,
+    packing: machine.packing,
     presence: { remoteControlEnabled: store.value(REMOTE_CONTROL, true), busy: false },
     invoke: (link, channel, args) => invoke(link, channel, args),
   })

@@ -1,5 +1,6 @@
 import type { MachineStatus } from 'tamber-shared/machine-status'
 import type { InputHandoffPicture } from 'tamber-shared/plugin-channel/input-handoff'
+import type { Packing } from './packing.ts'
 
 export interface DiskEntry {
   kind: 'file' | 'dir' | 'symlink'
@@ -49,6 +50,8 @@ export interface CommandOutcome {
 export interface Machine {
   disk: Disk
   system: { platform: string; arch: string; osVersion: string }
+  /** Scripts do it otherwise. */
+  packing?: Packing
   /** Runs a command for a limited time. Neither it nor what it starts outlives the signal. */
   run?: (command: string, place: { cwd: string; home: string }, signal: AbortSignal) => Promise<CommandOutcome>
   /** Puts what lies in a folder under git. */

@@ -62,10 +62,11 @@ export class WorkFolder {
 
   async list(path: string, base?: string): Promise<FolderEntry[]> {
     const folder = await this.inside(path, base)
+    const start = folder === sep ? sep : folder + sep
     const entries = await this.disk.list(folder)
     return entries
       .filter((entry) => !NEVER_LISTED.has(entry.name))
-      .map(({ name, kind }) => ({ name, path: join(folder, name), kind }))
+      .map(({ name, kind }) => ({ name, path: start + name, kind }))
       .sort((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || a.name.localeCompare(b.name))
   }
 

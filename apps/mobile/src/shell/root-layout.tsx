@@ -1,4 +1,4 @@
-import { Fragment, lazy, Suspense, useEffect } from 'react'
+import { Fragment, lazy, Suspense, useEffect, useState } from 'react'
 import { StyleSheet } from 'react-native'
 import { GestureHandlerRootView } from 'react-native-gesture-handler'
 import { SafeAreaProvider } from 'react-native-safe-area-context'
@@ -7,6 +7,7 @@ import { MobileLoginHandoffProvider, useLoginHandoff } from '@/auth/login/login-
 import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
 import { startupText } from '@/auth/startup-texts'
 import { DeviceLinkProvider } from '@/device-link/provider/device-link-provider'
+import { firstMetrics } from '@/platform/screen/first-metrics'
 import { pressWithSpaceKey } from '@/platform/touch/space-key'
 import { HandheldModeBridge } from '@/settings/handheld/handheld-mode-bridge'
 import { ThemeProvider } from '@/theme/theme-provider'
@@ -36,13 +37,14 @@ const readComputers = () => import('./computers')
 
 /** Everything that lives as long as the app. The order matters: each level may use those around it. */
 export function RootLayout() {
+  const [metrics] = useState(firstMetrics)
   const endpointGate = useStartupEndpointGate()
   useEffect(startWithFirstCommit, [])
   useEffect(pressWithSpaceKey, [])
   return (
     <GestureHandlerRootView style={styles.fill}>
       <OutsideTapProvider>
-        <SafeAreaProvider>
+        <SafeAreaProvider initialMetrics={metrics}>
           <AdaptiveWindowProvider>
             <ThemeProvider>
               <LocaleProvider>

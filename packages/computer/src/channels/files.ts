@@ -1,4 +1,3 @@
-import { gzipSync } from 'fflate'
 import { encodeBase64 } from 'tamber-shared/base64'
 import { HOST } from 'tamber-shared/channels'
 import { FILE_BROWSER_REMOTE_OP_CHANNEL } from 'tamber-shared/event-topics'
@@ -6,7 +5,8 @@ import type { TextFilePreview } from 'tamber-shared/records'
 import { textOf } from '../digest.ts'
 import { notThere } from '../machine.ts'
 import { mimeTypeOf } from '../media-files.ts'
-import { basename, dirname, join, relative } from '../paths.ts'
+import { scriptedPacking } from '../packing.ts'
+import { basename, dirname, relative } from '../paths.ts'
 import { Refusal } from '../refusal.ts'
 import { type Fields, fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
@@ -17,7 +17,7 @@ const BYTES_PER_MB = 1_048_576
 
 export const fileChannels: ChannelGroup = ({ files, options }) => {
   const { disk } = files
-  const { thumbnail } = options.machine
+  const { thumbnail, packing = scriptedPacking } = options.machine
   const stampOf = (path: string) => {
     const found = disk.lstat(path)
     if (!found) throw notThere(path)
@@ -33,12 +33,13 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
       const base = await files.inside(text(workdir, 'workdir'))
       const entries = await files.list(typeof relPath === 'string' && relPath ? relPath : '.', base)
       const folder = relative(base, dirname(entries[0]?.path ?? base))
+      const start = folder && `${folder}/`
       return entries.flatMap(({ name, path, kind }) => {
         // One by one takes a third of the time that ten thousand at once do.
         const found = disk.lstat(path)
         if (!found) return []
         const type = kind === 'dir' ? 'directory' : 'file'
-        return { type, name, relPath: join(folder, name), size: found.size, mtimeMs: Math.round(found.mtimeMs) }
+        return { type, name, relPath: start + name, size: found.size, mtimeMs: Math.round(found.mtimeMs) }
       })
     },
     listAllFiles: async ({ workdir, cap }) => {
@@ -64,7 +65,7 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
       if (bytes.includes(0)) return { ok: false, code: 'BINARY_FILE', message: 'The file is no text' }
       const content =
         request.acceptGzip === true
-          ? { content: encodeBase64(gzipSync(bytes)), contentEncoding: 'gzip' }
+          ? { content: encodeBase64(packing.gzip(bytes)), contentEncoding: 'gzip' }
           : { content: textOf(bytes) }
       return { ok: true, data: { relPath: request.relPath, size, ...content, truncated: false, mtimeMs } }
     },

@@ -31,6 +31,7 @@ import {
 } from 'tamber-shared/reliable-frames'
 import { sharedTaskGuestPeer } from 'tamber-shared/sharing/scoped-peers'
 import { digestOf } from '../digest.ts'
+import type { Packing } from '../packing.ts'
 import { Refusal, refusalOf } from '../refusal.ts'
 import { EventBatches, type Push } from './event-batches.ts'
 import { ReceiveStream } from './receive-stream.ts'
@@ -57,6 +58,7 @@ export interface PhoneLinkOptions {
   clock: Clock
   write: (envelope: DeviceLinkEnvelope) => void
   invoke: (link: PhoneLink, channel: string, args: unknown[]) => unknown
+  packing?: Packing
   /** Ways past the relay, which each link may have and which end with it. */
   direct: { readonly isPossible: boolean; ready(phoneId: string): void; forget(phoneId: string): void }
 }
@@ -307,7 +309,7 @@ export class PhoneLink {
     let payload: InvokeResultPayload
     try {
       const result = (await this.options.invoke(this, channel, args)) ?? null
-      payload = packResult(result, this.guest ? null : transfer)
+      payload = packResult(result, this.guest ? null : transfer, this.options.packing)
     } catch (error) {
       payload = { ok: false, error: refusalOf(error) }
     }

@@ -22,6 +22,7 @@ export interface Presence {
 }
 export interface PhonesOptions {
   createPeer?: Machine['createPeer']
+  packing?: Machine['packing']
   relay: HostRelayLink
   clock: Clock
   name: string
@@ -151,6 +152,7 @@ export class Phones {
         clock: this.options.clock,
         write: (answer) => this.write({ ...answer, ...answerScope }),
         invoke: this.options.invoke,
+        packing: this.options.packing,
         direct: this.direct,
       })
       this.links.set(key, link)

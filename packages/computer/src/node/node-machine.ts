@@ -1,6 +1,8 @@
 import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { statfs } from 'node:fs/promises'
 import { arch, cpus, freemem, loadavg, release, totalmem } from 'node:os'
+import { gzipSync } from 'node:zlib'
 import type { Machine } from '../machine.ts'
 import { drawCode } from './code-picture.ts'
 import { nodeDisk } from './node-disk.ts'
@@ -15,6 +17,10 @@ const IDENTITY = ['-c', 'user.name=Ada Lovelace', '-c', 'user.email=ada@example.
 export const nodeMachine: Machine = {
   disk: nodeDisk,
   system: { platform: process.platform, arch: arch(), osVersion: release() },
+  packing: {
+    gzip: (bytes) => gzipSync(bytes),
+    digest: (bytes) => createHash('sha256').update(bytes).digest('hex'),
+  },
   run: runCommand,
   beginRepository(folder, message) {
     const git = (...args: string[]) => execFileSync('git', [...IDENTITY, ...args], { cwd: folder, stdio: 'ignore' })

@@ -5,6 +5,7 @@ import { readMoment } from '@/lib/read-record'
 import { attachmentPreviewKind } from '../kinds/attachment-preview-kind'
 import { formatByteSize } from '../kinds/preview-kinds'
 import type { FolderEntry } from './folder-entries'
+import { compareNames } from './name-order'
 
 export type FileSort = 'name' | 'mtime' | 'size'
 export type FileThumb = 'folder' | 'image' | 'doc' | 'type'
@@ -32,8 +33,7 @@ export function fileThumbKind({ kind: entryKind, name }: Pick<FileBrowserItem, '
   return DOCUMENTS.includes(kind) ? 'doc' : 'type'
 }
 
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
-const byName = (a: FolderEntry, b: FolderEntry) => names.compare(a.name, b.name)
+const byName = (a: FolderEntry, b: FolderEntry) => compareNames(a.name, b.name)
 const ORDERS: Record<FileSort, (a: FolderEntry, b: FolderEntry) => number> = {
   name: byName,
   mtime: (a, b) => b.mtimeMs - a.mtimeMs || byName(a, b),
@@ -42,17 +42,15 @@ const ORDERS: Record<FileSort, (a: FolderEntry, b: FolderEntry) => number> = {
 
 /** Folders first, whatever the order. */
 export function buildFileBrowserGridItems(entries: readonly FolderEntry[], sort: FileSort): FileBrowserItem[] {
-  const rank = ({ type }: FolderEntry) => (type === 'directory' ? 0 : 1)
-  return [...entries]
-    .sort((a, b) => rank(a) - rank(b) || ORDERS[sort](a, b))
-    .map((entry) => ({
-      key: `${entry.type}:${entry.relPath}`,
-      name: entry.name,
-      relPath: entry.relPath,
-      kind: entry.type === 'directory' ? 'dir' : 'file',
-      sizeBytes: entry.size,
-      mtimeMs: entry.mtimeMs,
-    }))
+  const inOrder = (type: FolderEntry['type']) => entries.filter((entry) => entry.type === type).sort(ORDERS[sort])
+  return [...inOrder('directory'), ...inOrder('file')].map(({ type, name, relPath, size, mtimeMs }) => ({
+    key: `${type}:${relPath}`,
+    name,
+    relPath,
+    kind: type === 'directory' ? 'dir' : 'file',
+    sizeBytes: size,
+    mtimeMs,
+  }))
 }
 
 /** Size and date. Made for the rows in sight: a large folder would spend a second on its dates. */

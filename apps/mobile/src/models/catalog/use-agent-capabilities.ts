@@ -9,7 +9,6 @@ import {
   commitAgentCapabilities,
   getAgentCapabilitiesGeneration,
   getCachedAgentCapabilities,
-  isAgentCapabilitiesGenerationCurrent,
   subscribeAgentCapabilities,
 } from '@/device-link/provider/catalogs/agent-capabilities-cache'
 import { useDeviceLinkOperations, useIsDeviceWithinReach } from '@/device-link/provider/device-link-context'
@@ -58,7 +57,6 @@ export function useAgentCapabilities(deviceId: string, kind: AgentKind | null): 
     }
     let isLive = true
     const generation = getAgentCapabilitiesGeneration(deviceId)
-    const isCurrent = () => isLive && isAgentCapabilitiesGenerationCurrent(deviceId, generation)
     const unsubscribe = subscribeAgentCapabilities(deviceId, kind, (capabilities) =>
       setState({ of: kind, capabilities, loading: false, error: null }),
     )
@@ -69,17 +67,19 @@ export function useAgentCapabilities(deviceId: string, kind: AgentKind | null): 
       return { of: kind, capabilities: shown, loading: !cached, error: null }
     })
     const fail = (error: string) => {
-      if (isCurrent()) setState({ of: kind, capabilities: cached, loading: false, error })
+      if (isLive) setState({ of: kind, capabilities: cached, loading: false, error })
     }
     withTransientRemoteRetry(async () => {
       await openLink(deviceId)
       return transport.getCapabilities(kind)
     }).then(
       (answer) => {
-        if (!isCurrent()) return
+        if (!isLive) return
         const capabilities = normalizeMobileAgentCapabilities(answer)
-        if (capabilities) commitAgentCapabilities(deviceId, kind, generation, capabilities)
-        else fail(t('session.common.capabilitiesUnsupported'))
+        if (!capabilities) return fail(t('session.common.capabilitiesUnsupported'))
+        // While it was asked, all that was known of the computer was dropped.
+        const isOutdated = !commitAgentCapabilities(deviceId, kind, generation, capabilities)
+        if (isOutdated) setAttempt((count) => count + 1)
       },
       (error) => fail(humanizeRemoteError(error)),
     )

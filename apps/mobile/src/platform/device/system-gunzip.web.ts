@@ -4,7 +4,12 @@ import type { SystemGunzip } from './system-gunzip-types'
 export const systemGunzip: SystemGunzip | null =
   'DecompressionStream' in globalThis
     ? async (packed, maxBytes) => {
-        const reader = new Blob([packed]).stream().pipeThrough(new DecompressionStream('gzip')).getReader()
+        const { readable, writable } = new DecompressionStream('gzip')
+        const writer = writable.getWriter()
+        // What fails here fails the reading below, too.
+        writer.write(packed).catch(() => undefined)
+        writer.close().catch(() => undefined)
+        const reader = readable.getReader()
         const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
         let text = ''
         let length = 0

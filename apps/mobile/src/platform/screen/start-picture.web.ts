@@ -20,7 +20,8 @@ export const startPicture: StartPicture = {
       width: innerWidth,
       dark: matchMedia('(prefers-color-scheme: dark)').matches,
       look: `color-scheme:${colorScheme};background:${document.body.style.backgroundColor}`,
-      css: `${fontFaces()}#start-picture{${rulesFor(copy)}}`,
+      fonts: fontFaces(),
+      rules: `*{scrollbar-width:none}${rulesFor(copy)}`,
       html: copy.outerHTML,
     }
     try {

@@ -55,7 +55,8 @@ export function useConversationSearch(place: SearchPlace) {
       workingDirs: lockedWorkingDirs,
     },
   })
-  return { ...filters, ...useSearchResults(origins, request, place) }
+  const wanted = useStable([request, projectSelection])
+  return { ...filters, ...useSearchResults(origins, request, wanted, place) }
 }
 
 function useSearchFilters({ retainedState, lockedWorkingDirs, projects }: SearchPlace) {
@@ -130,6 +131,8 @@ const NO_RESULTS: readonly ConversationSearchListItem[] = []
 function useSearchResults(
   origins: readonly ConversationSearchOrigin[],
   request: ConversationSearchRequest,
+  /** Another one when the user searches for something else. */
+  wanted: unknown,
   { enabled, projectAliases }: SearchPlace,
 ) {
   const { invoke } = useDeviceLinkOperations()
@@ -138,18 +141,25 @@ function useSearchResults(
     results: NO_RESULTS,
   })
   const latest = useRef(0)
+  const last = useRef<unknown>(null)
   useEffect(() => {
     latest.current += 1
     const mine = latest.current
     const isCurrent = () => latest.current === mine
+    // It begins anew when a computer comes or goes. Its hits stay meanwhile: somebody may be about to open one.
+    const isAgain = last.current === wanted
+    last.current = wanted
     if (!enabled || !request.query.trim()) {
       setShown({ status: 'idle', results: NO_RESULTS })
       return
     }
-    setShown({ status: 'searching', results: NO_RESULTS })
     const show = (status: Status, response: ConversationSearchResponse | null) => {
-      if (isCurrent()) setShown({ status, results: response ? toRows(response, request.unnamedLabel) : NO_RESULTS })
+      if (!isCurrent()) return
+      const results = response ? toRows(response, request.unnamedLabel) : NO_RESULTS
+      const isYetToCome = isAgain && status === 'searching' && results.length === 0
+      setShown((held) => ({ status, results: isYetToCome ? held.results : results }))
     }
+    show('searching', null)
     const timer = setTimeout(() => {
       searchConversationsAcrossDevices(origins, request, {
         invoke,
@@ -167,7 +177,7 @@ function useSearchResults(
       latest.current += 1
       clearTimeout(timer)
     }
-  }, [origins, request, enabled, projectAliases, invoke])
+  }, [origins, request, wanted, enabled, projectAliases, invoke])
   return shown
 }
 

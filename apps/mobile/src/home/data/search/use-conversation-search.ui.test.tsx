@@ -8,7 +8,8 @@ import { useConversationSearch } from './use-conversation-search'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('typing starts one search, its answer shows, and the words are there when the screen comes back', async () => {
+/** A search on one computer, and what that was asked for. */
+function openSearch() {
   const asked: string[] = []
   const invoke = async (_: string, __: string, [request]: { query: string }[]) => {
     asked.push(request?.query ?? '')
@@ -21,12 +22,17 @@ test('typing starts one search, its answer shows, and the words are there when t
   const retainedState = new HomeViewSession()
   const show = () =>
     renderHook(
-      () => {
-        const origins = [{ deviceId: 'pc', deviceName: 'Desk', reachable: true, workingDirs: null }]
+      (deviceName: string) => {
+        const origins = [{ deviceId: 'pc', deviceName, reachable: true, workingDirs: null }]
         return useConversationSearch({ origins, enabled: true, retainedState })
       },
-      { wrapper },
+      { wrapper, initialProps: 'Desk' },
     )
+  return { asked, show }
+}
+
+test('typing starts one search, its answer shows, and the words are there when the screen comes back', async () => {
+  const { asked, show } = openSearch()
   const { result, unmount } = show()
   for (const query of ['f', 'fi', 'fix']) {
     act(() => result.current.setQuery(query))
@@ -38,4 +44,15 @@ test('typing starts one search, its answer shows, and the words are there when t
   expect([result.current.status, result.current.results[0]?.title]).toEqual(['ready', 'Fix it'])
   unmount()
   expect(show().result.current.query).toBe('fix')
+})
+
+test('hits stay while the same search begins anew, and go with another filter', async () => {
+  const { result, rerender } = openSearch().show()
+  const titles = () => [result.current.status, ...result.current.results.map(({ title }) => title)]
+  act(() => result.current.setQuery('fix'))
+  await act(() => vi.advanceTimersByTimeAsync(250))
+  rerender('Desk, renamed')
+  expect(titles()).toEqual(['searching', 'Fix it'])
+  act(() => result.current.setStatusFilter('archived'))
+  expect(titles()).toEqual(['searching'])
 })

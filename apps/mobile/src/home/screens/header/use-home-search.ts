@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { isDeviceWithinReach, useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useLocalNetworkStatus, useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
@@ -44,7 +44,6 @@ export function useHomeSearch(session: HomeViewSession, selectedDeviceId: string
   return {
     ...search,
     projects,
-    results: useSteadyResults(search),
     isOpen,
     open: () => setOpen(true),
     close() {
@@ -76,11 +75,4 @@ function rememberedComputers(sessions: readonly RemoteSession[]): ConversationSe
   )
 }
 
-/** The same search begins anew when a computer comes or goes. Its hits stay meanwhile: somebody may be about to open one. */
-function useSteadyResults({ query, status, results }: ReturnType<typeof useConversationSearch>) {
-  const [held, setHeld] = useState({ query, results })
-  const isAgain = status === 'searching' && results.length === 0 && held.query === query
-  if (!isAgain && (held.query !== query || held.results !== results)) setHeld({ query, results })
-  return isAgain ? held.results : results
-}
 export type HomeSearch = ReturnType<typeof useHomeSearch>

@@ -43,7 +43,7 @@ export function EntryList<Entry extends { key: string }>(props: EntryListProps<E
   }, [heights])
   const { height } = useWindowDimensions()
   // The first picture is a full window, and nothing that is drawn below it.
-  const [firstRows] = useState(() => places.filter(({ offset }) => offset < height - HEADER_HEIGHT).length)
+  const firstBelow = places.findIndex(({ offset }) => offset >= height - HEADER_HEIGHT)
   const pull = async () => {
     setPulling(true)
     await onRefresh()
@@ -52,7 +52,7 @@ export function EntryList<Entry extends { key: string }>(props: EntryListProps<E
   return (
     <FlatList
       {...list}
-      initialNumToRender={Math.max(firstRows, FEWEST_ROWS)}
+      initialNumToRender={Math.max(firstBelow < 0 ? places.length : firstBelow, FEWEST_ROWS)}
       style={[verticalScrollStyle, { flex: 1 }]}
       data={entries}
       keyExtractor={(entry) => entry.key}

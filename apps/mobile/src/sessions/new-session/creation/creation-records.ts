@@ -101,10 +101,10 @@ export async function changeCreation(
   }
 }
 
-/** The newest text that waits to be sent again: of a certain task, or for a computer and a folder. */
+/** The newest text that waits to be sent again: of a certain task, or for the computer that was chosen last. */
 export function findNewSessionEditDraft(
   outbox: Pick<DurableOutbox, 'getSnapshot'>,
-  wanted: { sessionId?: string; deviceId?: string; workingDir?: string },
+  wanted: { sessionId?: string; deviceId?: string },
 ): CreationRecord | null {
   const { accountKey } = getMobileAuthOwner()
   const fits = (record: OutboxRecord): record is CreationRecord =>
@@ -113,7 +113,6 @@ export function findNewSessionEditDraft(
     isDurableCreationDraft(record) &&
     !isBeingEdited(outbox, record) &&
     (!wanted.sessionId || record.item.sessionId === wanted.sessionId) &&
-    (!wanted.deviceId || record.deviceId === wanted.deviceId) &&
-    (!wanted.workingDir || record.creation.draft.workingDir === wanted.workingDir)
+    (!wanted.deviceId || (record.creation.edited?.device?.deviceId ?? record.deviceId) === wanted.deviceId)
   return outbox.getSnapshot().findLast(fits) ?? null
 }

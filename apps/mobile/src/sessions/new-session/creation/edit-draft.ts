@@ -1,3 +1,4 @@
+import { keptForOwner } from '@/auth/auth-owner'
 import { composerContents } from '../../composer/attachments/composer-contents'
 import { type ComposerDocument, emptyComposerDocument } from '../../composer/document/composer-document'
 import {
@@ -10,6 +11,7 @@ import {
   isDurableCreationDraft,
   isDurableOutboxSettled,
   isDurableOutboxUnsent,
+  outboxStorageKey,
   type RetainedUpload,
 } from '../../outbox/records/outbox-record'
 import { recoverOutboxItemsToComposerDraft } from '../../outbox/records/outbox-recovery'
@@ -59,8 +61,14 @@ export async function mergeNewSessionEditFollowUps(record: CreationRecord): Prom
 export const documentOfCreation = ({ item }: CreationRecord): ComposerDocument =>
   item.text ? composerDocumentFromSerializedMessage(item.text, item) : emptyComposerDocument()
 
+/** A composer keeps its files while the app runs: brought back once more, they would stand there twice, or again. */
+const filledFrom = keptForOwner(() => new Set<string>())
+
 /** Brings the attachments back into the composer; gives those that were never uploaded, as files. */
 export function fillComposer(record: CreationRecord, scope: string) {
+  const key = outboxStorageKey(record)
+  if (filledFrom().has(key)) return []
+  filledFrom().add(key)
   const { contents, sources } = composerContents(scope)
   const { attachmentSlots } = record.item
   const previews: Record<string, string> = {}

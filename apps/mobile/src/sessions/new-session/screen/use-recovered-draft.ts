@@ -28,6 +28,8 @@ interface Options {
 export function useRecoveredDraft({ recovering, draft, attachments, choices }: Options): void {
   const latest = useRef({ attachments, choices })
   latest.current = { attachments, choices }
+  /** Whether its words came to stand here. Before that an empty composer says nothing, and has nothing to keep. */
+  const shown = useRef(Promise.resolve(false))
 
   useEffect(() => {
     if (!recovering) return
@@ -38,22 +40,25 @@ export function useRecoveredDraft({ recovering, draft, attachments, choices }: O
     let isOpen = true
     const show = async () => {
       await draft.hydrate()
+      if (!isOpen) return false
       // Opened before, its words are the composer's.
-      if (!isOpen || recovering.creation.edited) return
+      if (recovering.creation.edited) return true
       const document = documentOfCreation(recovering)
       // Behind it stands what was written in the task's own composer meanwhile.
       if (!composerDocumentsEqual(draft.current(), document)) draft.putBack(document, { focus: true })
       await draft.flush()
       await persistNewSessionDraftEdit(recovering, latest.current.choices)
+      return true
     }
-    const shown = show()
+    shown.current = show()
     if (files.length > 0) void latest.current.attachments.addFiles(files)
     return () => {
       isOpen = false
       const { attachments: left, choices: last } = latest.current
       const isEmpty = left.count === 0 && !composerDocumentHasContent(draft.current())
-      shown
-        .then(async () => {
+      shown.current
+        .then(async (isShown) => {
+          if (!isShown) return
           await draft.flush()
           if (isEmpty) await forgetCreationDraft(recovering)
           else await persistNewSessionDraftEdit(recovering, last)
@@ -69,6 +74,8 @@ export function useRecoveredDraft({ recovering, draft, attachments, choices }: O
   useEffect(() => {
     if (!recovering || kept.current === present) return
     kept.current = present
-    persistNewSessionDraftEdit(recovering, latest.current.choices).catch(() => undefined)
+    shown.current
+      .then((isShown) => (isShown ? persistNewSessionDraftEdit(recovering, latest.current.choices) : undefined))
+      .catch(() => undefined)
   }, [recovering, present])
 }
