@@ -67,6 +67,22 @@ test('the home stands, and can be tapped, before the app itself is there', async
   letAppIn()
 })
 
+test('a browser keeps the scripts that it has read', async ({ page, world }) => {
+  const readScripts = async () => {
+    await page.waitForLoadState('networkidle')
+    return page.evaluate(() =>
+      (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).flatMap(({ name, transferSize }) =>
+        name.endsWith('.js') && transferSize > 0 ? [name] : [],
+      ),
+    )
+  }
+  await signInByEmail(page, world)
+  const known = await readScripts()
+  expect(known).not.toEqual([])
+  await page.goto('/')
+  expect((await readScripts()).filter((name) => known.includes(name))).toEqual([])
+})
+
 test('teammates can leave the home for the menu, and tasks are found by whose they are', async ({ page, world }) => {
   await signInByEmail(page, world)
   const strip = page.getByTestId('home.teammatesStrip')

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { send, shownMessages } from './conversation'
+import { untilKept } from './kept-on-device'
 import { signInByEmail } from './sign-in'
 import { expect, test } from './world'
 
@@ -13,6 +14,8 @@ test('what is sent while the computer is away arrives in order, also after the a
   await signInByEmail(page, world)
   await page.getByRole('button', { name: /^Explain the watering rules/ }).click()
   await expect(conversation.getByText('Plants it does not know get three days.')).toBeVisible()
+  // The next start, with no computer there, knows the task by it.
+  await untilKept(page, 'key-value', 'zqt.mobileHomeListCache.v2.')
 
   const computers = await control.computers()
   for (const { deviceId } of computers) await control.stopComputer(deviceId)

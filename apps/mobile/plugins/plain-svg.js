@@ -9,6 +9,7 @@ const element = (tag) => (props) => createElement(tag, props)
 
 export const Svg = element('svg')
 export const Circle = element('circle')
+export const ClipPath = element('clipPath')
 export const Defs = element('defs')
 export const Ellipse = element('ellipse')
 export const Image = element('image')
@@ -20,6 +21,7 @@ export const Polyline = element('polyline')
 export const Rect = element('rect')
 export const Stop = element('stop')
 export const Text = element('text')
+export const TSpan = element('tspan')
 export const G = ({ x = 0, y = 0, scale = 1, transform, ...props }) =>
   createElement('g', { ...props, transform: transform ?? `translate(${x} ${y}) scale(${scale})` })
 

@@ -35,6 +35,10 @@ export function reactNativeWeb(): Plugin {
         mainFields: ['browser', 'module', 'main'],
         alias: [
           { find: /^react-native$/, replacement: 'react-native-web' },
+          {
+            find: /^react-native-svg$/,
+            replacement: fileURLToPath(new URL('../plugins/plain-svg.js', import.meta.url)),
+          },
           { find: /^expo-router$/, replacement: fileURLToPath(new URL('./expo-router.tsx', import.meta.url)) },
           {
             find: '@react-native/assets-registry/registry',

@@ -12,7 +12,7 @@ import {
   sharedTaskAccountName,
 } from './invitation-links'
 
-const TOKEN = 'aB3_-'.repeat(8) + 'xyz'
+const TOKEN = `${'aB3_-'.repeat(8)}xyz`
 const SERVER = 'https://link.example/zephyn'
 const LINK = `${SERVER}/shared-task/join#${TOKEN}`
 

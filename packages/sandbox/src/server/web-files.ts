@@ -45,7 +45,7 @@ export function createWebFiles(folder: string): (path: string) => Promise<Reply 
     const file = resolve(join(root, name))
     if (name.includes('\0') || (file !== root && !file.startsWith(root + sep))) return null
     // Names with a content hash never change; everything else is asked for again after each build.
-    const hashed = /[-.][0-9a-f]{16,}\.\w+$/.test(name)
+    const hashed = /[-./][0-9a-f]{12,}\.\w+$/.test(name)
     const found = await send(file, { 'cache-control': hashed ? 'max-age=31536000, immutable' : 'no-cache' })
     if (found || (extname(name) && extname(name) !== '.html')) return found
     return send(join(root, 'index.html'), { 'cache-control': 'no-cache' })

@@ -38,7 +38,8 @@ export function resolveProjectAliasForSessions(
 }
 
 function aliasOf(session: OpenRecord, aliases: ProjectAliasMap, fallbackDeviceId?: string) {
-  const deviceId = readName(session.deviceLinkDeviceId) ?? fallbackDeviceId
+  // A computer that was set up again names its projects under its new id only.
+  const deviceId = readName(session.canonicalDeviceId) ?? readName(session.deviceLinkDeviceId) ?? fallbackDeviceId
   const directory = sessionProjectDirectory(session as Parameters<typeof sessionProjectDirectory>[0])
   const machine = readName(session.remoteHostId)
   if (!deviceId || !directory) return null

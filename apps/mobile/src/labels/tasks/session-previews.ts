@@ -3,6 +3,7 @@ import { isSyntheticTriggerText } from 'tamber-shared/conversation/synthetic-tri
 import type { MessageRow, SessionRecord } from 'tamber-shared/records'
 import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { asRecord, parseJson, readName, readText, type UnknownRecord } from '@/lib/read-record'
+import { appTexts, presentationText } from '../presentation-text'
 import { isPrivateReply } from './private-replies'
 
 const SEARCHABLE_ROLES = new Set(['user', 'assistant', 'system', 'ask_user', 'plan_review'])
@@ -55,7 +56,7 @@ function flatten(content: unknown): string {
   const parsed = typeof content === 'string' && looksStructured(text) ? parseJson(text) : undefined
   if (parsed === undefined) return text
   const flat = structuredContentPreview(parsed) ?? messageContentToPreview(parsed).trim()
-  return looksStructured(flat) ? '结构化内容' : flat
+  return looksStructured(flat) ? label('structured', '结构化内容') : flat
 }
 
 /** Words first, then what came with them. */
@@ -65,19 +66,22 @@ function structuredContentPreview(content: unknown): string | null {
   if (!record) return null
   return joined([
     readText(record.text)?.trim(),
-    listPreview('图片', record.images),
-    listPreview('附件', record.files ?? record.attachments),
-    listPreview('媒体', record.media),
+    listPreview(['images', '图片'], record.images),
+    listPreview(['files', '附件'], record.files ?? record.attachments),
+    listPreview(['media', '媒体'], record.media),
   ])
 }
 
 const joined = (parts: (string | null | undefined)[]): string | null => parts.filter(Boolean).join(' · ') || null
 
-function listPreview(label: string, value: unknown): string | null {
+const label = (key: string, fallback: string): string =>
+  presentationText(appTexts, `devices.presentation.sessionList.preview.${key}`, fallback)
+
+function listPreview(kind: [key: string, fallback: string], value: unknown): string | null {
   if (!Array.isArray(value) || value.length === 0) return null
   const name = contentRefName(asRecord(value[0]) ?? {})
-  if (!name) return `${label} ${value.length}`
-  return value.length > 1 ? `${label} ${name} +${value.length - 1}` : `${label} ${name}`
+  if (!name) return `${label(...kind)} ${value.length}`
+  return value.length > 1 ? `${label(...kind)} ${name} +${value.length - 1}` : `${label(...kind)} ${name}`
 }
 
 function contentRefName(entry: UnknownRecord): string | null {

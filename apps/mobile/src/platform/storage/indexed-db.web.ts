@@ -13,7 +13,11 @@ export interface RecordStore {
 export function settled<T>(request: IDBRequest<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     request.onsuccess = () => resolve(request.result)
-    request.onerror = () => reject(request.error)
+    request.onerror = (event) => {
+      // Or the browser gives up whatever else was asked for with it.
+      event.preventDefault()
+      reject(request.error)
+    }
   })
 }
 

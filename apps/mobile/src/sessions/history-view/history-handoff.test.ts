@@ -129,3 +129,33 @@ test('a row that came after the read stays at the end, until a later read was as
   const unread = handoff.reconcile(empty.getSnapshot(), [row])
   expect([unread.messages, unread.tail.size]).toEqual([[row], 0])
 })
+
+test('what was taken back at the computer while the phone was away does not stay', () => {
+  const host = new FakeHistoryHost()
+  const asked = host.add('user', 'One')
+  const half = { ...host.add('assistant', 'Half an'), cacheReceipt: nextHistoryCacheReceipt() }
+  host.rows = [asked]
+  const shown = (isRunning: boolean) => {
+    const handoff = new HistoryViewHandoff(isStreaming)
+    handoff.reconcile(empty.getSnapshot(), [{ ...half, agentMeta: { isStreaming: true } }])
+    return handoff.reconcile(snapshotOf(host), [half], isRunning).messages.map(({ content }) => content)
+  }
+  // The agent may still be writing it.
+  expect([shown(true), shown(false)]).toEqual([['One', 'Half an'], ['One']])
+  host.add('assistant', 'gone')
+  host.rows = [asked, host.add('user', 'Two')]
+  expect(shown(true)).toEqual(['One', 'Two'])
+})
+
+test('an old copy of a message makes way for a history that does not have it any more', () => {
+  const host = new FakeHistoryHost()
+  host.add('user', 'One')
+  const handoff = new HistoryViewHandoff(isStreaming)
+  const stale = snapshotOf(host, { stale: true })
+  const [one] = host.rows
+  const old = host.add('user', 'Two')
+  host.rows = host.rows.slice(0, 1)
+  const shown = (snapshot: HistoryViewSnapshot) =>
+    handoff.reconcile(snapshot, [one as MessageRow, old]).messages.map(({ content }) => content)
+  expect([shown(stale), shown(snapshotOf(host))]).toEqual([['One', 'Two'], ['One']])
+})

@@ -32,7 +32,8 @@ export class HistoryViewHandoff {
     this.isStreaming = isStreaming
   }
 
-  reconcile(snapshot: HistoryViewSnapshot, messages: readonly MessageRow[]): HistoryHandoffResult {
+  /** `isRunning`: the agent is at work, and its answer may not be in any history yet. */
+  reconcile(snapshot: HistoryViewSnapshot, messages: readonly MessageRow[], isRunning = false): HistoryHandoffResult {
     if (this.ready && !snapshot.ready) {
       this.pending.clear()
       this.tail.clear()
@@ -43,12 +44,16 @@ export class HistoryViewHandoff {
     const cameAfterRead = (row: MessageRow) =>
       historyCacheReceiptFollows(row.cacheReceipt, snapshot.readReceipt, snapshot.stale === true)
     const readWasEmpty = snapshot.ready && !snapshot.stale && !snapshot.hasMore && snapshot.items.length === 0
-    /** The computer was asked after the row had come, and has no messages. */
-    const isGone = (row: MessageRow) =>
-      readWasEmpty &&
-      isHistoryCacheReceipt(row.cacheReceipt) &&
-      isHistoryCacheReceipt(snapshot.readReceipt) &&
-      !cameAfterRead(row)
+    let lastQuestionMs = 0
+    for (const row of history.values()) if (row.role === 'user') lastQuestionMs = Math.max(lastQuestionMs, rowTime(row))
+    /** The computer was asked after the row had come, and does not have it any more, or only on an older page. */
+    const isGone = (row: MessageRow) => {
+      if (!snapshot.ready || snapshot.stale || !isHistoryCacheReceipt(snapshot.readReceipt)) return false
+      if (!isHistoryCacheReceipt(row.cacheReceipt) || cameAfterRead(row)) return false
+      if (readWasEmpty) return true
+      const mayBeUnsaved = isRunning && rowTime(row) >= lastQuestionMs
+      return !history.has(rowName(row)) && !this.isStreaming(row) && !mayBeUnsaved
+    }
 
     this.updatePending(live, history, isGone)
     if (!snapshot.ready) return { messages, pending: new Set(this.pending), tail: EMPTY }
@@ -59,7 +64,9 @@ export class HistoryViewHandoff {
     }
     for (const name of this.tail) {
       const row = live.get(name)
-      if (!row || isGone(row) || (history.has(name) && !cameAfterRead(row))) this.tail.delete(name)
+      // Rows of an earlier visit have no receipt: they only filled in until the computer had been asked.
+      const isTold = history.has(name) || (!snapshot.stale && !isHistoryCacheReceipt(row?.cacheReceipt))
+      if (!row || isGone(row) || (isTold && !cameAfterRead(row))) this.tail.delete(name)
     }
     const endMs = snapshot.stale ? historyViewEndMs(snapshot) : 0
     for (const [name, row] of live) {

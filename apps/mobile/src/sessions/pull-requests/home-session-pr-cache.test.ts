@@ -71,6 +71,12 @@ test('while the code host is away a pull request keeps the state that was known'
   ])
 })
 
+test('an answer that makes no sense costs no other, nor does a host that is written as null', async () => {
+  const refs = [ref(1, { provider: null, host: null }), ref(2, { host: 5 }), ref(3, { owner: null })]
+  const known = await loadHomeSessionPr(computer(refs, [null, { ok: true }, open(1)]), 'pc', 's')
+  expect(known).toMatchObject({ ref: { prNumber: 1 }, status: { status: 'open' } })
+})
+
 test('what was known is there at the next start, unless somebody signed out', async () => {
   const clock = new ManualClock()
   const read = () => loadHomeSessionPr(computer([ref(1)], [open(1)]), 'pc', 's')

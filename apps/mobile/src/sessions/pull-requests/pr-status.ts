@@ -1,4 +1,5 @@
 import { remoteErrorCode } from 'tamber-shared/remote-errors'
+import { asRecord, readInteger, readText } from '@/lib/read-record'
 
 /** A pull request that a session works on. Without a provider it stands on the public code host. */
 export interface PrReference {
@@ -35,6 +36,19 @@ export const PUBLIC_CODE_HOST = 'github.com'
 export const MAX_STATUS_QUERIES = 3
 export const PR_STATUS_REFRESH_INTERVAL_MS = 90_000
 
+/** Computers may write null where there is no provider or host. */
+export function isPrReference(value: unknown): value is PrReference {
+  const { owner, repo, prNumber, provider, host } = asRecord(value) ?? {}
+  const isAbsentOrText = (part: unknown) => part == null || typeof part === 'string'
+  return (
+    readText(owner) !== null &&
+    readText(repo) !== null &&
+    readInteger(prNumber, 1) !== null &&
+    isAbsentOrText(provider) &&
+    isAbsentOrText(host)
+  )
+}
+
 const isMergeRequest = ({ provider }: Pick<PrReference, 'provider'>): boolean => provider === 'gitlab'
 
 export const prStatusQuery = ({ owner, repo, prNumber, provider, host }: PrReference): PrReference => ({
@@ -45,8 +59,8 @@ export const prStatusQuery = ({ owner, repo, prNumber, provider, host }: PrRefer
 })
 
 /** Equal for everything that speaks of the same pull request. */
-export const prStatusKey = ({ provider = 'github', host = PUBLIC_CODE_HOST, owner, repo, prNumber }: PrReference) =>
-  `${provider}:${host.toLowerCase()}/${owner.toLowerCase()}/${repo.toLowerCase()}#${prNumber}`
+export const prStatusKey = ({ provider, host, owner, repo, prNumber }: PrReference): string =>
+  `${provider ?? 'github'}:${(host ?? PUBLIC_CODE_HOST).toLowerCase()}/${owner.toLowerCase()}/${repo.toLowerCase()}#${prNumber}`
 
 export const prNumberLabel = (pr: PrReference): string => `${isMergeRequest(pr) ? '!' : '#'}${pr.prNumber}`
 
@@ -63,9 +77,9 @@ export async function remotePrStatuses(
 ): Promise<PrStatus[]> {
   const ask = async (channel: string, group: readonly PrReference[]) => {
     const reply = group.length > 0 ? await call(channel, [{ sessionId, queries: group }]) : null
-    return Array.isArray(reply) ? (reply as PrStatus[]) : []
+    return Array.isArray(reply) ? (reply.filter(isPrReference) as PrStatus[]) : []
   }
-  const isPublic = ({ provider = 'github' }: PrReference) => provider === 'github'
+  const isPublic = ({ provider }: PrReference) => (provider ?? 'github') === 'github'
   const statuses = await ask('git-context:pr-status', queries.filter(isPublic))
   const mergeRequests = queries.filter(isMergeRequest)
   try {

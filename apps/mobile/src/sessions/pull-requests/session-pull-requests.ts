@@ -1,6 +1,7 @@
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
-import { asRecord, readFlag, readInteger, readNumber, readText } from '@/lib/read-record'
+import { readFlag, readNumber } from '@/lib/read-record'
 import {
+  isPrReference,
   MAX_STATUS_QUERIES,
   type PrReference,
   type PrStatus,
@@ -26,12 +27,7 @@ export interface HomeSessionPrInfo extends PrWithStatus {
   readonly additional?: readonly PrWithStatus[]
 }
 
-export function readPrRef(value: unknown): PrRef | null {
-  const record = asRecord(value)
-  const isValid =
-    readText(record?.owner) !== null && readText(record?.repo) !== null && readInteger(record?.prNumber, 1) !== null
-  return isValid ? (record as unknown as PrRef) : null
-}
+export const readPrRef = (value: unknown): PrRef | null => (isPrReference(value) ? value : null)
 const validRefs = (list: unknown): PrRef[] =>
   Array.isArray(list) ? list.flatMap((entry) => readPrRef(entry) ?? []) : []
 const seenAt = ({ lastSeenAt }: PrRef): number => readNumber(lastSeenAt) ?? 0

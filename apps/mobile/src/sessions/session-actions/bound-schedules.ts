@@ -1,9 +1,11 @@
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
 import { withDeadline } from '@/lib/abort'
+import { groupBy } from '@/lib/group-by'
 import { showAlert } from '@/platform/device/alerts'
 import { sessionMayHaveScheduleRuns } from '@/resources/schedules/schedule-index-cache'
 import { normalizeScheduleList, type ScheduleRecord } from '@/resources/schedules/schedule-records'
 import type { RemoteSession } from '../store/remote-session'
+import { resolveSessionWriteDevices } from '../store/remote-session-store'
 
 export const SCHEDULE_LOOKUP_WAIT_MS = 1_500
 
@@ -45,6 +47,15 @@ export async function countSessionsWithActiveBoundSchedules(
   if (!anyMayHaveBoundSchedules(deviceId, sessions)) return 0
   const schedules = (await activeSchedules({ deviceId, invoke })) ?? []
   return sessions.filter(({ id }) => namesFor(schedules, id).length > 0).length
+}
+
+/** The same for sessions of several computers. */
+export async function countAutomatedSessions(invoke: DeviceInvoke, sessions: readonly RemoteSession[]) {
+  const computers = groupBy(sessions, (session) => resolveSessionWriteDevices(session.id, session, null)?.rpcDeviceId)
+  const counts = [...computers].map(([deviceId, theirs]) =>
+    deviceId ? countSessionsWithActiveBoundSchedules(deviceId, invoke, theirs) : 0,
+  )
+  return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0)
 }
 
 /** Asks before a session goes into the archive in which automations still run. */

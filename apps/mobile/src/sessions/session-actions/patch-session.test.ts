@@ -85,3 +85,14 @@ test('an archive that the user calls off leaves the session in the lists', async
   await archive
   expect([listed(), calls.length]).toEqual([['s'], 0])
 })
+
+test('a pin that fails is gone again, also where the computer never spoke of pins', async () => {
+  const { pinnedAt: _, ...unpinned } = session
+  store.setDeviceSessions('desk', 'Desk', [unpinned as never])
+  const { calls, invoke } = host()
+  const pin = patchSession({ session: row(), patch: { pinnedAt: now }, invoke })
+  await turn()
+  calls[0]?.fail(new Error('disk full'))
+  await expect(pin).rejects.toThrow('disk full')
+  expect(shown()?.pinnedAt ?? null).toBeNull()
+})

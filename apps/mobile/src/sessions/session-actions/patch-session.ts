@@ -121,7 +121,8 @@ async function write(request: SessionPatchRequest, to: Write): Promise<void> {
     release()
     const undo = () => {
       if (fields.includes('status')) store.upsertDeviceSession(shardId, shownDeviceName(shardId, session), previous)
-      else apply(pickWriteFields(previous, fields, updatedAt()))
+      // A computer may leave out what is not set; it must go all the same.
+      else apply(Object.fromEntries(fields.map((field) => [field, previous[field] ?? null])))
     }
     if (movesRow) await change(undo)
     else undo()

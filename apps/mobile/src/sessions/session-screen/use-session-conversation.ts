@@ -52,7 +52,7 @@ export function useSessionConversation(screen: SessionScreenState, isFollowed: b
   const forkOrigin = useForkOrigin(session)
   const build = useMemo(() => {
     const buildWhole = (messages: readonly RemoteMessage[]) => {
-      const { messages: rows, pending, tail } = handoff.reconcile(snapshot, messages)
+      const { messages: rows, pending, tail } = handoff.reconcile(snapshot, messages, isRunning)
       const common = {
         ...{ sessionId, sessionSource, autoResumePending },
         pendingQuestionIds: new Set(interactions.map(({ request }) => request.requestId)),

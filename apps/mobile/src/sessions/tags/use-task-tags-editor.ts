@@ -44,9 +44,10 @@ export function useTaskTagsEditor(session: RemoteSession, deviceId: string, isRe
       editor.close()
     }
   }, [editor, deviceId])
+  // Without a connection the user is told at once why there are no tags.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection may have missed a change
   useEffect(() => {
-    if (status === 'online') void editor.load()
+    if (status !== 'connecting') void editor.load()
   }, [editor, status, connectionEpoch])
   const live = useRemoteSessionDetail(deviceId, session.id)?.tags ?? session.tags
   useEffect(() => editor.noteOwn(normalizeTaskTags(live)), [editor, live])

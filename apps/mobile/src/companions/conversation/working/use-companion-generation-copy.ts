@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { BOT_GROUP_TEAMMATES_COLLECTION_ID } from '@/chat/bot-group-collection'
 import { useDeviceConnection, useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
-import { readName } from '@/lib/read-record'
+import { readText } from '@/lib/read-record'
 import { getRemoteResource } from '@/resources/read-remote-resource'
 import {
   hasPublicWorkingSubject,
@@ -38,8 +38,8 @@ export function useCompanionGenerationCopy({ deviceId, botId, phase, turnId, act
     void getRemoteResource(invoke, { deviceId, deviceName: deviceId }, ref, language).then(
       ({ blocks }) => {
         const block = blocks?.find(({ id, primitive }) => id === 'working' && primitive === 'status')
-        const text = readName(block?.fallbackMarkdown, MAX_COPY)
-        if (text && isWanted) setCopy({ scope, text })
+        const text = readText(block?.fallbackMarkdown, MAX_COPY)
+        if (text?.trim() && isWanted) setCopy({ scope, text })
       },
       () => undefined,
     )

@@ -82,6 +82,43 @@ test('the runs of one automation are one row, and a filter that leaves one of th
   expect(first(inputOf(sessions, view({ vendorFilter: 'codex' })))).toEqual(['1'])
 })
 
+test('two computers with the same automation keep their runs apart', () => {
+  const run = (id: string, deviceLinkDeviceId: string) =>
+    task(id, Number(id), { title: '[Schedule] Nightly', deviceLinkDeviceId, workingDir: null })
+  const rows = buildHomeList(inputOf([run('1', 'a'), run('2', 'b'), run('3', 'a'), run('4', 'b')])).sections[0]?.data
+  expect(rows?.map((row) => row.kind === 'session' && row.item.automationGroup?.sessionIds)).toEqual([
+    ['1', '3'],
+    ['2', '4'],
+  ])
+  expect(new Set(rows?.map(({ key }) => key)).size).toBe(2)
+})
+
+test('a project keeps its name when its computer was set up again and still lists tasks under its old id', () => {
+  const sessions = [
+    task('new', 1, { canonicalDeviceId: 'a' }),
+    task('old', 2, { deviceLinkDeviceId: 'old', canonicalDeviceId: 'a' }),
+  ]
+  const aliases = { platform: 'linux', aliases: [{ projectKey: 'local:/work/app', alias: 'Garden' }] }
+  const projectAliases = new Map([['a', aliases]])
+  expect(rowsOf(inputOf(sessions, { projectAliases }))).toEqual([['main', 'Garden: new old']])
+})
+
+test('what the list adds to a task speaks the language of the app', () => {
+  const lastMessageContent = { text: 'Look', images: [{ path: '/tmp/fern.png' }, {}] }
+  const sessions = [
+    task('photo', 1, { lastMessageContent }),
+    task('nameless', 2, { title: '', workingDir: null }),
+    task('run', 3, { title: '[Schedule] ', workingDir: null }),
+  ]
+  const { data = [] } = buildHomeList(inputOf(sessions, { unnamedLabel: 'New task' })).sections[0] ?? {}
+  const items = data.flatMap((row) => (row.kind === 'session' ? [row.item] : row.project.sessions))
+  expect(items.map((item) => [item.title, item.messagePreview, item.scheduleInfo?.scheduleName])).toEqual([
+    ['photo', 'Look · Images: fern.png +1', undefined],
+    ['New task', null, undefined],
+    ['New task', null, 'Automation'],
+  ])
+})
+
 test('waiting tasks are found by the word for it, others by what they say', () => {
   const sessions = [task('a', 1), task('b', 2, { preview: 'The tests pass now' })]
   const search = (searchQuery: string) =>

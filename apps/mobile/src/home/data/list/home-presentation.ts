@@ -70,6 +70,10 @@ export const createHomePresentationMemory = (): HomePresentationMemory => ({
 export const excludeBrumeWorkerSessions = <Session extends RemoteSession>(sessions: readonly Session[]): Session[] =>
   sessions.filter(({ brumeRole }) => brumeRole !== 'worker')
 
+/** One computer's tasks, also those that it listed before it was set up again. */
+export const selectVisibleDeviceSessions = (sessions: readonly RemoteSession[], deviceId: string): RemoteSession[] =>
+  excludeBrumeWorkerSessions(sessions).filter((session) => sessionDeviceKey(session) === deviceId)
+
 /** The home's tasks: pinned ones, those without a project, and the projects, the most recent first. */
 export function buildMobileHomePresentation(
   input: HomePresentationInput,
@@ -173,9 +177,12 @@ function buildList(
   const items = sorted.map((session) => indexedSessionListItem(session, now, input))
   const validUntil = Math.min(...items.map(({ lastActivityAt }) => relativeTimeChangesAt(lastActivityAt, now)))
   if (known && sameElementRefs(items, known.items)) return { ...known, members, sorted, validUntil }
-  const rows = groupAutomationListItems(items, now, groupsAutomations, undefined, input.localizer)
+  const rows = groupAutomationListItems(items, now, groupsAutomations, computerOf, input.localizer)
   return { members, sorted, items, rows, validUntil }
 }
+
+/** Two computers may have the same automation; each has its own runs. */
+const computerOf = ({ session }: RemoteSessionListItem) => sessionDeviceKey(session)
 
 function keepProject(
   key: string,

@@ -39,6 +39,7 @@ const interrupted = { interruptedTurnStartedAt: 1000, activeTurnStartedAt: 1000,
 
 test.each([
   ['a turn that broke off', item('1', { session: interrupted }), 'error'],
+  ['one that was cleared, nobody knows when', item('1', { session: { ...interrupted, clearedAt: 'soon' } }), 'time'],
   ['one that ended after all', item('1', { session: { ...interrupted, lastTurnEndedAt: 1000 } }), 'time'],
   [
     'an unread failure while the next run goes on',

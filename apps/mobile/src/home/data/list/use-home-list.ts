@@ -1,4 +1,5 @@
 import { useMemo, useRef, useState } from 'react'
+import { cutUnits } from 'tamber-shared/cut-text'
 import { controllerKeysFromHost } from '@/device-link/provider/host-project-order'
 import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
 import { useTranslation } from '@/i18n/use-translation'
@@ -11,7 +12,9 @@ import { useRemoteHomeSessions, useRemoteHomeStatusVersion } from '@/sessions/st
 import type { HomeViewPreferences } from '../preferences/home-view-preferences'
 import { useHostProjectOrders } from '../projects/host-project-orders'
 import { resolveDisplayedProjectOrder, resolveProjectOrderWriteScope } from '../projects/project-order-scope'
+import { MAX_CACHED_HOME_TEXT_CHARS } from '../sync/cached-home-session'
 import { type HomeSyncState, homeSyncState, isComputerGone } from '../sync/home-sync-state'
+import type { SessionIndexes } from '../tasks/session-indexes'
 import type { RemoteSessionListItem } from '../tasks/session-list-item'
 import type { HomeDeviceInput } from './home-device-filters'
 import { buildHomeList, createHomeListMemory, type HomeList } from './home-list'
@@ -96,24 +99,32 @@ export function useDisplayedProjectOrder(
 /** What the sessions do and wait for, read again when any of it has changed. */
 export function useLiveIndexes(sessions: readonly RemoteSession[]) {
   const version = useRemoteHomeStatusVersion()
-  const last = useRef<{ pending?: ReadonlyMap<string, number>; live?: ReadonlyMap<string, SessionLiveActivity> }>({})
+  const last = useRef<Pick<SessionIndexes, 'pendingInteractionIndex' | 'liveActivityIndex' | 'messagePreviewIndex'>>({})
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version stands for what the store answers
   return useMemo(() => {
     const pendingInteractionIndex = new Map<string, number>()
     const liveActivityIndex = new Map<string, SessionLiveActivity>()
+    const messagePreviewIndex = new Map<string, string>()
     const runningSessionIds = new Set<string>()
-    for (const { id } of sessions) {
+    for (const session of sessions) {
+      const { id } = session
       const pending = store.getPendingInteractions(id).length
       const activity = store.getSessionLiveActivity(id)
       if (pending > 0) pendingInteractionIndex.set(id, pending)
       if (activity) liveActivityIndex.set(id, activity)
       if (store.isSessionRunning(id)) runningSessionIds.add(id)
+      // The phone may have heard more than the computer has written into its list.
+      const preview = store.getMessages(id).length > 0 && store.getSessionListMessagePreview(id, session)
+      if (preview) messagePreviewIndex.set(id, cutUnits(preview, MAX_CACHED_HOME_TEXT_CHARS))
     }
     // The same index while nothing in it changed: lists compare by that.
-    const pending = keepEqual(pendingInteractionIndex, last.current.pending)
-    const live = keepEqual(liveActivityIndex, last.current.live)
-    last.current = { pending, live }
-    return { pendingInteractionIndex: pending, liveActivityIndex: live, runningSessionIds }
+    const indexes = {
+      pendingInteractionIndex: keepEqual(pendingInteractionIndex, last.current.pendingInteractionIndex),
+      liveActivityIndex: keepEqual(liveActivityIndex, last.current.liveActivityIndex),
+      messagePreviewIndex: keepEqual(messagePreviewIndex, last.current.messagePreviewIndex),
+    }
+    last.current = indexes
+    return { ...indexes, runningSessionIds }
   }, [sessions, version])
 }
 

@@ -6,7 +6,7 @@ import { useRemoteResourceList } from '@/resources/lists/use-remote-resource-lis
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { remoteResourceConnectionState } from '@/resources/remote-host-state'
 import { useAnimationVisibility } from '@/ui/motion/looping-animation'
-import { type HomeSyncState, homeSyncState } from '../sync/home-sync-state'
+import { type HomeSyncState, homeSyncState, knownComputers } from '../sync/home-sync-state'
 import { SeenTeammates } from './seen-teammates'
 import { TEAMMATE_COLLECTION_ID, TeammateRoster } from './teammate-roster'
 import { useBotGroupRoster } from './use-bot-group-roster'
@@ -71,7 +71,7 @@ export function useTeammateRoster(enabled: boolean) {
   const userId = user?.id ?? ''
   // biome-ignore lint/correctness/useExhaustiveDependencies: each sign-in has a roster of its own
   const roster = useMemo(
-    () => new TeammateRoster({ link, devices: () => homeSyncState.get().devices, userId }),
+    () => new TeammateRoster({ link, devices: () => knownComputers(homeSyncState.get()), userId }),
     [userId, accountGeneration],
   )
   useEffect(() => (enabled ? roster.activate() : undefined), [roster, enabled])
@@ -94,5 +94,7 @@ export function useTeammateRoster(enabled: boolean) {
   }, [state, link, roster])
 }
 
-const accessOfComputers = ({ devices }: HomeSyncState): string | undefined =>
-  devices?.map(({ device, state }) => `${device.deviceId} ${state}`).join('\n')
+const accessOfComputers = (sync: HomeSyncState): string | undefined =>
+  knownComputers(sync)
+    ?.map(({ device, state }) => `${device.deviceId} ${state}`)
+    .join('\n')

@@ -11,6 +11,7 @@ import { i18n } from '@/i18n/i18n'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { type Clock, systemClock } from '@/lib/clock'
 import { WordedError } from '@/lib/coded-error'
+import { log } from '@/lib/log'
 import { isAutoRecoveringRemoteError } from '@/lib/remote-error'
 import { createStore } from '@/lib/store'
 import type { RemoteHomeCollection, RemoteResourceTarget } from '@/resources/remote-collection-rows'
@@ -99,6 +100,7 @@ export class TeammateRoster {
       if (status !== 'online') throw new WordedError(i18n.t('devices.resources.hostOffline'))
       await this.discover(run, devices, asked, errors)
     } catch (error) {
+      if (!run.isStale()) logFailure('computer-directory')
       if (!errors.includes(error)) errors.push(error)
     }
     if (run.isStale()) return
@@ -139,6 +141,7 @@ export class TeammateRoster {
         if (channel === REMOTE_RESOURCE_MANIFEST_CHANNEL) answers.set(deviceId, reply)
         return reply
       } catch (error) {
+        if (!run.isStale()) logFailure('computer-manifest')
         errors.push(error)
         if (isAutoRecoveringRemoteError(error)) failing.add(deviceId)
         throw error
@@ -190,6 +193,7 @@ export class TeammateRoster {
   }
 }
 
+const logFailure = (source: string) => log('warn', 'recovery', 'companion-roster-refresh', { source })
 const isTeammates = ({ id, resourceKind }: { id: string; resourceKind: string }): boolean =>
   id === TEAMMATE_COLLECTION_ID && resourceKind === 'bot'
 const canCreateTeammates = (manifest: unknown): boolean =>

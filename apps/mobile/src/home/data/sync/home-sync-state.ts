@@ -36,5 +36,12 @@ export const isComputerGone = (
   deviceId: string,
 ): boolean => directoryIsFresh && devices !== null && !devices.some(({ device }) => device.deviceId === deviceId)
 
+/** Null while nobody knows them: before the directory's first answer, and once the last one is too old to go by. */
+export const knownComputers = ({
+  devices,
+  directoryIsFresh,
+}: Pick<HomeSyncState, 'devices' | 'directoryIsFresh'>): readonly DeviceListItem[] | null =>
+  devices?.length === 0 && !directoryIsFresh ? null : devices
+
 export const homeSyncState = createStore(INITIAL_HOME_SYNC_STATE)
 export const useHomeSyncState = (): HomeSyncState => useStore(homeSyncState)

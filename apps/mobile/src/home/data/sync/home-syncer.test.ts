@@ -7,7 +7,7 @@ import { createStore } from '@/lib/store'
 import { resourcesOfComputers } from '@/resources/link-feature'
 import { remoteScheduleEventStore } from '@/resources/schedules/remote-schedule-event-store'
 import { createRemoteSessionStore } from '@/sessions/store/remote-session-store'
-import { INITIAL_HOME_SYNC_STATE } from './home-sync-state'
+import { INITIAL_HOME_SYNC_STATE, isComputerGone, knownComputers } from './home-sync-state'
 import { HomeSyncer } from './home-syncer'
 
 const TIME = '2026-03-01T12:00:00.000Z'
@@ -54,8 +54,23 @@ function startHome(deviceIds: string[], scheduleFailure = 'CHANNEL_NOT_ALLOWED')
     await settle()
   }
   const shown = () => store.getVisibleSessions().map(({ id }) => id)
-  return { clock, store, state, home, asked, scheduleReads, answer, shown }
+  return { clock, store, state, link, home, asked, scheduleReads, answer, shown }
 }
+
+test('a phone that is long without a directory does not take its computers for gone', async () => {
+  const { clock, state, link, home } = startHome(['pc'])
+  void home.refresh()
+  await settle()
+  expect([isComputerGone(state.get(), 'pc'), isComputerGone(state.get(), 'sold')]).toEqual([false, true])
+  link.readDeviceList = async () => {
+    throw new CodedError('NO_NETWORK')
+  }
+  await clock.advance(1e6)
+  await settle()
+  expect(state.get().devices).toEqual([])
+  expect(isComputerGone(state.get(), 'pc')).toBe(false)
+  expect(knownComputers(state.get())).toBeNull()
+})
 
 test('a computer that does not answer holds up neither the others nor the user', async () => {
   const { clock, home, answer, shown, asked, state } = startHome(['slow', 'quick'])
@@ -141,4 +156,23 @@ test('a computer that was away for a moment is asked for its automations with it
     await clock.advance(800)
     expect(scheduleReads).toHaveLength(reads)
   }
+})
+
+test('what a computer tells while its list waits to be shown is not undone by the list', async () => {
+  const { store, link, home, answer } = startHome(['pc'])
+  const { invoke } = link
+  let tellActive = (_: unknown) => {}
+  link.invoke = <Result>(deviceId: string, channel: string) =>
+    channel === 'tamber:list-active'
+      ? new Promise<Result>((resolve) => (tellActive = resolve as typeof tellActive))
+      : invoke<Result>(deviceId, channel)
+  store.setDeviceSessions('pc', 'pc', [row('a')])
+  void home.refresh()
+  await settle()
+  await answer('pc', [null, row('a')])
+  store.applyRemotePush('pc', 'local-db:sessions:patched', { sessionId: 'a', patch: { title: 'Renamed' } })
+  store.applyRemotePush('pc', 'local-db:sessions:created', { session: row('b') })
+  tellActive({ format: 'active-sessions-v2', sessions: [] })
+  await settle()
+  expect(store.getSessions().map(({ title }) => title)).toEqual(['b', 'Renamed'])
 })

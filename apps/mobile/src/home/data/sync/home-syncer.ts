@@ -171,7 +171,11 @@ export class HomeSyncer {
       this.syncs.syncAll()
     } catch (error) {
       if (this.disposed) return
-      if (this.directory.isExpired()) this.showDevices([])
+      if (this.directory.isExpired()) {
+        // Nothing is known of the computers any more, also not that they are gone.
+        state.set((current) => ({ ...current, directoryIsFresh: false }))
+        this.showDevices([])
+      }
       state.set((current) => ({ ...current, failure: formatRemoteError(error) }))
       this.recovery.failed(error)
     }

@@ -11,8 +11,9 @@ export const sessionActivityAt = (session: RemoteSession): string =>
 export function hasPendingSessionInterruption(session: OpenRecord | null | undefined): boolean {
   const interruptedAt = readNumber(session?.interruptedTurnStartedAt)
   if (!session || !interruptedAt || interruptedAt <= 0 || session.status !== 'active') return false
-  const clearedAt = readMoment(session.clearedAt) ?? 0
+  const clearedAt = session.clearedAt ? readMoment(session.clearedAt) : 0
   return (
+    clearedAt !== null &&
     session.activeTurnStartedAt === interruptedAt &&
     interruptedAt > (readNumber(session.lastTurnEndedAt) ?? 0) &&
     interruptedAt > clearedAt

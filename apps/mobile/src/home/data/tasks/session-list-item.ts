@@ -70,7 +70,8 @@ const withoutSchedulePrefix = (title: string): string =>
   title.startsWith(SCHEDULE_TITLE_PREFIX) ? title.slice(SCHEDULE_TITLE_PREFIX.length) : title
 
 export function remoteSessionDisplayTitle(session: RemoteSession, unnamedLabel?: string): string {
-  const place = readName(session.workingDir) ?? UNNAMED_TITLE
+  const unnamed = unnamedLabel || UNNAMED_TITLE
+  const place = readName(session.workingDir) ?? unnamed
   if (isDefaultDraftSessionTitle(session.title)) return unnamedLabel || place
   const title = session.title ?? ''
   return (isAutomationTitled(session) ? withoutSchedulePrefix(title) : title) || place
@@ -85,7 +86,8 @@ export function sessionScheduleInfo(
   if (known || !isAutomationTitled(session)) return known ?? null
   return {
     scheduleId: '',
-    scheduleName: withoutSchedulePrefix(session.title ?? '') || '自动化',
+    scheduleName:
+      withoutSchedulePrefix(session.title ?? '') || presentationText(appTexts, `${PREFIX}automation`, '自动化'),
     ...NOTHING_YET,
   }
 }

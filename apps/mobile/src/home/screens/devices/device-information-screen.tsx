@@ -6,6 +6,7 @@ import { type DeviceListItem, toDeviceListItem } from '@/device-link/devices/dev
 import { useRevokedDevices } from '@/device-link/provider/device-status-hooks'
 import { useTranslation } from '@/i18n/use-translation'
 import { platformLabel } from '@/labels/computers/device-display-name'
+import { readNumber, readTrimmed } from '@/lib/read-record'
 import { verticalScrollStyle } from '@/platform/touch/vertical-scroll'
 import { goBackGuarded } from '@/ui/navigation/go-back-guarded'
 import { useGuardedPush } from '@/ui/navigation/guarded-push'
@@ -164,11 +165,11 @@ function deviceFields(item: DeviceListItem, t: Translate): [key: string, value: 
     ['name', device.name],
     ['status', statusLabel || missing],
     ['platform', platform ? platformLabel(platform) : missing],
-    ['model', info?.modelLabel || missing],
-    ['systemVersion', info?.osVersion || missing],
+    ['model', readTrimmed(info?.modelLabel) ?? missing],
+    ['systemVersion', readTrimmed(info?.osVersion) ?? missing],
     ['appVersion', device.appVersion || missing],
-    ['cpu', info?.cpuLabel || missing],
-    ['memory', info?.memoryGb ? `${info.memoryGb} GB` : missing],
+    ['cpu', readTrimmed(info?.cpuLabel) ?? missing],
+    ['memory', readNumber(info?.memoryGb) ? `${info?.memoryGb} GB` : missing],
     ['lastSeen', device.online ? t('devices.management.currentlyOnline') : lastSeen()],
     ['deviceId', device.deviceId],
   ]

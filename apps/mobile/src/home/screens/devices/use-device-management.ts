@@ -5,12 +5,14 @@ import { useAuth } from '@/auth/auth-context'
 import { getMobileAuthOwner, isMobileAuthOwnerCurrent } from '@/auth/auth-owner'
 import { DEVICE_LINK_API_BASE_URL } from '@/auth/session-realm'
 import type { DeviceDirectoryEntry } from '@/device-link/provider/device-link-types'
+import { readDirectory } from '@/device-link/provider/presence/read-directory'
 import { revokedDevicesStore } from '@/device-link/provider/revoked-devices'
 import { useTranslation } from '@/i18n/use-translation'
 import { MAX_DEVICE_NAME_LENGTH } from '@/labels/computers/device-display-name'
 import { normalizeDeviceDisplayName } from '@/labels/computers/device-identity'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { errorCode } from '@/lib/coded-error'
+import { asRecord, readName } from '@/lib/read-record'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { homeSyncState } from '../../data/sync/home-sync-state'
 import { hydrateDeviceIdentityCache, reconcileDeviceIdentities } from './device-identity-cache'
@@ -67,10 +69,13 @@ export function useDeviceManagement() {
     }
     setLoading(true)
     setError(null)
-    latestRequest.current<{ devices: Devices }>(PATH, {}).then(
-      (answer) => finish(() => setDevices((shown) => mergeDevices(shown, answer.devices))),
-      (failure) => finish(() => setError(humanizeRemoteError(failure))),
-    )
+    latestRequest
+      .current<unknown>(PATH, {})
+      .then(readDirectory)
+      .then(
+        (answer) => finish(() => setDevices((shown) => mergeDevices(shown, answer.devices))),
+        (failure) => finish(() => setError(humanizeRemoteError(failure))),
+      )
     return () => {
       isLatest = false
     }
@@ -107,12 +112,13 @@ export function useDeviceManagement() {
     await change(setRenameSaving, async () => {
       setRenameError(null)
       try {
-        const answer = await request<{ name: string }>(pathOf(deviceId), { method: 'PATCH', body: { name } })
+        const answer = await request<unknown>(pathOf(deviceId), { method: 'PATCH', body: { name } })
         if (!isCurrent()) return
+        const storedName = readName(asRecord(answer)?.name) ?? name
         const renamed = <Device extends { deviceId: string; name: string }>(device: Device) =>
-          device.deviceId === deviceId ? { ...device, name: answer.name } : device
+          device.deviceId === deviceId ? { ...device, name: storedName } : device
         setDevices((shown) => shown.map(renamed))
-        store.renameDevice(deviceId, answer.name)
+        store.renameDevice(deviceId, storedName)
         store.setDeviceIdentity(store.getDeviceIdentity().map(renamed))
         setRenameTarget(null)
       } catch (failure) {
@@ -127,7 +133,9 @@ export function useDeviceManagement() {
       if (!isCurrent()) throw new Error('STALE_DEVICE_MANAGEMENT')
     }
     const options = { timeoutMs: REREAD_TIMEOUT_MS, cache: 'no-store', assertCurrent } as const
-    const answer = await request<{ devices: Devices }>(PATH, options).catch(() => null)
+    const answer = await request<unknown>(PATH, options)
+      .then(readDirectory)
+      .catch(() => null)
     if (!answer || !isCurrent()) return t('devices.management.deleteOnline')
     setDevices((shown) => mergeDevices(shown, answer.devices))
     const device = answer.devices.find((listed) => listed.deviceId === deviceId)
@@ -143,9 +151,9 @@ export function useDeviceManagement() {
     await change(setDeleteSaving, async () => {
       setDeleteError(null)
       try {
-        const answer = await request<{ deleted: boolean }>(pathOf(deviceId), { method: 'DELETE' })
+        const answer = await request<unknown>(pathOf(deviceId), { method: 'DELETE' })
         if (!isCurrent()) return
-        if (answer.deleted !== true) return setDeleteError(t('devices.management.deleteFailed'))
+        if (asRecord(answer)?.deleted !== true) return setDeleteError(t('devices.management.deleteFailed'))
         const isOther = (device: { deviceId: string }) => device.deviceId !== deviceId
         setDevices((shown) => shown.filter(isOther))
         store.removeDevice(deviceId)

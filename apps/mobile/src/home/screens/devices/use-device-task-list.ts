@@ -4,6 +4,7 @@ import { useTranslation } from '@/i18n/use-translation'
 import { useStore } from '@/lib/use-store'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
 import { useRemoteHomeSessions } from '@/sessions/store/use-session-store'
+import { selectVisibleDeviceSessions } from '../../data/list/home-presentation'
 import { useLiveIndexes } from '../../data/list/use-home-list'
 import { homeSyncState } from '../../data/sync/home-sync-state'
 import { summarizeRemoteSessionOverview } from '../../data/tasks/session-overview'
@@ -26,7 +27,7 @@ export function useDeviceTaskList(deviceId: string, statusFilter: RemoteSessionS
   const unnamedLabel = t('session.menu.unnamedTitle')
   const now = useMinuteNow()
   const all = useRemoteHomeSessions()
-  const sessions = useMemo(() => all.filter((row) => row.deviceLinkDeviceId === deviceId), [all, deviceId])
+  const sessions = useMemo(() => selectVisibleDeviceSessions(all, deviceId), [all, deviceId])
   const live = useLiveIndexes(sessions)
   const indexes = useMemo(() => ({ ...live, pendingInteractionIndex: withKnownToWait(live) }), [live])
   const scheduleIndex = useStore(homeSyncState, (state) => state.scheduleIndex)

@@ -1,8 +1,10 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import type { SessionPatch } from 'tamber-shared/records'
+import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { showAlert } from '@/platform/device/alerts'
 import { subscribeBackButton } from '@/platform/device/back-button'
+import { countAutomatedSessions } from '@/sessions/session-actions/bound-schedules'
 import { mobileSessionBulkPatch } from '@/sessions/session-actions/session-bulk-patch'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { remoteSessionStore as store } from '@/sessions/store/remote-session-store'
@@ -29,6 +31,7 @@ interface SelectionInput {
 /** Several tasks chosen at once, and what can be done with all of them. */
 export function useTaskSelection({ visibleIds, patchSession }: SelectionInput) {
   const { t } = useTranslation()
+  const { invoke } = useDeviceLinkOperations()
   const [chosen, setChosen] = useState<string[] | null>(null)
   const [pending, setPending] = useState<MobileSessionBulkAction | null>(null)
   useEffect(() => {
@@ -56,23 +59,29 @@ export function useTaskSelection({ visibleIds, patchSession }: SelectionInput) {
     return [...primary, ...destructive].map((action) => summaries[action])
   }, [chosen])
 
+  const confirm = async ({ action, title, description, confirmText, candidates }: Summaries['archive']) => {
+    if (action !== 'archive' && action !== 'delete') return true
+    const automated = action === 'archive' ? await countAutomatedSessions(invoke, candidates) : 0
+    const goingOn = automated > 0 ? `\n\n${t('devices.detail.bulk.automationsGoOn', { count: automated })}` : ''
+    return showConfirm({
+      title,
+      message: description + goingOn,
+      cancelLabel: t('devices.common.cancel'),
+      confirmLabel: confirmText,
+      destructive: action === 'delete',
+      cancelable: true,
+    })
+  }
+
   const run = async (action: MobileSessionBulkAction) => {
     const summary = offer.find((one) => one.action === action)
     if (!summary || pending) return
-    const asks = action === 'archive' || action === 'delete'
-    const confirmed =
-      !asks ||
-      (await showConfirm({
-        title: summary.title,
-        message: summary.description,
-        cancelLabel: t('devices.common.cancel'),
-        confirmLabel: summary.confirmText,
-        destructive: action === 'delete',
-        cancelable: true,
-      }))
-    if (!confirmed) return
-    setPending(action)
     const { candidates } = summary
+    setPending(action)
+    if (!(await confirm(summary))) {
+      setPending(null)
+      return
+    }
     const patch = mobileSessionBulkPatch(action)
     const writes = candidates.map((session) => patchSession(session, patch))
     setChosen(null)

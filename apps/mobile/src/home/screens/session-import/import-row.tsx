@@ -1,6 +1,8 @@
 import { Check, CircleCheck, CircleX, Clock, MessagesSquare, TriangleAlert } from 'lucide-react-native'
 import { StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { isProviderLogoKind } from '@/models/marks/provider-logos'
+import { MobileProviderMark } from '@/models/marks/provider-mark'
 import { MobileVendorIcon } from '@/models/marks/vendor-icon'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
@@ -13,14 +15,15 @@ import type { ImportCandidate, ImportItem } from './session-import'
 /** The agent that a conversation comes from. */
 export function ImportSourceMarkNative({ source }: { source: string }) {
   const { colors } = useTheme()
-  const isKnown = source === 'claude' || source === 'codex' || source === 'pi'
+  const isVendor = source === 'claude' || source === 'codex' || source === 'pi'
+  const mark = () => {
+    if (isVendor) return <MobileVendorIcon vendor={source} size={iconSize.md} />
+    if (isProviderLogoKind(source)) return <MobileProviderMark logoKind={source} color={colors.textTertiary} />
+    return <MessagesSquare size={iconSize.md} strokeWidth={iconStroke.thin} color={colors.textTertiary} />
+  }
   return (
-    <View aria-hidden>
-      {isKnown ? (
-        <MobileVendorIcon vendor={source} size={iconSize.md} />
-      ) : (
-        <MessagesSquare size={iconSize.md} strokeWidth={iconStroke.thin} color={colors.textTertiary} />
-      )}
+    <View aria-hidden style={{ width: 18, alignItems: 'center' }}>
+      {mark()}
     </View>
   )
 }

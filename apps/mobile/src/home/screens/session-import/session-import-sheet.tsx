@@ -31,9 +31,12 @@ export function SessionImportSheet({ deviceId, deviceName, visible, onClose, onO
   useEffect(() => {
     if (!visible) return
     model.open()
-    void model.load()
     return () => model.close()
   }, [model, visible])
+  // Read anew when the computer is back: without it the first try has failed.
+  useEffect(() => {
+    if (visible && status !== 'connecting') void model.load()
+  }, [model, visible, status])
   const open = (sessionId: string) => {
     onClose()
     onOpenSession(sessionId)

@@ -56,6 +56,24 @@ test('an import is followed until nothing moves any more', async () => {
   expect(seen).toEqual(['queued', 'running', 'ready'])
 })
 
+test('an import goes on while nobody looks, and after it others can be chosen', async () => {
+  const { clock, model } = startImport(2)
+  await model.load()
+  model.toggle('k0')
+  const started = model.start()
+  model.close()
+  await started
+  await clock.advance(5000)
+  model.open()
+  expect(model.state.get()).toMatchObject({ isBusy: false, job: { items: [{ status: 'queued' }] } })
+  await clock.advance(1000)
+  await clock.advance(1000)
+  expect(model.state.get().job?.items[0]?.status).toBe('ready')
+  model.close()
+  model.open()
+  expect(model.state.get()).toMatchObject({ job: null, selected: new Set() })
+})
+
 test('only what is ready counts as done', () => {
   const none = { step: null, messagesWritten: 0, issue: null, harness: null, mode: 'native' }
   const looks = ['ready', 'failed', 'something new'].map((status) => importItemStatus({ ...none, status }, i18n.t).look)

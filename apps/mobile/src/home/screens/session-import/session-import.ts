@@ -7,6 +7,7 @@ import { createStore } from '@/lib/store'
 import { readRemoteResourceBlock } from '@/resources/read-remote-resource'
 import type { RemoteResourceTarget } from '@/resources/remote-collection-rows'
 import { invokeRemoteResourceAction } from '@/resources/remote-resource-client'
+import { isExplicitRemoteNotFoundError } from '@/sessions/new-session/remote-not-found'
 
 const PRIMITIVE = SESSION_IMPORT_REF.collectionId
 const MAX_AT_ONCE = 400
@@ -71,7 +72,7 @@ export class SessionImport {
   private readonly locale: string
   private readonly clock: Clock
   private isOpen = true
-  private timer: ReturnType<Clock['setTimeout']> | null = null
+  private nextLook: ReturnType<Clock['setTimeout']> | null = null
 
   constructor(invoke: DeviceInvoke, host: RemoteResourceTarget, locale: string, clock: Clock = systemClock) {
     this.invoke = invoke
@@ -80,13 +81,17 @@ export class SessionImport {
     this.clock = clock
   }
 
+  /** An import that still runs is followed on; after any other the user chooses anew. */
   open(): void {
     this.isOpen = true
+    const { job } = this.state.get()
+    if (job && isMoving(job)) this.follow(job)
+    else this.change({ selected: new Set(), asksAgain: false, error: null, job: null, leftOut: 0 })
   }
   close(): void {
     this.isOpen = false
-    if (this.timer !== null) this.clock.clearTimeout(this.timer)
-    this.timer = null
+    if (this.nextLook !== null) this.clock.clearTimeout(this.nextLook)
+    this.nextLook = null
   }
 
   load = (): Promise<void> =>
@@ -119,14 +124,24 @@ export class SessionImport {
   }
 
   /** Looks again and again until nothing moves any more. */
-  private follow({ id, items }: ImportJob): void {
-    if (!this.isOpen || !id || items.every(({ status }) => FINAL.has(status))) return
-    this.timer = this.clock.setTimeout(async () => {
-      const data = await this.read(sessionImportJobRef(id)).catch(() => null)
-      const job = { id, items: (data && readJob({ ...data, kind: 'job' })?.items) ?? items }
-      this.change({ job })
-      this.follow(job)
+  private follow(job: ImportJob): void {
+    const { id, items } = job
+    if (!this.isOpen || id === null || !isMoving(job)) return
+    const look = this.clock.setTimeout(async () => {
+      try {
+        const data = await this.read(sessionImportJobRef(id))
+        if (this.nextLook !== look) return
+        const next = { id, items: (data && readJob({ ...data, kind: 'job' })?.items) ?? items }
+        this.change({ job: next })
+        this.follow(next)
+      } catch (error) {
+        if (this.nextLook !== look) return
+        // The computer has forgotten the import: nothing more will be heard of it.
+        if (isExplicitRemoteNotFoundError(error)) this.change({ job: null, error: formatRemoteError(error) })
+        else this.follow(job)
+      }
     }, SESSION_IMPORT_POLL_MS)
+    this.nextLook = look
   }
 
   private read = (ref: typeof SESSION_IMPORT_REF) =>
@@ -142,9 +157,11 @@ export class SessionImport {
     this.change({ isBusy: false })
   }
   private change(more: Partial<SessionImportState>): void {
-    if (this.isOpen) this.state.set((state) => ({ ...state, ...more }))
+    this.state.set((state) => ({ ...state, ...more }))
   }
 }
+
+const isMoving = ({ id, items }: ImportJob): boolean => id !== null && items.some(({ status }) => !FINAL.has(status))
 
 function readGroup(value: unknown): ImportGroup | null {
   const record = asRecord(value)

@@ -38,7 +38,13 @@ export function useTeammateState(row: RemoteCollectionRow, connectionState: Host
     failed: status?.tone === 'warning' || status?.tone === 'critical',
     activities: [teammateActivity, phase ? { phase } : null],
   })
-  return { status: state, isConnected: connected === true, isAway: connected === false && !livesInCloud }
+  return {
+    status: state,
+    isConnected: connected === true,
+    isAway: connected === false && !livesInCloud,
+    /** The phone itself has no connection that could tell. */
+    isUnknown: connected === null && !livesInCloud,
+  }
 }
 
 const livePhase = (sessionId: string): string | undefined =>

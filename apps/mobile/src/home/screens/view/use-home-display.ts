@@ -49,7 +49,8 @@ export function useHomeDisplay(input: DisplayInput) {
       const patch = homeDisplayActionPatch(id, { ...preferences, showCollapsedTeammateAvatars: showsTeammates })
       if (!patch) return
       const { projectOrder: order, showCollapsedTeammateAvatars: shows, ...rest } = patch
-      if (order) onProjectOrder(order)
+      // Written once more, the order by activity would take away the one that the computer keeps beside it.
+      if (order && order !== projectOrder) onProjectOrder(order)
       if (shows !== undefined) showTeammates(shows)
       if (Object.keys(rest).length > 0) change(rest)
     },

@@ -78,14 +78,15 @@ export function renderHistoryView<Item>(input: HistoryRenderInput<Item>): Item[]
 
 /** What only the phone has stands before the row that followed it there. */
 function insertLocalRows(
-  { rows, placed }: HistoryLayout,
+  { rows, placed, placeholders }: HistoryLayout,
   liveMessages: readonly MessageRow[],
   isLocal: (row: MessageRow) => boolean,
 ): void {
   let follower: string | null = null
   for (const row of [...liveMessages].reverse()) {
     const name = rowName(row)
-    if (!placed.has(name)) {
+    // Closed work has a place too: opening it must not move what stands before it.
+    if (!placed.has(name) && !placeholders.has(name)) {
       if (!isLocal(row)) continue
       const at = follower === null ? -1 : rows.findIndex((other) => rowName(other) === follower)
       rows.splice(at < 0 ? rows.length : at, 0, row)

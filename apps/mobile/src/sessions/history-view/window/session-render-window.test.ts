@@ -83,6 +83,25 @@ test('a message from another device shows at once; once it has been read, that d
   expect(show(shown)).toBe(shown)
 })
 
+test('a card of the phone keeps its place before the work that followed it, open or closed', async () => {
+  const host = new FakeHistoryHost(20)
+  host.turn('First')
+  const view = await openHistory(host)
+  const card = {
+    ...host.rows[0],
+    id: 'mobile-system-cost',
+    clientId: 'mobile-system-cost',
+    role: 'system',
+  } as MessageRow
+  const messages = host.rows.toSpliced(1, 0, card as never)
+  const build = () => buildMobileSessionRenderWindow(input(view, messages)).items
+  const closed = build()
+  const [work] = closed.flatMap(innerWork)
+  work?.deferred?.toggle()
+  await settle(60)
+  expect([kinds(closed), kinds(build())]).toEqual(Array(2).fill(['message', 'message', 'work_group', 'message']))
+})
+
 test('a turn that the computer will take up again is told of, also below folded history', async () => {
   const host = new FakeHistoryHost(20)
   host.turn('First')

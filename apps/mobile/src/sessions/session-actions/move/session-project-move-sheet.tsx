@@ -33,7 +33,7 @@ export function SessionProjectMoveSheet({ session, preferredDeviceId, owner, onC
   const { t } = useTranslation()
   const [visible, setVisible] = useState(true)
   const move = useProjectMove({ session, preferredDeviceId, owner, onMoved: () => setVisible(false) })
-  const { listing, isReading, isMoving, error } = move
+  const { listing, isReading, isMoving, error, folder } = move
   const icon = { size: iconSize.lg, strokeWidth: iconStroke.regular, color: colors.textSecondary }
   const here = listing?.resolvedPath
   const folders = listing?.folders.filter(({ isHidden }) => !isHidden) ?? []
@@ -50,7 +50,7 @@ export function SessionProjectMoveSheet({ session, preferredDeviceId, owner, onC
             label: t('session.menu.moveHere'),
             tone: 'primary',
             busy: isMoving,
-            disabled: !here || isReading,
+            disabled: !here || here === folder || isReading,
             onPress: () => void move.choose(here ?? ''),
             testID: 'home.moveProject.here',
           }}
@@ -150,5 +150,5 @@ function useProjectMove({ session, preferredDeviceId, owner, onMoved }: MoveInpu
       setMoving(false)
     }
   }
-  return { listing, isReading, isMoving, error: error ?? readError, browse, choose }
+  return { listing, isReading, isMoving, error: error ?? readError, folder, browse, choose }
 }

@@ -66,8 +66,9 @@ test('the copy is written once rows have settled, never while an answer grows, a
   expect([written.length, clock.pending]).toEqual([2, 0])
 })
 
-test('what a schedule did is never kept', async () => {
+test('what a schedule did is never kept, also when its computer is only known later', async () => {
   const { clock, upkeep, shown, written } = open()
+  upkeep.noteRows({ ...shown, deviceId: '', retention: 'schedule' }, rows(1))
   upkeep.noteRows({ ...shown, retention: 'schedule' }, rows(1))
   upkeep.noteRows({ ...shown, retention: 'schedule' }, rows(1, 2))
   await clock.advance(5_000)

@@ -61,7 +61,9 @@ export class MessageCacheUpkeep {
   /** The screen shows these rows now. */
   noteRows(shown: OpenConversation, rows: readonly RemoteMessage[]): void {
     const { deviceId, sessionId, retention } = shown
-    const wasSchedule = this.shown?.sessionId === sessionId && this.shown.retention === 'schedule'
+    const { shown: before } = this
+    const wasSchedule =
+      before?.retention === 'schedule' && before.sessionId === sessionId && before.deviceId === deviceId
     this.stop()
     this.shown = shown
     if (!deviceId || !sessionId) return

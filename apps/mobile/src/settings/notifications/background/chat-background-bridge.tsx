@@ -10,7 +10,7 @@ import { subscribeNewSession } from '../account-feature'
 import { notificationService } from '../notification-service'
 import { readPushEnabled, readPushPreviewEnabled, subscribePushPreferences } from '../push/push-preferences'
 import { readChatBackgroundEnabled, subscribeChatBackground } from './background-mode'
-import { ChatNotificationsNative } from './chat-notifications-native'
+import { ChatNotificationsNative, followNotifications } from './chat-notifications-native'
 
 type Auth = ReturnType<typeof useAuth>
 const inOrder = createSerialQueue()
@@ -59,7 +59,7 @@ async function configure({ getAccessToken, isAuthenticated, user }: Auth, chat: 
   // Groups are told of as well when the chat service can't say just now who the user is to it.
   const actor = await chat.client.identity().catch(() => '')
   if (actor) await ChatNotificationsNative?.setIdentity(actor)
-  await ChatNotificationsNative?.configureNotifications?.({
+  await followNotifications({
     ...{ owner: chat.owner, actor, user: user.id, token },
     chatBase: chatBaseOf(chat),
     // A relay of the user's own keeps what its computers report to itself.
