@@ -124,6 +124,23 @@ test('a task that is about to be opened is read from disk before its screen stan
   read.mockRestore()
 })
 
+test('a history that two parts of a screen show is written once', async () => {
+  const sessionId = idOf('Walk through all beds')
+  const [first, second] = [open(sessionId), open(sessionId)]
+  await until(() => expect(first.view.getSnapshot().ready).toBe(true))
+  const write = vi.spyOn(files, 'writeText')
+  const writes = () => write.mock.calls.filter(([path]) => path.includes('/view-')).length
+  await first.view.refresh()
+  await first.view.refresh(true)
+  await until(() => expect(writes()).toBeGreaterThan(0))
+  await historyDisk().prepare()
+  second.close()
+  first.close()
+  await historyDisk().prepare()
+  expect(writes()).toBe(1)
+  write.mockRestore()
+})
+
 test('histories of recent tasks are read ahead, each state once', async () => {
   remoteSessionStore.setDeviceSessions(computer, 'Computer', sessions)
   const read = vi.spyOn(host, 'readHistoryView')

@@ -97,7 +97,10 @@ const KEPT_MEMBERS = ['items', 'details', 'expanded', 'nextCursor', 'hasMore', '
 async function keepCopy(entry: RemoteHistoryViewEntry, copy: KeptHistory): Promise<void> {
   const { kept } = entry
   if (kept?.authority.current() && KEPT_MEMBERS.every((name) => kept.snapshot[name] === copy.snapshot[name])) return
-  if (await writeHistoryDisk(copy.authority, copy.snapshot)) entry.kept = copy
+  // Another part of the screen asks for the same while it is being written.
+  entry.kept = copy
+  const isWritten = await writeHistoryDisk(copy.authority, copy.snapshot)
+  if (!isWritten && entry.kept === copy) entry.kept = kept
 }
 
 /** A screen shows the view: it is restored from disk, and saved whenever it has settled. Returns the unmount. */
