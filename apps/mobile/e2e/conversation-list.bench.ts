@@ -33,6 +33,8 @@ async function openConversation(
   const { browser, page, slowDown } = await openPhone(world)
   browsers.push(browser)
   await signInByEmail(page, world)
+  // Many answers use up an account, and the app offers another one.
+  await page.addLocatorHandler(page.getByRole('button', { name: 'Stay', exact: true }), (stay) => stay.click())
   await slowDown()
   const list = shownMessages(page)
   const task = page.getByRole('button', { name: /^Walk through all beds/ })

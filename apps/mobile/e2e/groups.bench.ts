@@ -90,7 +90,10 @@ it('asks as much about one message with fifty groups as with five', async () => 
   const counts = []
   for (const groups of [5, 50]) {
     const { world, page, ids } = await startHome(groups)
-    await page.getByRole('button', { name: /^Bed 1\b/ }).waitFor()
+    await page
+      .getByRole('button', { name: /^Bed \d/ })
+      .first()
+      .waitFor()
     await page.waitForTimeout(8_000)
     const rounds: number[] = []
     for (let round = 0; round < 5; round++) {
@@ -131,7 +134,10 @@ it('opens a known group after a start like a known task', async () => {
     for (const kind of ['group', 'task'] as const) {
       await page.goto('/')
       await page.getByRole('button', { name: TASK }).waitFor()
-      await page.getByRole('button', { name: /^Bed 1\b/ }).waitFor()
+      await page
+        .getByRole('button', { name: /^Bed \d/ })
+        .first()
+        .waitFor()
       await page.waitForTimeout(2_000)
       const start = performance.now()
       await open[kind]()

@@ -99,7 +99,7 @@ async function openBarePage(page: Page) {
 
 async function openApp(page: Page) {
   await page.getByTestId('home.remoteDesktopButton').click()
-  await page.getByText(COMPUTER, { exact: true }).last().click()
+  await page.getByRole('menuitem', { name: COMPUTER }).click()
   const viewer = page.getByTestId('remoteDesktop.viewer')
   await viewer.locator('iframe').contentFrame().getByText('Direct video').waitFor()
   // It takes its room from the picture.
