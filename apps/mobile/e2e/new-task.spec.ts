@@ -21,6 +21,14 @@ async function chooseFolder(page: Page, name: string): Promise<void> {
   await page.getByTestId('newSession.folderSheet.recent').filter({ hasText: name }).click()
   await expect(shown(page, 'newSession.folder')).toContainText(name)
 }
+async function chooseHaiku(page: Page): Promise<void> {
+  await shown(page, 'newSession.modelPill').click()
+  await page
+    .getByTestId('newSession.modelSheet')
+    .getByRole('button', { name: /^Haiku 5, / })
+    .first()
+    .click()
+}
 async function beginTask(page: Page, text: string): Promise<void> {
   await composerInput(page).fill(text)
   await sendButton(page).click()
@@ -128,12 +136,7 @@ test('a model picked before the computer has named its own stays, and full acces
   await signInByEmail(page, world)
   await world.control.delayNextAnswer(deviceId, 'tamber:get-new-tamber-defaults', 1_500)
   await openNewTask(page)
-  await shown(page, 'newSession.modelPill').click()
-  await page
-    .getByTestId('newSession.modelSheet')
-    .getByRole('button', { name: /^Haiku 5, / })
-    .first()
-    .click()
+  await chooseHaiku(page)
   await choosePermission('Do everything')
   await allow.click()
   await expect(permission).toContainText('Do everything')
@@ -213,12 +216,7 @@ test('a task that could not begin while the user was elsewhere is sent anew, and
   const { deviceId } = await desk(world)
   await signInByEmail(page, world)
   await openNewTask(page)
-  await shown(page, 'newSession.modelPill').click()
-  await page
-    .getByTestId('newSession.modelSheet')
-    .getByRole('button', { name: /^Haiku 5, / })
-    .first()
-    .click()
+  await chooseHaiku(page)
   await world.control.refuseNextCall(deviceId, 'tamber:create-session')
   await world.control.hangComputer(deviceId, 3_000)
   await beginTask(page, 'Fail unseen')

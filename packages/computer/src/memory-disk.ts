@@ -1,5 +1,5 @@
 import { utf8Bytes } from 'tamber-shared/base64url'
-import { digestOf } from './digest.ts'
+import { digestOf } from 'tamber-shared/digest'
 import { type Disk, type DiskEntry, notThere } from './machine.ts'
 import { basename, dirname, normalize, sep } from './paths.ts'
 

@@ -1,5 +1,5 @@
 import { gzipSync } from 'fflate'
-import { digestOf } from './digest.ts'
+import { digestOf } from 'tamber-shared/digest'
 
 /** What every large answer to a phone goes through. */
 export interface Packing {

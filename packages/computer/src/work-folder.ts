@@ -1,7 +1,7 @@
-import { textOf } from './digest.ts'
 import { type CommandOutcome, type Disk, type Machine, notThere } from './machine.ts'
 import { dirname, join, relative, resolve, sep } from './paths.ts'
 import { Refusal } from './refusal.ts'
+import { utf8Text } from './utf8-text.ts'
 
 const MAX_SEARCHED_BYTES = 1_048_576
 const NEVER_LISTED = new Set(['.git', 'node_modules', '.zephyn'])
@@ -91,7 +91,7 @@ export class WorkFolder {
     for (const relPath of await this.files(base)) {
       const path = await this.inside(relPath, base)
       if ((this.disk.stat(path)?.size ?? 0) > MAX_SEARCHED_BYTES) continue
-      for (const [at, lineText] of textOf(await this.disk.read(path))
+      for (const [at, lineText] of utf8Text(await this.disk.read(path))
         .split('\n')
         .entries()) {
         if (!fold(lineText).includes(fold(query))) continue
@@ -103,7 +103,7 @@ export class WorkFolder {
   }
 
   async read(path: string, base?: string): Promise<string> {
-    return textOf(await this.disk.read(await this.inside(path, base)))
+    return utf8Text(await this.disk.read(await this.inside(path, base)))
   }
 
   async write(path: string, text: string, base?: string): Promise<void> {

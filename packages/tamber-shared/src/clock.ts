@@ -17,3 +17,17 @@ export const systemClock: Clock = {
     if (timer) globalThis.clearTimeout(timer.id as ReturnType<typeof globalThis.setTimeout>)
   },
 }
+
+/** Ends early with the signal, without a word: whoever goes on asks why. */
+export function sleep(ms: number, clock: Clock = systemClock, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clock.clearTimeout(timer)
+      signal?.removeEventListener('abort', end)
+      resolve()
+    }
+    const timer = clock.setTimeout(end, ms)
+    if (signal?.aborted) end()
+    else signal?.addEventListener('abort', end, { once: true })
+  })
+}

@@ -1,3 +1,5 @@
+import { concatBytes } from './concat-bytes.ts'
+
 /** An answer's body; null as soon as it is longer than that, whatever the server goes on to send. */
 export async function readBytesUpTo(response: Response, maxBytes: number): Promise<Uint8Array | null> {
   if (Number(response.headers.get('content-length')) > maxBytes) return null
@@ -11,7 +13,7 @@ export async function readBytesUpTo(response: Response, maxBytes: number): Promi
   let size = 0
   for (;;) {
     const { done, value } = await reader.read()
-    if (done) break
+    if (done) return concatBytes(pieces)
     size += value.length
     if (size > maxBytes) {
       reader.cancel().catch(() => undefined)
@@ -19,11 +21,4 @@ export async function readBytesUpTo(response: Response, maxBytes: number): Promi
     }
     pieces.push(value)
   }
-  const bytes = new Uint8Array(size)
-  let at = 0
-  for (const piece of pieces) {
-    bytes.set(piece, at)
-    at += piece.length
-  }
-  return bytes
 }

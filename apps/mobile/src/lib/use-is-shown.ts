@@ -1,16 +1,16 @@
 import { useCallback, useEffect, useRef } from 'react'
 
 /**
- * Tells work that took its time whether what began it is still before the user: the component is there, and `visible` if
- * it comes and goes. Always the same function.
+ * Tells work that took its time whether what it was begun for is still before the user: the component is there, and shows
+ * the same `what` if that comes and goes.
  */
-export function useIsShown(visible = true): () => boolean {
-  const isShown = useRef(visible)
+export function useIsShown(what: unknown = true): () => boolean {
+  const shown = useRef(what)
   useEffect(() => {
-    isShown.current = visible
+    shown.current = what
     return () => {
-      isShown.current = false
+      shown.current = null
     }
-  }, [visible])
-  return useCallback(() => isShown.current, [])
+  }, [what])
+  return useCallback(() => Boolean(what) && shown.current === what, [what])
 }

@@ -2,12 +2,12 @@ import { encodeBase64 } from 'tamber-shared/base64'
 import { HOST } from 'tamber-shared/channels'
 import { FILE_BROWSER_REMOTE_OP_CHANNEL } from 'tamber-shared/event-topics'
 import type { TextFilePreview } from 'tamber-shared/records'
-import { textOf } from '../digest.ts'
 import { notThere } from '../machine.ts'
 import { mimeTypeOf } from '../media-files.ts'
 import { scriptedPacking } from '../packing.ts'
 import { basename, dirname, relative } from '../paths.ts'
 import { Refusal } from '../refusal.ts'
+import { utf8Text } from '../utf8-text.ts'
 import { type Fields, fields, text, wholeNumber } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
@@ -66,7 +66,7 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
       const content =
         request.acceptGzip === true
           ? { content: encodeBase64(packing.gzip(bytes)), contentEncoding: 'gzip' }
-          : { content: textOf(bytes) }
+          : { content: utf8Text(bytes) }
       return { ok: true, data: { relPath: request.relPath, size, ...content, truncated: false, mtimeMs } }
     },
     fileUrl: async (request) => {
@@ -113,7 +113,7 @@ export const fileChannels: ChannelGroup = ({ files, options }) => {
         const limitMb = MAX_TEXT_BYTES / BYTES_PER_MB
         if (size > MAX_TEXT_BYTES) return { success: false, reason: 'oversize', size, limitMb }
         if (size > INLINE_TEXT_BYTES) return { success: true, transferRequired: true, size, limitMb }
-        return { success: true, data: textOf(await disk.read(path)), size, limitMb }
+        return { success: true, data: utf8Text(await disk.read(path)), size, limitMb }
       } catch (error) {
         const reason = error instanceof Refusal ? 'forbidden' : 'not_found'
         return { success: false, reason, error: (error as Error).message, size: 0 }

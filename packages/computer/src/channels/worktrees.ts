@@ -1,8 +1,8 @@
 import { HOST } from 'tamber-shared/channels'
 import { WORKTREE_DIR } from 'tamber-shared/project-dirs'
-import { textOf } from '../digest.ts'
 import { join } from '../paths.ts'
 import { Refusal } from '../refusal.ts'
+import { utf8Text } from '../utf8-text.ts'
 import { type Fields, fields, text } from './arguments.ts'
 import { type ChannelGroup, serve } from './channel.ts'
 
@@ -106,7 +106,7 @@ export const worktreeChannels: ChannelGroup = ({ store, files, options }) => {
     const folder = await say(repo, 'rev-parse', '--path-format=absolute', '--git-common-dir')
     if (!folder) return
     const file = join(folder, 'info', 'exclude')
-    const lines = await files.disk.read(file).then(textOf, () => '')
+    const lines = await files.disk.read(file).then(utf8Text, () => '')
     if (!lines.split('\n').includes('.zephyn/')) await files.disk.append(file, '\n.zephyn/\n')
   }
 

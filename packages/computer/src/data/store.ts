@@ -1,5 +1,5 @@
+import { digestOf } from 'tamber-shared/digest'
 import type { MessageRow, OpenRecord, SessionPatch, SessionRecord } from 'tamber-shared/records'
-import { digestOf } from '../digest.ts'
 
 type KeptRow = MessageRow & { id: string; clientId: string; sessionId: string }
 export type StoredMessage = KeptRow & { rowid: number }

@@ -1,6 +1,7 @@
 import { encodeModelSpeedPayload } from 'tamber-shared/answers/model-speed'
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
 import type { Clock, Timer } from 'tamber-shared/clock'
+import { digestOf } from 'tamber-shared/digest'
 import type { DirectPath } from 'tamber-shared/direct-link/types'
 import {
   type DeviceLinkEnvelope,
@@ -30,7 +31,6 @@ import {
   type TransportFrame,
 } from 'tamber-shared/reliable-frames'
 import { sharedTaskGuestPeer } from 'tamber-shared/sharing/scoped-peers'
-import { digestOf } from '../digest.ts'
 import type { Packing } from '../packing.ts'
 import { Refusal, refusalOf } from '../refusal.ts'
 import { EventBatches, type Push } from './event-batches.ts'

@@ -1,7 +1,7 @@
 import { asRecord, parseJson, readFitting, readTrimmed } from 'tamber-shared/read-record'
-import { textOf } from '../digest.ts'
 import type { Disk } from '../machine.ts'
 import { dirname, join } from '../paths.ts'
+import { utf8Text } from '../utf8-text.ts'
 
 /** A provider as the computer's owner writes it down. A preset or an address is enough. */
 export interface OwnProvider {
@@ -70,7 +70,7 @@ export function writeOwnProviders(disk: Disk, home: string, providers: readonly 
 /** Null for a file that is half written or broken. */
 export function readOwnProviders(disk: Disk, home: string): OwnProvider[] | null {
   try {
-    const file = asRecord(parseJson(textOf(disk.readNow(ownProviderFile(home)))))
+    const file = asRecord(parseJson(utf8Text(disk.readNow(ownProviderFile(home)))))
     if (!Array.isArray(file?.providers)) return null
     const all = readFitting(file.providers, readProvider)
     // One id, one provider: the first holds.

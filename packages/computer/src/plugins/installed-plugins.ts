@@ -2,9 +2,9 @@ import { decodeBase64 } from 'tamber-shared/base64'
 import { asRecord } from 'tamber-shared/read-record'
 import type { ComposerPlugin, OpenRecord } from 'tamber-shared/records'
 import type { Desktop } from '../desktop.ts'
-import { textOf } from '../digest.ts'
 import { Refusal, unknownId } from '../refusal.ts'
 import type { PluginProcess } from '../types.ts'
+import { utf8Text } from '../utf8-text.ts'
 import type { OpenPages } from './open-pages.ts'
 import type { PageQuestion, PluginProgram } from './program.ts'
 import { type CallMessage, TwoWayCalls } from './two-way-calls.ts'
@@ -92,7 +92,7 @@ export class Plugins {
   }
 
   manifestOf(instanceKey: string): OpenRecord & { id: string } {
-    const text = textOf(this.file(instanceKey, 'manifest.json'))
+    const text = utf8Text(this.file(instanceKey, 'manifest.json'))
     return { ...JSON.parse(text), ...this.find(instanceKey).changes }
   }
   file(instanceKey: string, path: string): Uint8Array {

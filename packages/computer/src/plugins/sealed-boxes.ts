@@ -6,7 +6,7 @@ import { concatBytes, hexToBytes, randomBytes } from '@noble/hashes/utils.js'
 import { decodeBase64, encodeBase64 } from 'tamber-shared/base64'
 import { decodeBase64Url, encodeBase64Url, utf8Bytes } from 'tamber-shared/base64url'
 import { PLUGIN_OAUTH_PROTOCOL_LABEL } from 'tamber-shared/plugins'
-import { textOf } from '../digest.ts'
+import { utf8Text } from '../utf8-text.ts'
 
 const NONCE_BYTES = 12
 const KEY_BYTES = 32
@@ -56,7 +56,7 @@ export class SealedBoxes {
   open(box: string): unknown {
     const bytes = decodeBase64Url(box) ?? new Uint8Array()
     const cipher = this.cipher('callback', bytes.slice(0, NONCE_BYTES))
-    return JSON.parse(textOf(cipher.decrypt(bytes.slice(NONCE_BYTES))))
+    return JSON.parse(utf8Text(cipher.decrypt(bytes.slice(NONCE_BYTES))))
   }
 
   private cipher(kind: string, nonce: Uint8Array) {

@@ -1,9 +1,9 @@
 import { encodeBase64 } from 'tamber-shared/base64'
+import { digestOf } from 'tamber-shared/digest'
 import { asRecord, readText } from 'tamber-shared/read-record'
 import type { OpenRecord } from 'tamber-shared/records'
 import { text, wholeNumber } from '../channels/arguments.ts'
 import type { Desktop } from '../desktop.ts'
-import { digestOf } from '../digest.ts'
 import { invalidRequest, unknownId } from '../refusal.ts'
 
 const PIECE_BYTES = 49_152

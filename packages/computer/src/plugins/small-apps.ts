@@ -4,8 +4,8 @@ import type { OpenRecord } from 'tamber-shared/records'
 import { fields, text, wholeNumber } from '../channels/arguments.ts'
 import { type ChannelGroup, serve } from '../channels/channel.ts'
 import type { Desktop } from '../desktop.ts'
-import { textOf } from '../digest.ts'
 import { unknownId } from '../refusal.ts'
+import { utf8Text } from '../utf8-text.ts'
 import { APP_SDK } from './app-sdk.ts'
 
 const PATIENCE_MS = 5_000
@@ -97,7 +97,7 @@ export const smallAppChannels: ChannelGroup = ({ store, options, plugins }) => {
   function open(app: SmallApp): OpenRecord {
     const viewId = globalThis.crypto.randomUUID()
     views.set(viewId, { ...app, generation: 0, isInitialized: false, seq: 0, events: [], wake: () => undefined })
-    const html = textOf(plugins.file(app.instanceKey, app.file))
+    const html = utf8Text(plugins.file(app.instanceKey, app.file))
     return { viewId, transport: 'relay', html, csp: CSP, sdk: { source: APP_SDK } }
   }
 

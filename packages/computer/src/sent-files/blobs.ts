@@ -1,4 +1,4 @@
-import { digestOf } from '../digest.ts'
+import { digestOf } from 'tamber-shared/digest'
 import type { Disk } from '../machine.ts'
 import { join } from '../paths.ts'
 

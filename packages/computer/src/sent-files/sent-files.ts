@@ -1,7 +1,7 @@
 import { parseAttachmentOssRef, parsePeerAttachmentRef } from 'tamber-shared/attachments'
+import { digestOf } from 'tamber-shared/digest'
 import { isRecord, type PlainRecord } from 'tamber-shared/is-record'
 import { asRecord, readFitting } from 'tamber-shared/read-record'
-import { digestOf } from '../digest.ts'
 import type { HostObjects } from '../types.ts'
 import type { Blobs } from './blobs.ts'
 

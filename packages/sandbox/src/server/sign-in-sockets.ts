@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { SOCKET_AUTH_REFUSED, SOCKET_AUTH_TIMEOUT_MS, type SocketAuthFrame } from 'tamber-shared/socket-auth'
-import type { WebSocket, WebSocketServer } from 'ws'
+import type { RawData, WebSocket, WebSocketServer } from 'ws'
 import { refuseUpgrade } from './http-server.ts'
 
 function authorizationIn(text: string): string | undefined {
@@ -15,12 +15,17 @@ function authorizationIn(text: string): string | undefined {
 
 /** What the first frame signs in with; nothing when it says something else, or none comes in time. */
 export function awaitSignIn(socket: WebSocket, take: (authorization: string | undefined) => void): void {
-  const timer = setTimeout(() => take(undefined), SOCKET_AUTH_TIMEOUT_MS)
-  socket.once('close', () => clearTimeout(timer))
-  socket.once('message', (data) => {
+  const read = (data: RawData) => {
     clearTimeout(timer)
     take(authorizationIn(data.toString()))
-  })
+  }
+  const timer = setTimeout(() => {
+    // Until the other side has closed it as well, a frame can still come.
+    socket.off('message', read)
+    take(undefined)
+  }, SOCKET_AUTH_TIMEOUT_MS)
+  socket.once('close', () => clearTimeout(timer))
+  socket.once('message', read)
 }
 
 /**

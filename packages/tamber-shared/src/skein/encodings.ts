@@ -1,7 +1,8 @@
-import { bytesToHex, concatBytes as join } from '@noble/hashes/utils.js'
+import { bytesToHex } from '@noble/hashes/utils.js'
 import { decodeBase64Url, encodeBase64Url, utf8Bytes } from '../base64url.ts'
 import { SkeinError } from './skein-error.ts'
 
+export { concatBytes } from '../concat-bytes.ts'
 export const toBase64Url = encodeBase64Url
 export const utf8 = utf8Bytes
 
@@ -23,4 +24,3 @@ export function decodeUtf8(bytes: Uint8Array): string {
 /** A record as one word, for headers and links. */
 export const encodeRecord = (record: object): string => toBase64Url(utf8(JSON.stringify(record)))
 export const keyHex = (key: string): string => bytesToHex(fromBase64Url(key))
-export const concatBytes = (list: readonly Uint8Array[]): Uint8Array => join(...list)

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { Pressable, View } from 'react-native'
 import type { BotGroupMessage } from 'tamber-shared/bot-groups/chat-data'
 import { formatPresentationTime } from '@/i18n/presentation-localizer'
@@ -99,13 +99,18 @@ interface ContentProps {
   showsActions: boolean
 }
 
+/** A shared reply comes without whom it calls: its copy calls the one who wrote it. */
+const MENTIONS_UNKNOWN = { all: false, botIds: [] }
+
 function MessageContent({ row, align, showsActions }: ContentProps) {
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
-  const { place, mentionContext, group } = useGroupScreen()
+  const { place, mentionContext: screenMentions, group } = useGroupScreen()
   const server = useGroupChat((chat) => chat.server)
   const media = useGroupChat((chat) => chat.media)
   const { message } = row
+  const mentions = message.threadShare ? MENTIONS_UNKNOWN : message.mentions
+  const mentionContext = useMemo(() => ({ ...screenMentions, mentions }), [screenMentions, mentions])
   const isOwned = useGroup(
     ({ members }) => members.find(({ botId }) => botId === message.authorBotId)?.isOwned ?? !server,
   )
@@ -128,7 +133,7 @@ function MessageContent({ row, align, showsActions }: ContentProps) {
       {threadShare ? (
         <BotGroupThreadShare {...{ mentionContext, resolveServerMedia }} share={threadShare} messageId={message.id} />
       ) : message.content ? (
-        <Body message={message} align={align} mentionContext={{ ...mentionContext, mentions: message.mentions }} />
+        <Body message={message} align={align} mentionContext={mentionContext} />
       ) : null}
       {task ? <BotGroupTaskCard task={task} owned={isOwned} deviceId={computerId} /> : null}
       {liveTask ? <BotGroupLiveTaskCard task={liveTask} /> : null}

@@ -99,7 +99,9 @@ export function createChatHistory({ api, current, newGeneration, files, clock = 
     dirty.delete(id)
     const snapshot = await readSnapshot(id)
     check()
-    await removeCopy(id)
+    // What stays of the old copy is written over, or never looked at again.
+    await removeCopy(id).catch(() => undefined)
+    check()
     const state = await buildRoomState(files(id), newFile, newGeneration(), snapshot, SNAPSHOT_MESSAGES)
     states.set(id, state)
     await save(id, state)

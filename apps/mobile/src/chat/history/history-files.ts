@@ -2,7 +2,7 @@ import { digestOf } from 'tamber-shared/digest'
 import { CodedError } from '@/lib/coded-error'
 import { createSerialQueue } from '@/lib/serial-queue'
 import { guardCacheWrite } from '@/sessions/history-view/disk/cache-write-failures'
-import { createHistoryDiskIO, type HistoryDiskIO } from '@/sessions/history-view/disk/history-disk-io'
+import { attemptAll, createHistoryDiskIO, type HistoryDiskIO } from '@/sessions/history-view/disk/history-disk-io'
 import type { RoomFiles } from './message-log'
 
 /** Gives each room of one account its own files. */
@@ -14,6 +14,12 @@ const disk = () => {
   return opened
 }
 const inOrder = createSerialQueue()
+/** Tries all of them, and tells people when something of a conversation stays on the phone that should not. */
+const removeAll = (isMeant: (file: string) => boolean) =>
+  guardCacheWrite(async () => {
+    const removals = (await disk().files()).filter(isMeant).map((file) => () => disk().remove(file))
+    await attemptAll(removals, 'Chat cache cleanup failed')
+  })
 let generation = 0
 
 export function createChatHistoryFiles(userId: string, realm: string, isCurrent: () => boolean): ChatHistoryFiles {
@@ -27,14 +33,16 @@ export function createChatHistoryFiles(userId: string, realm: string, isCurrent:
     const name = digestOf(JSON.stringify([userId, realm, roomId])).slice(0, 40)
     const pathOf = (file: string) => `${name}.${file}.json`
     return {
-      read: (file) => work(() => disk().read(pathOf(file))),
+      // What can't be read is as good as none: the service tells it again.
+      read: (file) =>
+        work(() =>
+          disk()
+            .read(pathOf(file))
+            .catch(() => null),
+        ),
       write: (file, text) => work(() => guardCacheWrite(() => disk().write(pathOf(file), text))),
-      remove: (file) => work(() => disk().remove(pathOf(file))),
-      removeAll: () =>
-        work(async () => {
-          const own = (await disk().files()).filter((file) => file.startsWith(`${name}.`))
-          await Promise.all(own.map((file) => disk().remove(file)))
-        }),
+      remove: (file) => work(() => guardCacheWrite(() => disk().remove(pathOf(file)))),
+      removeAll: () => work(() => removeAll((file) => file.startsWith(`${name}.`))),
     }
   }
 }
@@ -42,8 +50,5 @@ export function createChatHistoryFiles(userId: string, realm: string, isCurrent:
 /** Ends all work on the files and removes them, as at sign-out. */
 export function clearChatHistoryFiles(): Promise<void> {
   generation++
-  return inOrder(async () => {
-    const names = await disk().files()
-    await Promise.allSettled(names.map((name) => disk().remove(name)))
-  })
+  return inOrder(() => removeAll(() => true))
 }

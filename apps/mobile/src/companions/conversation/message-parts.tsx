@@ -11,12 +11,11 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { ChatReplyQuote } from '@/sessions/composer/quotes/chat-reply-quote'
 import type { MessageRenderItem } from '@/sessions/conversation/items/render-items'
 import { clientIdOf } from '@/sessions/conversation-view/list/item-client-ids'
-import { MarkdownBody } from '@/sessions/conversation-view/markdown/markdown-body'
 import type { MessagePartProps, MessageParts } from '@/sessions/conversation-view/message-parts'
-import { buildMessageContentLayout } from '@/sessions/message-content-layout'
 import { useTheme } from '@/theme/theme-provider'
 import { spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
+import { CompanionCardMarkdown } from './companion-card-markdown'
 import { CompanionLearningFooter } from './companion-learning-footer'
 import { COMPANION_MESSAGE_ACTIONS_HEIGHT } from './companion-message-actions'
 import { MessageButtons, mayCarryThread } from './message-buttons'
@@ -84,7 +83,7 @@ function RecordCard({ message, actions }: MessagePartProps) {
     <CompanionMessageCard
       {...{ message, deviceId }}
       ended={ended || undefined}
-      renderMarkdown={(text) => <CardMarkdown text={text} cacheKey={message.key} actions={actions} />}
+      renderMarkdown={(text) => <CompanionCardMarkdown text={text} cacheKey={message.key} actions={actions} />}
     />
   )
 }
@@ -102,29 +101,11 @@ function Below({ message, actions }: MessagePartProps) {
       {results.map((meta) => {
         const key = botTaskResultKey(meta)
         const markdown = (text: string) => (
-          <CardMarkdown text={text} cacheKey={`${message.key}:${key}`} actions={actions} />
+          <CompanionCardMarkdown text={text} cacheKey={`${message.key}:${key}`} actions={actions} />
         )
         return <CompanionTaskResultCard key={key} attached {...{ meta, deviceId }} renderMarkdown={markdown} />
       })}
     </>
-  )
-}
-
-interface CardMarkdownProps extends Pick<MessagePartProps, 'actions'> {
-  text: string
-  cacheKey: string
-}
-
-function CardMarkdown({ text, cacheKey, actions }: CardMarkdownProps) {
-  return (
-    <MarkdownBody
-      layout={buildMessageContentLayout({ screenWidth: actions.screenWidth })}
-      markdownImageCacheKey={cacheKey}
-      onOpenPayload={actions.onOpenPayload}
-      onOpenSessionLink={actions.onOpenSessionLink}
-      richStateKey={cacheKey}
-      text={text}
-    />
   )
 }
 

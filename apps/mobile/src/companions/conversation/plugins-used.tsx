@@ -10,7 +10,6 @@ import {
   companionPluginSourceMessages,
 } from '@/sessions/conversation/work/plugin-invocations'
 import { companionPluginWorkEntries, type PluginWorkEntry } from '@/sessions/conversation/work/plugin-work-entries'
-import { sameElementRefs } from '@/sessions/store/record-equality'
 import { useRemoteSessionMessages } from '@/sessions/store/use-session-store'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing, textStyles } from '@/theme/tokens'
@@ -22,26 +21,25 @@ type PluginWork = ReadonlyMap<string, PluginWorkEntry>
 /** By the key of the row that holds a turn's work. */
 export const PluginWorkContext = createContext<PluginWork>(new Map())
 
-const isAnswer = (item?: MessageRenderItem) => item?.type === 'message' && item.message.kind === 'assistant'
+const isAnswer = (item: MessageRenderItem) => item.type === 'message' && item.message.kind === 'assistant'
+const isAnswerRow = ({ role }: MessageRow) => role !== 'user' && role !== 'tool_use' && role !== 'tool_result'
 
 /** Words come in many times a second and change nothing here, however long the conversation above them is. */
-function useBetweenAnswers(items: readonly MessageRenderItem[]): readonly MessageRenderItem[] {
-  const held = useRef(items)
-  const isSame = (item: MessageRenderItem, at: number) =>
-    item === held.current[at] || (isAnswer(item) && isAnswer(held.current[at]))
-  if (items.length !== held.current.length || !items.every(isSame)) held.current = items
+function useBetweenAnswers<T>(entries: readonly T[], isWords: (entry: T) => boolean): readonly T[] {
+  const held = useRef(entries)
+  const isSame = (entry: T, at: number) => {
+    const before = held.current[at] as T
+    return entry === before || (isWords(entry) && isWords(before))
+  }
+  if (entries.length !== held.current.length || !entries.every(isSame)) held.current = entries
   return held.current
 }
 
 export function usePluginWork(sessionId: string, items: readonly MessageRenderItem[]): PluginWork {
-  const messages = useRemoteSessionMessages(sessionId)
-  const held = useRef<readonly MessageRow[]>([])
-  const calls = useMemo(() => companionPluginSourceMessages(messages), [messages])
-  if (!sameElementRefs(held.current, calls)) held.current = calls
-  const rows = held.current
+  const rows = useBetweenAnswers(useRemoteSessionMessages(sessionId), isAnswerRow)
   // The computer folds finished work away, and with it what the plugins are called; the phone still has the latest calls.
-  const invocations = useMemo(() => collectCompanionPluginInvocations(rows), [rows])
-  const talk = useBetweenAnswers(items)
+  const invocations = useMemo(() => collectCompanionPluginInvocations(companionPluginSourceMessages(rows)), [rows])
+  const talk = useBetweenAnswers(items, isAnswer)
   return useMemo(() => companionPluginWorkEntries(talk, invocations), [talk, invocations])
 }
 

@@ -6,7 +6,7 @@ import { platformSha256 } from '@/platform/device/digest'
 import { httpRequest } from '@/platform/network/http'
 import { openSocket } from '@/platform/network/sockets'
 
-/** What every client of a network's service takes from this phone, whoever's network it is. */
+/** What every client of a network's service takes from this phone, whosever network it is. */
 export const serviceClientPlatform = {
   ...skeinChecks,
   sha256: async (bytes: Uint8Array<ArrayBuffer>) => toBase64Url((await platformSha256?.(bytes)) ?? sha256(bytes)),

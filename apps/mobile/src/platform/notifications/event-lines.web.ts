@@ -1,3 +1,4 @@
+import { sleep, systemClock } from 'tamber-shared/clock'
 import { NOTIFICATION_EVENTS_SIGN_OF_LIFE_MS } from 'tamber-shared/notifications'
 
 const FIRST_PAUSE_MS = 1_000
@@ -45,7 +46,7 @@ export async function followEventLines(lines: EventLines, signal: AbortSignal): 
     clearTimeout(timer)
     if (outcome === 'refused') return 'refused'
     if (outcome === 'not-offered') return 'over'
-    await new Promise((resolve) => setTimeout(resolve, pause))
+    await sleep(pause, systemClock, signal)
     pause = Math.min(pause * 2, LONGEST_PAUSE_MS)
   }
   return 'over'

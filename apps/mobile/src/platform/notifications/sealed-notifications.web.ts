@@ -1,3 +1,4 @@
+import { sleep, systemClock } from 'tamber-shared/clock'
 import { SEALED_EVENTS_PATH } from 'tamber-shared/notifications'
 import { type NotificationDelivery, openSkeinNotification } from 'tamber-shared/skein/notifications'
 import { keyValueStore } from '../storage/key-value-store.web'
@@ -67,7 +68,7 @@ const browserService: SealedNotifications = {
     const listen = async () => {
       // Until the service knows the token, it refuses it.
       while ((await followEventLines(lines, signal)) === 'refused' && !signal.aborted)
-        await new Promise((resolve) => setTimeout(resolve, 1_000))
+        await sleep(1_000, systemClock, signal)
     }
     void navigator.locks.request('zephyn.sealed-notifications', { signal }, listen).catch(() => undefined)
   },

@@ -1,8 +1,7 @@
 import { useImperativeHandle, useRef } from 'react'
-import { PixelRatio } from 'react-native'
 import { WebView } from 'react-native-webview'
 import { deviceInfo } from '../device/device-info'
-import { MAX_FONT_SIZE_MULTIPLIER } from '../screen/text-size'
+import { useTextScale } from '../screen/text-size'
 import { type EmbeddedPageProps, type EmbeddedPageRequest, hiddenPageStyle } from './embedded-page-types'
 
 const BRIDGE = `window.hostPage = { onmessage: null, post: function (text) { window.ReactNativeWebView.postMessage(String(text)) } }; true`
@@ -28,6 +27,7 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
   const { source, onMessage, onLoad, onError, onVisit, allowNavigation, selectionAction } = props
   const { hidden, isolated, style, testID, ref } = props
   const view = useRef<WebView<object>>(null)
+  const textScale = useTextScale()
   useImperativeHandle(ref, () => ({
     post(text) {
       view.current?.injectJavaScript(
@@ -58,7 +58,7 @@ export function EmbeddedPage(props: EmbeddedPageProps) {
       })}
       originWhitelist={['*']}
       // A page that nobody sees works with measures.
-      textZoom={hidden ? 100 : Math.round(100 * Math.min(PixelRatio.getFontScale(), MAX_FONT_SIZE_MULTIPLIER))}
+      textZoom={hidden ? 100 : Math.round(100 * textScale)}
       nestedScrollEnabled
       allowsInlineMediaPlayback
       mediaPlaybackRequiresUserAction={!props.playsSound}

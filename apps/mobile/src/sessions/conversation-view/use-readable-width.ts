@@ -9,5 +9,5 @@ export function useReadableWidth() {
   const { height: screenHeight } = useWindowDimensions()
   const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth: width, screenHeight })
   const onLayout = useCallback(({ nativeEvent }: LayoutChangeEvent) => setWidth(nativeEvent.layout.width), [])
-  return { contentWidth, onLayout }
+  return { width, contentWidth, onLayout }
 }

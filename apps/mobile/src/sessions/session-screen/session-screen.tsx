@@ -16,11 +16,11 @@ import type { Destination } from '@/ui/navigation/task-list-destinations'
 import { useFocusEffect } from '@/ui/navigation/use-focus-effect'
 import { ConversationPaneLayout } from '@/ui/panes/conversation-pane-layout'
 import { RecentMessageHistories } from '@/ui/panes/recent-message-histories'
-import { usePaneViewport } from '@/ui/window/pane-viewport'
 import { buildComposerTouchLayout } from '../composer/composer-layout'
 import { ComposerKeyboardAvoidingView } from '../composer/dock/composer-frame'
 import { EmptyMessages } from '../conversation-view/list/empty-messages'
-import { buildMobileReadableViewportLayout, readableColumn } from '../conversation-view/view-layouts'
+import { useReadableWidth } from '../conversation-view/use-readable-width'
+import { readableColumn } from '../conversation-view/view-layouts'
 import { useFailedCreationReturnToEdit } from '../new-session/creation/use-failed-creation-return'
 import { PendingRequests } from '../requests/pending-requests'
 import { ResourceBackedSession } from '../resource-sessions/backed-session'
@@ -90,8 +90,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
   const styles = useThemedStyles(createStyles)
   const insets = useSafeAreaInsets()
   const window = useWindowDimensions()
-  const [width, setWidth] = useState(usePaneViewport().width)
-  const { contentWidth } = buildMobileReadableViewportLayout({ screenWidth: width, screenHeight: window.height })
+  const { width, contentWidth, onLayout } = useReadableWidth()
   const { composerPaddingHorizontal } = buildComposerTouchLayout({ screenWidth: width })
   const column = readableColumn(contentWidth)
   // Above its keyboard, a lying phone has room for what is written in alone: the composer, which is a page, or an answer.
@@ -114,7 +113,7 @@ function SessionScreenContent({ sessionId, deviceId, deviceName }: SessionPlace)
       <ComposerKeyboardAvoidingView style={[styles.screen, { paddingTop: insets.top }]} testID="session.screen">
         {dress ? <dress.Header /> : <SessionHeader />}
         <SessionConnectionBanner />
-        <View style={styles.conversation} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
+        <View style={styles.conversation} onLayout={onLayout}>
           {/* Mounted at once: what the phone has kept of a conversation is read there. */}
           <RecentMessageHistories activeKey={recentTaskKey(place)}>
             <SessionMessages screen={screen} pending={sends.items} pendingActions={sends.actions} composer={composer} />

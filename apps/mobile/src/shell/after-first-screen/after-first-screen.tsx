@@ -1,4 +1,5 @@
-import { lazy, type ReactNode, Suspense, useEffect, useState } from 'react'
+import { lazy, Suspense, useEffect, useState } from 'react'
+import { retry } from '@/lib/retry'
 import { useStore } from '@/lib/use-store'
 import { firstScreenShown } from '@/ui/navigation/first-screen'
 
@@ -6,14 +7,8 @@ const NEXT_TRY_MS = 3_000
 const LATEST_MS = 2_000
 
 /** Where the network fails in the middle of a start, the app goes on without them, but not for good. */
-async function readBridges(): Promise<{ default: () => ReactNode }> {
-  try {
-    return await import('./later-bridges')
-  } catch {
-    await new Promise((resolve) => setTimeout(resolve, NEXT_TRY_MS))
-    return readBridges()
-  }
-}
+const readBridges = () =>
+  retry(() => import('./later-bridges'), { attempts: Number.POSITIVE_INFINITY, delayMs: () => NEXT_TRY_MS })
 const Bridges = lazy(readBridges)
 
 /** What the user does not wait for: its code is read once the first screen stands and the app rests. */

@@ -1,3 +1,4 @@
+import { concatBytes } from 'tamber-shared/concat-bytes'
 import { appState } from '@/platform/device/app-state'
 import { startMobileRealtimeAudio } from '../capture/capture'
 import { resolveMobileVoiceRecordingPermission } from '../capture/recording-permission'
@@ -79,11 +80,5 @@ export async function recordMobileSpeakerClip(options: ClipOptions): Promise<Uin
   }
   check()
   if (size < targetBytes && !stopSignal.aborted) throw new MobileSpeakerEnrollmentNoAudioError()
-  const clip = new Uint8Array(size)
-  let at = 0
-  for (const part of parts) {
-    clip.set(part, at)
-    at += part.length
-  }
-  return clip
+  return concatBytes(parts)
 }

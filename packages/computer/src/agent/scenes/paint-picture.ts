@@ -1,5 +1,5 @@
 import { utf8Bytes } from 'tamber-shared/base64url'
-import { digestOf } from '../../digest.ts'
+import { digestOf } from 'tamber-shared/digest'
 import type { Scene } from '../scene.ts'
 
 /** A plant with as many leaves as the project has files. */

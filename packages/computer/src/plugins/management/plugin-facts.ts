@@ -3,9 +3,9 @@ import { asRecord, readFitting, readText } from 'tamber-shared/read-record'
 import type { OpenRecord } from 'tamber-shared/records'
 import type { RemoteResourceRef } from 'tamber-shared/remote-resource-requests'
 import type { Desktop } from '../../desktop.ts'
-import { textOf } from '../../digest.ts'
 import { mimeTypeOf } from '../../media-files.ts'
 import { normalize } from '../../paths.ts'
+import { utf8Text } from '../../utf8-text.ts'
 import type { InstalledPlugin } from '../installed-plugins.ts'
 import { secretsOf } from '../settings/kept-settings.ts'
 import { permissionsOf, titleOf } from './permissions.ts'
@@ -100,7 +100,7 @@ const PICTURE = /!\[[^\]]*\]\(([^)\s]+)\)/g
 export function readmeOf({ plugins }: Desktop, instanceKey: string): OpenRecord | null {
   const paths = plugins.paths(instanceKey)
   if (!paths.includes('README.md')) return null
-  const markdown = textOf(plugins.file(instanceKey, 'README.md'))
+  const markdown = utf8Text(plugins.file(instanceKey, 'README.md'))
   const named = [...markdown.matchAll(PICTURE)].map(([, address = '']) => normalize(address))
   const images = named
     .filter((path) => paths.includes(path))

@@ -1,9 +1,10 @@
+import { digestOf } from 'tamber-shared/digest'
 import type { MarketItem, PluginManagementDetail } from 'tamber-shared/plugin-records/management'
 import { PLUGIN_API_SCHEMA_VERSION, parseGetPluginResponse } from 'tamber-shared/plugin-store/store-answers'
 import type { OpenRecord } from 'tamber-shared/records'
 import type { Desktop } from '../../desktop.ts'
-import { digestOf, textOf } from '../../digest.ts'
 import { unknownId } from '../../refusal.ts'
+import { utf8Text } from '../../utf8-text.ts'
 
 /** Something that can be had: the folder of a plugin, or a newer version of one. */
 export interface Release {
@@ -43,7 +44,7 @@ export function createShop({ store, options, plugins }: Pick<Desktop, 'store' | 
   function inStore(release: Release) {
     const { folder, changes } = release
     const bytes = options.plugins?.read(folder, 'manifest.json') ?? new Uint8Array()
-    const manifest = { ...JSON.parse(textOf(bytes)), ...changes }
+    const manifest = { ...JSON.parse(utf8Text(bytes)), ...changes }
     const { id: wispId, name, version, description = null, author = null } = manifest
     const sha256 = digestOf(JSON.stringify(manifest))
     const currentRelease = {

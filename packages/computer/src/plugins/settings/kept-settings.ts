@@ -1,13 +1,13 @@
 import { asRecord, parseJson } from 'tamber-shared/read-record'
 import type { Desktop } from '../../desktop.ts'
-import { textOf } from '../../digest.ts'
 import { join } from '../../paths.ts'
+import { utf8Text } from '../../utf8-text.ts'
 
 /** What a plugin's settings page has saved, in a file that the computer's user can open. */
 export function keptSettings({ files }: Pick<Desktop, 'files'>, instanceKey: string) {
   const path = join(files.root, '.zephyn', 'plugin-settings', `${instanceKey}.json`)
   const { disk } = files
-  const read = () => ({ ...asRecord(disk.stat(path) ? parseJson(textOf(disk.readNow(path))) : null) })
+  const read = () => ({ ...asRecord(disk.stat(path) ? parseJson(utf8Text(disk.readNow(path))) : null) })
   return {
     read,
     set(name: string, value: unknown): void {

@@ -60,7 +60,7 @@ export async function uploadNativeMedia(
     let pendingBytes = session.header.length
     const flush = async () => {
       check()
-      const body = new Uint8Array(concatBytes(pending))
+      const body = concatBytes(pending)
       const stored = await checked(client.putMediaChunk(id, offset, body, signal))
       offset += body.length
       if (!isRecord(stored) || stored.received !== offset) throw new SkeinError('MEDIA_OFFSET_MISMATCH')

@@ -1,6 +1,6 @@
 import { type ComponentRef, memo, useMemo, useRef, useState } from 'react'
-import { FlatList, ScrollView, useWindowDimensions, View } from 'react-native'
-import { MAX_FONT_SIZE_MULTIPLIER } from '@/platform/screen/text-size'
+import { FlatList, ScrollView, View } from 'react-native'
+import { useTextScale } from '@/platform/screen/text-size'
 import { HighlightedCodeText } from '@/sessions/conversation-view/markdown/highlighted-code'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
@@ -24,8 +24,7 @@ interface TextViewerProps {
 /** A text as it stands in its file, with its lines numbered. Only the part in sight is drawn. */
 export function TextViewer({ text, name, targetLine }: TextViewerProps) {
   const styles = useThemedStyles(createStyles)
-  const { fontScale } = useWindowDimensions()
-  const scale = Math.min(fontScale, MAX_FONT_SIZE_MULTIPLIER)
+  const scale = useTextScale()
   const rowHeight = lineHeight * scale
   const rows = useMemo(() => textRows(text), [text])
   const target = targetLine ? rows.rowOfLine(targetLine) : null

@@ -52,18 +52,15 @@ export function buildHomeProject(
   const workingDir = isMake ? '' : shownDirectory(projectDirectoryOf(first) ?? '')
   const name = first.deviceLinkDeviceName ?? devices.find((device) => device.deviceId === deviceId)?.name
   const deviceName = name === undefined ? text('unknownComputer', '未知电脑') : deviceDisplayName(deviceId ?? '', name)
-  const folder = basenameRemotePath(workingDir) || workingDir
-  const ownTitle = () => resolveProjectAliasForSessions(members, projectAliases) ?? folder
+  const ownTitle = () =>
+    resolveProjectAliasForSessions(members, projectAliases) ??
+    (basenameRemotePath(workingDir) || workingDir || text('uncategorizedProject', '未分类项目'))
   return {
     key,
     ...(isMake && { kind: 'zephyn-make' as const }),
     deviceId,
     deviceName,
-    title: isMake
-      ? text('zephynMake', 'Zephyn Make')
-      : workingDir
-        ? ownTitle()
-        : text('uncategorizedProject', '未分类项目'),
+    title: isMake ? text('zephynMake', 'Zephyn Make') : ownTitle(),
     subtitle: joinParts([deviceName, workingDir]),
     workingDir,
     latestActivityAt: sessions.reduce(

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { isDeviceWithinReach, useDeviceLinkState } from '@/device-link/provider/device-link-context'
 import { useLocalNetworkStatus, useUnresponsiveDevices } from '@/device-link/provider/device-status-hooks'
 import { useRemoteProjectAliases } from '@/device-link/provider/remote-project-aliases'
+import { deviceDisplayName } from '@/labels/computers/device-display-name'
 import type { ConversationSearchDeviceModel } from '@/sessions/store/lists/device-directory'
 import type { RemoteSession } from '@/sessions/store/remote-session'
 import { useRemoteConversationSearchDeviceModels, useRemoteHomeSessions } from '@/sessions/store/use-session-store'
@@ -19,12 +20,12 @@ export function useHomeSearch(session: HomeViewSession, selectedDeviceId: string
   const projectAliases = useRemoteProjectAliases()
   const projects = useMemo(() => {
     if (!isOpen) return []
-    return listConversationSearchProjects(
-      sessions,
-      selectedDeviceId ? new Set([selectedDeviceId]) : undefined,
-      projectAliases,
-    )
-  }, [isOpen, sessions, selectedDeviceId, projectAliases])
+    const scope = selectedDeviceId ? new Set([selectedDeviceId]) : undefined
+    return listConversationSearchProjects(sessions, scope, projectAliases).map((project) => ({
+      ...project,
+      deviceName: deviceDisplayName(project.deviceId, project.deviceName ?? '', devices),
+    }))
+  }, [isOpen, sessions, selectedDeviceId, projectAliases, devices])
   const computers = devices.length > 0 ? devices : rememberedComputers(sessions)
   const silent = useUnresponsiveDevices()
   const isCutOff = useLocalNetworkStatus() === 'unavailable'

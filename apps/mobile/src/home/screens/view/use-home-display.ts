@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useTranslation } from '@/i18n/use-translation'
-import type { MobileHomePresentation } from '../../data/list/home-presentation-types'
+import type { MobileHomePresentation, MobileHomeProject } from '../../data/list/home-presentation-types'
 import {
   buildHomeDisplayPullDownActions,
   type HomeDisplayChoices,
@@ -26,7 +26,12 @@ export function useHomeDisplay(input: DisplayInput) {
   const { change, showsTeammates, showTeammates } = view
   const { t } = useTranslation()
   const actions = useMemo(() => {
-    const projects = home.projects.map(({ key, title, deviceName }) => ({ key, title, subtitle: deviceName }))
+    // By their own names, two computers called the same could not be told apart.
+    const computerOf = ({ deviceId, deviceName }: MobileHomeProject) =>
+      home.deviceFilters.find((filter) => filter.deviceId === deviceId)?.label ?? deviceName
+    const projects = home.projects.map((project) => ({
+      ...{ key: project.key, title: project.title, subtitle: computerOf(project) },
+    }))
     const dialogue = { key: HOME_DIALOGUE_FILTER_KEY, title: t('devices.list.menu.dialogueFolder') }
     const choices = home.chats.length > 0 ? [...projects, dialogue] : projects
     return buildHomeDisplayPullDownActions(
@@ -34,7 +39,7 @@ export function useHomeDisplay(input: DisplayInput) {
       { projects: choices, teammates },
       t,
     )
-  }, [home.projects, home.chats.length, teammates, preferences, projectOrder, showsTeammates, t])
+  }, [home.projects, home.deviceFilters, home.chats.length, teammates, preferences, projectOrder, showsTeammates, t])
   const { projectFilter, teammateFilter, vendorFilter, lastActivityFilter } = preferences
   const filters = activeContentFilterCount({
     projects: projectFilter,

@@ -1,12 +1,12 @@
 import { Wrench } from 'lucide-react-native'
 import { useState } from 'react'
-import { useWindowDimensions, View } from 'react-native'
+import { View } from 'react-native'
+import { useTextScale } from '@/platform/screen/text-size'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, lineHeight, spacing } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
 import { useDetailStyles } from './detail-styles'
 
-const FONT_SCALE_CAP = 1.2
 const TOLERANCE = 0.5
 
 interface ChipsProps {
@@ -21,9 +21,9 @@ interface ChipsProps {
 export function PluginToolChips({ tools, expanded, width, onOverflowChange }: ChipsProps) {
   const { colors } = useTheme()
   const styles = useDetailStyles()
-  const { fontScale } = useWindowDimensions()
+  const textScale = useTextScale()
   const [below, setBelow] = useState<ReadonlySet<number>>(new Set())
-  const chipHeight = lineHeight.bodySmall * Math.min(fontScale, FONT_SCALE_CAP) + 2 * spacing.xs
+  const chipHeight = lineHeight.bodySmall * textScale + 2 * spacing.xs
   const most = 2 * chipHeight + spacing.sm
   const place = (at: number, bottom: number) => {
     const isBelow = bottom > most + TOLERANCE

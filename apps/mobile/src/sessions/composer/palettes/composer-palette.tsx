@@ -29,7 +29,7 @@ import {
   type SlashCommandEntry,
 } from './slash-commands'
 import { useAtResources } from './use-at-resources'
-import { type PalettePlace, useSlashCommands } from './use-slash-commands'
+import { type PalettePlace, useSlashCommands, withoutDesktop } from './use-slash-commands'
 
 const MAX_ROWS = 5
 
@@ -105,7 +105,7 @@ function SlashPalette({ source, trigger, field, maxHeight, onSelect }: ListProps
   const hasTask = Boolean(source?.sessionId)
   const commands = useMemo(() => {
     // What the phone and the computer carry out themselves is about a task that exists.
-    if (!hasTask) return entries.filter(({ kind }) => kind !== 'desktop')
+    if (!hasTask) return withoutDesktop(entries)
     const withSideChat = mergeMobileSideChatCommand(entries, t('session.sideChat.commandDescription'))
     return mergeMobileLocalSlashCommands(mergeMobileGoalCommand(withSideChat, t('session.common.goalMode')))
   }, [entries, hasTask, t])

@@ -60,7 +60,8 @@ export function useSlashCommands(place: PalettePlace | null, wanted: boolean): P
   return list
 }
 
-const withoutDesktop = (commands: readonly SlashCommandEntry[]) => commands.filter(({ kind }) => kind !== 'desktop')
+export const withoutDesktop = (commands: readonly SlashCommandEntry[]) =>
+  commands.filter(({ kind }) => kind !== 'desktop')
 
 export async function readSlashCommandLists({
   deviceId,

@@ -28,6 +28,7 @@ import { markdownPlainText } from '../../rich-text/markdown/markdown-plain-text'
 import { MobileSystemCard } from '../cards/system-card'
 import { clientIdOf } from '../list/item-client-ids'
 import { MarkdownBody } from '../markdown/markdown-body'
+import { SelectionMenuText } from '../markdown/selection-menu-text'
 import { AnswererNameContext, MessagePartsContext } from '../message-parts'
 import type { MessageRowActions, RowProps } from '../row-actions'
 import { AgentErrorDetails } from './agent-error-details'
@@ -178,9 +179,9 @@ function BubbleContent({ message, actions }: { message: NormalizedMessage; actio
         )
       ) : null}
       {secondaryBody ? (
-        <Text selectable style={styles.secondary}>
+        <SelectionMenuText selectable style={styles.secondary}>
           {secondaryBody.split('\n').map(markdownPlainText).join('\n')}
-        </Text>
+        </SelectionMenuText>
       ) : null}
     </>
   )

@@ -22,7 +22,6 @@ interface SentInlineAtomBodyProps {
   tokens: readonly SentInlineToken[]
   /** False while the message is folded: its pieces are only to be seen. */
   interactiveAtoms?: boolean
-  maxVisibleLines?: number
   onOpenPayload?: (payload: MessagePayload) => void
   renderText: (text: string) => ReactNode
   testID?: string
@@ -30,15 +29,11 @@ interface SentInlineAtomBodyProps {
 
 /** What the user sent, with its quotes, pastes and commands as the single pieces that they were written as. */
 export function SentInlineAtomBody(props: SentInlineAtomBodyProps) {
-  const { tokens, interactiveAtoms = true, maxVisibleLines, onOpenPayload, renderText } = props
+  const { tokens, interactiveAtoms = true, onOpenPayload, renderText } = props
   const { colors } = useTheme()
   const look = { size: iconSize.sm, strokeWidth: iconStroke.regular, color: colors.textSecondary }
-  const maxHeight =
-    maxVisibleLines === undefined
-      ? undefined
-      : maxVisibleLines * lineHeight.bodyLarge + Math.max(0, maxVisibleLines - 1) * spacing.xs
   return (
-    <View style={[styles.body, { maxHeight }]} testID={props.testID ?? 'message.sentInlineAtoms'}>
+    <View style={styles.body} testID={props.testID ?? 'message.sentInlineAtoms'}>
       {withKeys(tokens, ({ kind }) => kind).map(({ key, item }) => {
         switch (item.kind) {
           case 'quote':

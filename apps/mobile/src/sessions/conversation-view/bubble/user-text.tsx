@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { useTextScale } from '@/platform/screen/text-size'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { textStyles } from '@/theme/tokens'
@@ -39,7 +40,7 @@ export function UserText({ body, tokens, itemKey, clientId, isAutomatic, actions
     : [LONG_USER_MESSAGE_VISUAL_LINE_THRESHOLD, LONG_USER_MESSAGE_COLLAPSED_LINES]
   const [expanded, setExpanded] = useState(false)
   const [measured, setMeasured] = useState<{ body: string; height: number } | null>(null)
-  const { lineHeight } = textStyles.bodyRelaxed
+  const lineHeight = textStyles.bodyRelaxed.lineHeight * useTextScale()
   const isLong = measured?.body === body && measured.height > threshold * lineHeight + 1
   const isFolded = isLong && !expanded
   const draw = (text: string) => (

@@ -1,5 +1,6 @@
 import { memoizedTranslation as text } from '@/i18n/presentation-localizer'
 import { appTexts } from '@/labels/presentation-text'
+import { projectDraftSessionTitle } from '@/labels/tasks/draft-session-title'
 import { asRecord, own, readFitting, readName, readNumber, readText, type UnknownRecord } from '@/lib/read-record'
 import { permissionPresentation } from '@/models/pickers/permission-presentation'
 import { summarizeContextUsage } from '@/models/usage/context-usage'
@@ -64,16 +65,19 @@ export function formatMobileSystemCard(type: string, data: UnknownRecord): Syste
 
 function statusRows(data: UnknownRecord, row: (field: string, value?: string | null) => CardRow[]): CardRow[] {
   const name = (field: string) => readName(own(data, field))
-  const status = name('sessionStatus')
+  const unknown = text('devices.management.unknown')
+  const title = projectDraftSessionTitle(name('title'), text('session.menu.unnamedTitle'))
+  const status = name('sessionStatus') ?? 'unknown'
+  const statusName = status === 'unknown' ? unknown : status
   const mode = name('permissionMode')
   const speed = data.fastMode === 'ultrafast' ? 'ultrafast' : data.fastMode === true ? 'on' : 'off'
   const count = readNumber(data.queueSize) ?? 0
   return [
-    ...row('title', name('title')),
-    ...row('sessionStatus', status && text(`session.presentation.overview.status.${status}`, { defaultValue: status })),
-    ...row('agent', name('agent')),
-    ...row('model', name('model')),
-    ...row('permissionMode', mode && permissionPresentation(mode).label),
+    ...row('title', title || text('devices.list.untitled')),
+    ...row('sessionStatus', text(`session.presentation.overview.status.${status}`, { defaultValue: statusName })),
+    ...row('agent', name('agent') ?? unknown),
+    ...row('model', name('model') ?? unknown),
+    ...row('permissionMode', mode ? permissionPresentation(mode).label : unknown),
     ...row('fastMode', card(`fastMode.${speed}`)),
     ...row('queue', card(data.queuePaused === true ? 'queue.paused' : 'queue.waiting', { count })),
   ]

@@ -156,11 +156,8 @@ export class OlderHistory {
   }
 
   dispose(): void {
-    this.generation++
-    this.request = null
-    this.reading = false
+    this.leave()
     this.clearTimer()
-    this.cancelFrame()
   }
 
   private isThrottled(metrics: MessageListMetrics): boolean {

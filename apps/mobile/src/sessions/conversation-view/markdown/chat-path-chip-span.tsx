@@ -1,5 +1,6 @@
-import { useContext, useEffect, useRef } from 'react'
+import { useContext } from 'react'
 import type { StyleProp, TextStyle } from 'react-native'
+import { useIsShown } from '@/lib/use-is-shown'
 import { textLongPress } from '@/platform/touch/text-long-press'
 import { Text } from '@/ui/text/text'
 import { ChatFilePathContext, type ChatPathTarget } from '../../rich-text/links/chat-file-path-context'
@@ -29,13 +30,7 @@ export function ChatPathChipSpan(props: ChatPathChipSpanProps) {
   const files = useContext(ChatFilePathContext)
   const absPath = files && candidate ? resolveChatAbsPath(candidate.href, files.workdir) : null
   const key = files && absPath !== null ? remotePathVerdictKey(files.deviceId, files.workdir, absPath) : null
-  const shownKey = useRef(key)
-  useEffect(() => {
-    shownKey.current = key
-    return () => {
-      shownKey.current = null
-    }
-  }, [key])
+  const isShown = useIsShown(key)
   const verdict = useRemotePathVerdict(key, absPath, streaming ? undefined : files?.statPath)
 
   if (!files || !candidate || absPath === null) return <Text style={plainStyle}>{display}</Text>
@@ -49,7 +44,7 @@ export function ChatPathChipSpan(props: ChatPathChipSpanProps) {
     let found: ChatPathTarget['kind'] = kind
     if (explicitLink) {
       const now = await files.statPath(absPath).catch(() => null)
-      if (shownKey.current !== key) return
+      if (!isShown()) return
       if (now?.kind === 'dir') found = 'directory'
       if (now?.kind === 'file') found = 'file'
     }

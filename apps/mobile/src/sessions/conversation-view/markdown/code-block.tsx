@@ -3,19 +3,20 @@ import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, monoFont, radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text/text'
 import { CopyButton } from '../bubble/message-control-button'
 import { useCopyText } from '../bubble/message-copy'
 import { HighlightedCodeText } from './highlighted-code'
+import { SelectionMenuText } from './selection-menu-text'
 
 interface CodeBlockProps {
   text: string
   language?: string
   padding: { horizontal: number; vertical: number }
+  selectable: boolean
 }
 
 /** Code keeps its lines: long ones are reached by scrolling. */
-export function CodeBlock({ text, language, padding }: CodeBlockProps) {
+export function CodeBlock({ text, language, padding, selectable }: CodeBlockProps) {
   const styles = useThemedStyles(createStyles)
   return (
     <View style={styles.frame}>
@@ -27,9 +28,9 @@ export function CodeBlock({ text, language, padding }: CodeBlockProps) {
           paddingVertical: padding.vertical,
         }}
       >
-        <Text selectable style={styles.code}>
+        <SelectionMenuText selectable={selectable} style={styles.code}>
           <HighlightedCodeText text={text} language={language} />
-        </Text>
+        </SelectionMenuText>
       </ScrollView>
       {text.trim() ? <MarkdownCodeCopyButton text={text} /> : null}
     </View>

@@ -35,7 +35,7 @@ export function MarkdownInlines({ inlines }: { inlines: readonly MobileMarkdownI
 
 function MarkdownInline({ inline }: { inline: MobileMarkdownInline }) {
   const styles = useThemedStyles(createStyles)
-  const streaming = useContext(MarkdownContext)?.streaming
+  const { streaming, renderPlainText } = useContext(MarkdownContext) ?? {}
   const isStruck = mobileMarkdownInlineHasMark(inline, 'strikethrough')
   const base = [
     mobileMarkdownInlineHasMark(inline, 'strong') && styles.strong,
@@ -59,7 +59,8 @@ function MarkdownInline({ inline }: { inline: MobileMarkdownInline }) {
     const words = mobileMarkdownImageAltChipText(inline.alt) || mobileMarkdownImageTitle(inline.url)
     return <Text style={[base, styles.picture]}>{words}</Text>
   }
-  return <Text style={base}>{inline.type === 'math' ? latexToUnicodeApproximation(inline.text) : inline.text}</Text>
+  if (inline.type === 'math') return <Text style={base}>{latexToUnicodeApproximation(inline.text)}</Text>
+  return <Text style={base}>{renderPlainText ? renderPlainText(inline.text) : inline.text}</Text>
 }
 
 type SpanStyle = Parameters<typeof Text>[0]['style']

@@ -34,6 +34,7 @@ export function MarkdownSingleBlock({ block, isOpen, layout, selectable }: Markd
           text={block.text}
           language={block.language}
           padding={{ horizontal: layout.codePaddingHorizontal, vertical: layout.codePaddingVertical }}
+          selectable={selectable}
         />
       )
     case 'mermaid': {
@@ -57,7 +58,7 @@ export function MarkdownSingleBlock({ block, isOpen, layout, selectable }: Markd
       )
     }
     case 'table':
-      return <MarkdownTable block={block} layout={layout} />
+      return <MarkdownTable block={block} layout={layout} selectable={selectable} />
     case 'blockquote':
       return (
         <View style={styles.quote}>

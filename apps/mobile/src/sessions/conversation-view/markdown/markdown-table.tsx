@@ -4,19 +4,20 @@ import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
-import { Text } from '@/ui/text/text'
 import type { MessageContentLayout } from '../../message-content-layout'
 import type { MobileMarkdownCell, MobileMarkdownTable } from '../../rich-text/markdown/markdown-model'
 import { sameElementRefs } from '../../store/record-equality'
 import { MarkdownInlines } from './markdown-inlines'
 import { buildMobileMarkdownTableColumnWidths } from './markdown-table-widths'
+import { SelectionMenuText } from './selection-menu-text'
 
 interface MarkdownTableProps {
   block: MobileMarkdownTable
   layout: MessageContentLayout
+  selectable: boolean
 }
 
-export function MarkdownTable({ block, layout }: MarkdownTableProps) {
+export function MarkdownTable({ block, layout, selectable }: MarkdownTableProps) {
   const styles = useThemedStyles(createStyles)
   const rows = block.rows.map(({ cells }) => cells)
   const widths = buildMobileMarkdownTableColumnWidths({
@@ -28,9 +29,9 @@ export function MarkdownTable({ block, layout }: MarkdownTableProps) {
   return (
     <ScrollView horizontal contentContainerStyle={{ flexGrow: 1 }} style={styles.frame}>
       <View style={{ flexGrow: 1 }}>
-        <TableLine isHeader cells={block.header} widths={widths} />
+        <TableLine isHeader cells={block.header} selectable={selectable} widths={widths} />
         {withKeys(rows, () => 'row').map(({ key, item }) => (
-          <TableLine key={key} cells={item} widths={widths} />
+          <TableLine key={key} cells={item} selectable={selectable} widths={widths} />
         ))}
       </View>
     </ScrollView>
@@ -40,26 +41,30 @@ export function MarkdownTable({ block, layout }: MarkdownTableProps) {
 interface TableLineProps {
   isHeader?: boolean
   cells: readonly MobileMarkdownCell[]
+  selectable: boolean
   widths: readonly number[]
 }
 
 /** While a table is written, the lines above keep their cells and mostly their widths. */
 const TableLine = memo(
-  function TableLine({ isHeader = false, cells, widths }: TableLineProps) {
+  function TableLine({ isHeader = false, cells, selectable, widths }: TableLineProps) {
     const styles = useThemedStyles(createStyles)
     return (
       <View style={[styles.row, isHeader && styles.header]}>
         {withKeys(widths, () => 'column').map(({ key, item: width }, column) => (
           <View key={key} style={[styles.cell, { width }]}>
-            <Text selectable style={[styles.text, isHeader && styles.heading]}>
+            <SelectionMenuText selectable={selectable} style={[styles.text, isHeader && styles.heading]}>
               <MarkdownInlines inlines={cells[column] ?? []} />
-            </Text>
+            </SelectionMenuText>
           </View>
         ))}
       </View>
     )
   },
-  (before, after) => before.cells === after.cells && sameElementRefs(before.widths, after.widths),
+  (before, after) =>
+    before.cells === after.cells &&
+    before.selectable === after.selectable &&
+    sameElementRefs(before.widths, after.widths),
 )
 
 const createStyles = (colors: Palette) =>

@@ -28,8 +28,7 @@ interface SelectionMenuModule {
 const menu = findNativeModule<SelectionMenuModule>('ZephynSelectionMenu')
 let registrations = 0
 
-/** Text that can be selected; the menu over a selection offers what the screen can do with it. */
-export function SelectionMenuText({ selectable, onLayout, ...text }: ComponentProps<typeof Text>) {
+function TextWithMenu({ selectable, onLayout, ...text }: ComponentProps<typeof Text>) {
   const { t } = useTranslation()
   const handlers = useContext(SelectionQuoteContext)
   const view = useRef<ComponentRef<typeof PlatformText>>(null)
@@ -59,15 +58,16 @@ export function SelectionMenuText({ selectable, onLayout, ...text }: ComponentPr
       {...text}
       ref={view}
       selectable={selectable}
-      // Without that menu nobody asks, and a text that grows is not measured each time.
-      onLayout={
-        menu
-          ? (event) => {
-              if (handlers && selectable) setHandle(findNodeHandle(view.current) ?? null)
-              onLayout?.(event)
-            }
-          : onLayout
-      }
+      onLayout={(event) => {
+        if (handlers && selectable) setHandle(findNodeHandle(view.current) ?? null)
+        onLayout?.(event)
+      }}
     />
   )
 }
+
+/**
+ * Text that can be selected; the menu over a selection offers what the screen can do with it. Without that menu it is
+ * plain text, which is not measured each time it grows.
+ */
+export const SelectionMenuText = menu ? TextWithMenu : Text

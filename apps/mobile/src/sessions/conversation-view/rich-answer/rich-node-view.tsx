@@ -1,4 +1,4 @@
-import { type ReactNode, useContext } from 'react'
+import type { ReactNode } from 'react'
 import { StyleSheet, type TextStyle, View, type ViewStyle } from 'react-native'
 import { ownDirections } from '@/platform/screen/paragraph-direction'
 import type { Palette } from '@/theme/palettes'
@@ -10,8 +10,8 @@ import type { RichNode } from '../../rich-text/rich-answers/rich-answer-nodes'
 import { type RichStyle, richVisualStyle } from '../../rich-text/rich-answers/rich-answer-style'
 import { richMarkdown } from '../../rich-text/rich-answers/rich-answer-text'
 import { richLabel, richNumber, richSlot, richString } from '../../rich-text/rich-answers/rich-answer-values'
-import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibility'
 import { MarkdownBodyBase } from '../markdown/markdown-body-base'
+import { SelectionMenuText } from '../markdown/selection-menu-text'
 import { AnswerBars, AnswerLineChart } from './answer-chart'
 import { AnswerCheck, AnswerInput, AnswerRange, AnswerSelect } from './answer-controls'
 import { AnswerIcon } from './answer-icon'
@@ -45,22 +45,16 @@ interface RichNodeViewProps {
   id: string
   /** What the containers around it say about text. */
   inherited?: TextStyle
-  visible?: boolean
 }
 
-/** One part of an answer, with everything in it. */
-export function RichNodeView({ id, inherited, visible = true }: RichNodeViewProps) {
+/** One part of an answer, with everything in it that can be seen. */
+export function RichNodeView({ id, inherited }: RichNodeViewProps) {
   const { snapshot, palette, width } = useRichDocument()
-  const around = useContext(MessageHeavyContentVisibilityContext)
   const node = snapshot.nodes.get(id)
   if (!node) return null
   const { text, box } = splitStyle(node, richVisualStyle(node, palette), width)
   const content = <RichNodeContent node={node} text={{ ...inherited, ...text }} box={box} />
-  return (
-    <MessageHeavyContentVisibilityContext value={around && visible}>
-      {Object.keys(box).length > 0 ? <View style={box}>{content}</View> : content}
-    </MessageHeavyContentVisibilityContext>
-  )
+  return Object.keys(box).length > 0 ? <View style={box}>{content}</View> : content
 }
 
 function RichNodeContent({ node, text, box }: { node: RichNode; text: TextStyle; box: ViewStyle }): ReactNode {
@@ -89,13 +83,13 @@ function RichNodeContent({ node, text, box }: { node: RichNode; text: TextStyle;
     case 'text':
     case 'heading':
       return (
-        <Text
+        <SelectionMenuText
           accessibilityRole={node.kind === 'heading' ? 'header' : undefined}
           selectable
           style={[node.kind === 'heading' ? styles.heading : styles.text, ownDirections, text]}
         >
           {richLabel(node, values)}
-        </Text>
+        </SelectionMenuText>
       )
     case 'stat':
       return (

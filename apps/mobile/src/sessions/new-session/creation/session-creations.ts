@@ -145,7 +145,7 @@ export function createSessionCreations(options: CreationsOptions) {
     const checkOwner = ownerCheck()
     const note = async (change: (stored: CreationRecord) => OutboxPatch) => {
       await changeCreation(outbox, record, (stored) => {
-        if (!isWanted(record)) throw new CodedError('SUPERSEDED')
+        if (isGivenUpCreation(stored)) throw new CodedError('SUPERSEDED')
         return change(stored)
       })
       checkOwner()

@@ -72,14 +72,8 @@ export async function beginTask(world: World, seed: number): Promise<CreationOut
     // Something is changed now and then, as people do with a text that came back.
     const effort = recovering && chance(0.3) ? 'high' : 'low'
     const order = {
-      ...{
-        deviceId: COMPUTER,
-        deviceName: 'Desk',
-        planMode: false,
-        scope: 'new',
-        attachments: NOTHING_ATTACHED,
-        recovering,
-      },
+      ...{ deviceId: COMPUTER, deviceName: 'Desk', planMode: false, scope: 'new' },
+      ...{ attachments: NOTHING_ATTACHED, recovering },
       ...{ draft: { ...DRAFT, workingDir: repo, effort }, document: textComposerDocument(text), ...worktree },
     }
     const record = await persistNewSessionCreationDraft(order, outbox)

@@ -35,3 +35,12 @@ test('a card says what is not known, and why', () => {
   expect(values).toContain('Pi')
   expect(values.at(-1)).toMatch(/2/)
 })
+
+test.each([
+  ['', 'Untitled task'],
+  ['New Tamber', 'New task'],
+])('the status of a task with the title "%s" calls it %s, and leaves out nothing that is not known', (title, shown) => {
+  const { rows } = card('status', { session: { id: 's', title } as unknown as RemoteSession })
+  const values = rows.map(({ value }) => value)
+  expect(values).toEqual([shown, 'Unknown', 'Claude Code', 'Unknown', 'Unknown', 'Off', '0 waiting'])
+})

@@ -1,5 +1,3 @@
-import { agentKindForSession } from 'tamber-shared/agent-kind'
-import type { FastMode } from 'tamber-shared/channels'
 import { useDeviceLinkOperations } from '@/device-link/provider/device-link-context'
 import { useTranslation } from '@/i18n/use-translation'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
@@ -28,11 +26,12 @@ import {
   type SlashCommandEntry,
 } from '../../composer/palettes/slash-commands'
 import { readSlashCommandLists } from '../../composer/palettes/use-slash-commands'
+import type { RemoteSession } from '../../store/remote-session'
 import { remoteSessionStore as store } from '../../store/remote-session-store'
 import { executeMobileGoalCommand } from '../goals/goal-command'
 import type { SessionScreenState } from '../session-screen-context'
-import { permissionModeOrAsk } from '../settings/permission-mode'
 import { useOpenSideChat } from '../side-chats/use-open-session'
+import { buildContextUsageCreateOpts } from '../usage/use-context-usage'
 import { buildSystemCardData } from './system-card-data'
 
 /** How long the list of commands waits for the computer's own. */
@@ -81,16 +80,9 @@ export function useSessionCommands(screen: SessionScreenState, draft: SessionDra
     const key = buildComposerPaletteCacheKey(deviceId, agentKind, workingDir, sessionId)
     return readSlashCommands(readSlashCommandCache(key))
   }
+  /** Only a task that is there takes commands. */
   function runtime() {
-    const text = (value: unknown) => readText(value) ?? ''
-    return {
-      agentKind: agentKindForSession(session?.agentKind),
-      workingDir: text(session?.workingDir),
-      model: text(session?.model),
-      effort: text(session?.effort),
-      permissionMode: permissionModeOrAsk(session?.permissionMode),
-      fastMode: (session?.fastMode ?? false) as FastMode,
-    }
+    return buildContextUsageCreateOpts(session as RemoteSession)
   }
 
   async function answer(type: string): Promise<boolean> {

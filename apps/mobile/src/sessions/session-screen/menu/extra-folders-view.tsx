@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { basenameRemotePath } from 'tamber-shared/remote-path'
 import { useTranslation } from '@/i18n/use-translation'
-import { asRecord, readFitting, readName, readText } from '@/lib/read-record'
+import { readFitting, readName, readText } from '@/lib/read-record'
 import { useStore } from '@/lib/use-store'
 import { useTheme } from '@/theme/theme-provider'
 import { iconSize, iconStroke, spacing } from '@/theme/tokens'
@@ -12,14 +12,9 @@ import { Touchable } from '@/ui/buttons/touchable'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { RemoteListSyncingPlaceholder } from '@/ui/notices/empty-state'
 import { ErrorNotice, ErrorNoticeAction } from '@/ui/notices/error-notice'
+import { useFolderBrowser } from '../../session-actions/move/use-folder-browser'
 import { useSessionScreen } from '../session-screen-context'
 import { useOptimisticSessionChange } from '../settings/use-optimistic-session-change'
-
-interface Listing {
-  path: string
-  parent: string | null
-  folders: { name: string; path: string }[]
-}
 
 /** The folders beside its own in which the agent may work. */
 export function ExtraFoldersView() {
@@ -31,13 +26,15 @@ export function ExtraFoldersView() {
   const ownFolder = readText(session?.workingDir) ?? ''
   const extraDirs = readFitting(session?.extraDirs, readName)
   const [path, setPath] = useState(ownFolder)
-  const { listing, isReading, hasFailed, retry } = useListing(path)
+  // The folders that were read last stay until those of the next path are there.
+  const { listing, isReading, error, browse } = useFolderBrowser(place.deviceId)
+  useEffect(() => void browse(path), [browse, path])
   const set = (dirs: string[]) =>
     void change((host) => host.setExtraDirs(place.sessionId, dirs), { extraDirs: dirs }, { recover: 'refetch' })
   const icon = (Icon: typeof Folder) => (
     <Icon size={iconSize.lg} strokeWidth={iconStroke.regular} color={colors.textSecondary} />
   )
-  const here = listing?.path ?? path
+  const here = listing?.resolvedPath ?? path
   return (
     <>
       {extraDirs.length > 0 ? (
@@ -83,10 +80,10 @@ export function ExtraFoldersView() {
           />
         ))}
       </ContextSheetGroup>
-      {hasFailed ? (
+      {error ? (
         <ErrorNotice
           message={t('session.menu.foldersFailed')}
-          actions={<ErrorNoticeAction primary label={t('session.screen.retry')} onPress={retry} />}
+          actions={<ErrorNoticeAction primary label={t('session.screen.retry')} onPress={() => void browse(path)} />}
           style={{ marginTop: spacing.md }}
         />
       ) : null}
@@ -105,50 +102,4 @@ export function ExtraFoldersView() {
       </View>
     </>
   )
-}
-
-/** The folders of the last path that could be read stay until those of the next are there. */
-function useListing(path: string) {
-  const { transport } = useSessionScreen()
-  const [listing, setListing] = useState<Listing | null>(null)
-  const [answered, setAnswered] = useState<{ path: string; hasFailed: boolean } | null>(null)
-  const [attempt, setAttempt] = useState(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads again
-  useEffect(() => {
-    let isCurrent = true
-    const finish = (found: Listing | null) => {
-      if (!isCurrent) return
-      if (found) setListing(found)
-      setAnswered({ path, hasFailed: found === null })
-    }
-    transport.fs.listDir(path).then(
-      (answer) => finish(readListing(answer)),
-      () => finish(null),
-    )
-    return () => {
-      isCurrent = false
-    }
-  }, [transport, path, attempt])
-  const isReading = answered?.path !== path
-  const retry = () => {
-    setAnswered(null)
-    setAttempt(attempt + 1)
-  }
-  return { listing, isReading, hasFailed: !isReading && answered.hasFailed, retry }
-}
-
-function readListing(answer: unknown): Listing | null {
-  const record = asRecord(answer)
-  const path = readName(record?.resolvedPath)
-  if (!path) return null
-  return {
-    path,
-    parent: readName(record?.parent),
-    folders: readFitting(record?.entries, (value) => {
-      const entry = asRecord(value)
-      const name = readName(entry?.name)
-      const target = readName(entry?.path)
-      return entry?.kind === 'dir' && name && target ? { name, path: target } : null
-    }),
-  }
 }

@@ -55,7 +55,7 @@ function OpenedMenu({ session, view }: { session: RemoteSession; view: View | nu
       testID="session.menuSheet"
     >
       {shown === 'menu' ? <MenuView model={model} usage={usage} /> : null}
-      {shown === 'usage' ? <UsageView session={session} usage={usage} /> : null}
+      {shown === 'usage' ? <UsageView usage={usage} /> : null}
       {shown === 'info' ? <SessionInfoView choice={model} /> : null}
       {shown === 'folders' ? <ExtraFoldersView /> : null}
       {shown === 'rename' ? <RenameField {...rename} /> : null}

@@ -1,6 +1,7 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { CodexResetRule } from 'tamber-shared/channels'
 import type { OpenRecord } from 'tamber-shared/records'
+import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { useTranslation } from '@/i18n/use-translation'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { appTexts } from '@/labels/presentation-text'
@@ -13,13 +14,21 @@ import { ContextSheetChoiceRow } from '@/ui/context-sheet/context-sheet-pills'
 import { ContextSheetError, ContextSheetGroup, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
 import { useCodexLimits } from './use-codex-limits'
 
+interface LimitsProps {
+  /** The computer that is signed in to the subscription. */
+  host: MobileTamberTransport
+  onReset: () => void
+  /** Stands here for as long as the computer tells nothing of the subscription. */
+  children: ReactNode
+}
+
 /** What is left of the subscription behind the task, and the resets that it holds. */
-export function CodexLimitsGroup() {
+export function CodexLimitsGroup({ host, onReset, children }: LimitsProps) {
   const { t } = useTranslation()
-  const { limits, isResetting, reset, saveRule } = useCodexLimits()
+  const { limits, isResetting, reset, saveRule } = useCodexLimits(host, onReset)
   const now = Date.now()
   const summary = summarizeCodexRateLimitReset(limits, now, appTexts)
-  if (!limits || !summary) return null
+  if (!limits || !summary) return children
   const untilReset = (resetsAt: number, minutes: number | null) => formatQuotaResetCountdown(resetsAt, now, t, minutes)
   const rows = [...summarizeAccountRateLimits(limits.rateLimits, now, appTexts, untilReset), ...summary.rows]
   return (

@@ -67,9 +67,10 @@ export function SessionUsageSummary({ session, usage, model, onPress }: SummaryP
 }
 
 /** Whose account the task draws on, and under which plan. */
-export function useAccountName({ account }: TaskUsage): string {
+export function useAccountName({ account, providerName }: TaskUsage): string {
   const { t } = useTranslation()
-  if (!account || account.source === 'api' || account.source === 'unavailable') return ''
+  if (!account) return ''
+  if (account.source === 'api' || account.source === 'unavailable') return providerName
   const plan = account.plan && account.plan.charAt(0).toUpperCase() + account.plan.slice(1)
   return [t(`session.menu.usage.source.${account.source}`), plan].filter(Boolean).join(' · ')
 }

@@ -1,35 +1,38 @@
 import { useTranslation } from '@/i18n/use-translation'
 import { appTexts } from '@/labels/presentation-text'
 import { summarizeContextUsage } from '@/models/usage/context-usage'
-import { canUseLocalCodexRateLimitControl } from '@/models/usage/session-subscription'
 import { UsageCostDetails } from '@/models/usage/usage-cost-details'
 import { ContextSheetGroup, ContextSheetNote, ContextSheetRow } from '@/ui/context-sheet/context-sheet-rows'
-import type { RemoteSession } from '../../store/remote-session'
 import { useSessionScreen } from '../session-screen-context'
 import { CodexLimitsGroup } from './codex-limits-group'
 import { AccountRows, useAccountName, useMemoryText } from './session-usage-summary'
 import type { TaskUsage } from './use-task-usage'
 
 /** What the task's costs, limits and memory consist of. */
-export function UsageView({ session, usage }: { session: RemoteSession; usage: TaskUsage }) {
+export function UsageView({ usage }: { usage: TaskUsage }) {
   const { t } = useTranslation()
   const { place } = useSessionScreen()
   const text = (key: string) => t(`session.menu.usage.${key}`)
-  const { costBreakdown, estimateFailed, contextUsage, contextError } = usage
+  const { costBreakdown, estimateFailed, contextUsage, contextError, codexHost } = usage
   const accountName = useAccountName(usage)
   const memory = contextUsage ? summarizeContextUsage(contextUsage, appTexts) : null
+  const account = (
+    <ContextSheetGroup label={accountName || text('quota')} footer={text('resetNames')}>
+      <AccountRows usage={usage} />
+    </ContextSheetGroup>
+  )
   return (
     <>
       <UsageCostDetails
         deviceId={place.deviceId}
         rows={costBreakdown === undefined && estimateFailed ? null : costBreakdown}
       />
-      {canUseLocalCodexRateLimitControl(session) ? (
-        <CodexLimitsGroup />
+      {codexHost ? (
+        <CodexLimitsGroup host={codexHost} onReset={usage.refresh}>
+          {account}
+        </CodexLimitsGroup>
       ) : (
-        <ContextSheetGroup label={accountName || text('quota')} footer={text('resetNames')}>
-          <AccountRows usage={usage} />
-        </ContextSheetGroup>
+        account
       )}
       <ContextSheetGroup label={`${text('memory')} · ${useMemoryText(usage)}`}>
         {memory?.rows.map(({ label, value }) => (

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { CodexResetRule } from 'tamber-shared/channels'
+import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { useTranslation } from '@/i18n/use-translation'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { asRecord, readName, type UnknownRecord } from '@/lib/read-record'
@@ -17,9 +18,9 @@ const OUTCOMES: Record<string, string> = {
 }
 
 /** The account behind a Codex task: how much of it is used up, and the ways to set that back. */
-export function useCodexLimits() {
+export function useCodexLimits(host: MobileTamberTransport, onReset: () => void) {
   const { t } = useTranslation()
-  const { session, transport } = useSessionScreen()
+  const { session } = useSessionScreen()
   const providerId = readName(session?.providerId) ?? OWN_ACCOUNT
   // Whatever is known belongs to one account on one computer.
   const scope = useRef({})
@@ -30,11 +31,9 @@ export function useCodexLimits() {
 
   const refresh = useCallback(async () => {
     const started = scope.current
-    const answer = await transport
-      .getCodexRateLimits(...(providerId === OWN_ACCOUNT ? [] : [providerId]))
-      .catch(() => null)
+    const answer = await host.getCodexRateLimits(...(providerId === OWN_ACCOUNT ? [] : [providerId])).catch(() => null)
     if (scope.current === started && answer) setLimits(answer)
-  }, [transport, providerId])
+  }, [host, providerId])
 
   useEffect(() => {
     scope.current = {}
@@ -66,9 +65,10 @@ export function useCodexLimits() {
     setResetting(true)
     try {
       const account = providerId === OWN_ACCOUNT ? [] : [providerId]
-      const { outcome, rateLimits } = await transport.resetCodexRateLimits(key, ...account)
+      const { outcome, rateLimits } = await host.resetCodexRateLimits(key, ...account)
       if (!isCurrent()) return
       pendingKey.current = null
+      onReset()
       if (rateLimits) setLimits(rateLimits)
       else await refresh()
       const said = OUTCOMES[outcome]
@@ -89,7 +89,7 @@ export function useCodexLimits() {
     const started = scope.current
     const accountKey = readName(asRecord(limits?.autoUse)?.accountKey)
     if (!accountKey) throw new Error('Account unavailable')
-    const answer = await transport.setCodexResetAutoUse(rule, accountKey, providerId)
+    const answer = await host.setCodexResetAutoUse(rule, accountKey, providerId)
     if (scope.current === started) setLimits(answer)
   }
   return { limits, isResetting, reset, saveRule }

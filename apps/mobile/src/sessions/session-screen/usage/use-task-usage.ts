@@ -1,9 +1,12 @@
 import { useState } from 'react'
+import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { useMobileTamberTransport } from '@/device-link/provider/use-host-transport'
 import { isSharedTaskPeer } from '@/labels/computers/scoped-peers'
 import { useStore } from '@/lib/use-store'
 import { resolveSessionUsageAccount } from '@/models/groups/provider-groups'
+import { mobileProviderAccountTitle } from '@/models/providers/provider-account-title'
 import { useDeviceProviders } from '@/models/providers/use-device-providers'
+import { canUseLocalCodexRateLimitControl } from '@/models/usage/session-subscription'
 import { appState } from '@/platform/device/app-state'
 import type { RemoteSession } from '../../store/remote-session'
 import { useSessionScreen } from '../session-screen-context'
@@ -12,6 +15,10 @@ import { useSessionMenuContextUsage } from './use-context-usage'
 import { type SessionMenuUsage, useSessionMenuUsage } from './use-session-menu-usage'
 
 export interface TaskUsage extends SessionMenuUsage {
+  /** Empty while nobody has said who delivers the task's model. */
+  providerName: string
+  /** The computer that is signed in to the task's Codex subscription; null without one. */
+  codexHost: MobileTamberTransport | null
   contextUsage: unknown
   contextLoading: boolean
   contextError: string | null
@@ -34,5 +41,7 @@ export function useTaskUsage(session: RemoteSession, isShown: boolean): TaskUsag
   const context = useSessionMenuContextUsage(session, transport, isWatched, setContextError)
   useAfterTurn(context.refresh)
   const { contextUsage, contextLoading } = context
-  return { ...usage, contextUsage, contextLoading, contextError }
+  const codexHost = canUseLocalCodexRateLimitControl(session, provider) ? reader : null
+  const providerName = provider ? mobileProviderAccountTitle(provider) : ''
+  return { ...usage, providerName, codexHost, contextUsage, contextLoading, contextError }
 }
