@@ -23,6 +23,18 @@ config.transformer.minifierConfig = {
 }
 
 const own = (name) => ({ type: 'sourceFile', filePath: join(__dirname, 'plugins', name) })
+/** Parts of react-native-web, and what stands for them. */
+const FASTER = {
+  '/createElement': 'create-element.js',
+  '/useElementLayout': 'element-layout.js',
+  '/useHover': 'hover.js',
+  '/useLocale': 'locale.js',
+  '/objectSpread2': 'object-spread.js',
+  '/usePlatformMethods': 'platform-methods.js',
+  '/usePressEvents': 'press-events.js',
+  '/useResponderEvents': 'responder-events.js',
+  '/StyleSheet': 'style-sheet.js',
+}
 const ENTRANCES = /\/(Bounce|Flip|Lightspeed|Pinwheel|Roll|Rotate|Slide|Stretch|Zoom)(\.js)?$/
 const resolve = config.resolver.resolveRequest
 config.resolver.resolveRequest = (context, name, platform) => {
@@ -31,10 +43,12 @@ config.resolver.resolveRequest = (context, name, platform) => {
   if (ENTRANCES.test(name) && asksFrom('react-native-reanimated')) return { type: 'empty' }
   // Asked for while developing only.
   if (name.endsWith('/validate-worklets-version') && !context.dev) return { type: 'empty' }
-  if (name.endsWith('/modules/useLocale') && asksFrom('react-native-web')) return own('stable-locale.js')
-  if (name.endsWith('/helpers/objectSpread2') && asksFrom('react-native-web')) return own('object-spread.js')
+  const isAboutDrawing = name.startsWith('react-native-web/') || asksFrom('react-native-web')
+  const faster = isAboutDrawing && FASTER[name.slice(name.lastIndexOf('/'))]
+  if (faster) return own(join('react-native-web', faster))
   if (name === './head' && asksFrom('expo-router')) return own('no-head.js')
   if (name === 'react-native-svg' && platform === 'web') return own('plain-svg.js')
+  if (name.endsWith('/createLucideIcon.mjs') && platform === 'web') return own('plain-icon.js')
   return (resolve ?? context.resolveRequest)(context, name, platform)
 }
 

@@ -1,10 +1,12 @@
 /** Scroll bars, form controls and dialogs are the browser's own: they follow the app, not the device. */
 export function matchSurroundings(mode: 'light' | 'dark', background: string): void {
-  document.documentElement.style.colorScheme = mode
+  const { style } = document.documentElement
+  // Said again, even the same would make the browser go through the whole page.
+  if (style.colorScheme !== mode) style.colorScheme = mode
   document.body.style.backgroundColor = background
 }
 
 /** For screen readers, hyphenation and the shapes of Chinese characters. */
 export function tellLanguage(tag: string): void {
-  document.documentElement.lang = tag
+  if (document.documentElement.lang !== tag) document.documentElement.lang = tag
 }

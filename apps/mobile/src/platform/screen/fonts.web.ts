@@ -8,12 +8,17 @@ const FACES: [family: string, file: string][] = [
 ]
 
 // One file holds every weight. Other scripts are left to the device, which has better fonts for them than we could send.
-const style = document.createElement('style')
-style.textContent = FACES.map(
+const rules = FACES.map(
   ([family, file]) =>
     `@font-face{font-family:"${family}";src:url("${file}") format("woff2");font-weight:100 900;font-display:swap;unicode-range:${LATIN}}`,
 ).join('\n')
-document.head.append(style)
+// The picture that a start begins with may have brought them: fonts that come or go make the browser draw all texts again.
+if (document.getElementById('fonts')?.textContent !== rules) {
+  const style = document.createElement('style')
+  style.id = 'fonts'
+  style.textContent = rules
+  document.head.append(style)
+}
 
 export const textFont = 'Inter, system-ui, -apple-system, "Segoe UI", Roboto, Arial, sans-serif'
 

@@ -14,13 +14,15 @@ export const startPicture: StartPicture = {
     if ([...element.querySelectorAll('*')].some(({ scrollTop }) => scrollTop > 0)) return
     const copy = element.cloneNode(true) as HTMLElement
     for (const inner of copy.querySelectorAll('script, style, iframe, noscript')) inner.remove()
-    const { colorScheme } = document.documentElement.style
+    const { lang, style } = document.documentElement
     const picture = {
       accountKey,
       width: innerWidth,
       dark: matchMedia('(prefers-color-scheme: dark)').matches,
-      look: `color-scheme:${colorScheme};background:${document.body.style.backgroundColor}`,
-      fonts: fontFaces(),
+      background: document.body.style.backgroundColor,
+      colorScheme: style.colorScheme,
+      language: lang,
+      fonts: document.getElementById('fonts')?.textContent,
       rules: `*{scrollbar-width:none}${rulesFor(copy)}`,
       html: copy.outerHTML,
     }
@@ -58,11 +60,6 @@ function rulesFor(copy: HTMLElement): string {
     .map(({ cssText }) => cssText)
     .join('')
 }
-
-const fontFaces = () =>
-  Array.from(document.head.querySelectorAll('style'), ({ textContent }) => textContent)
-    .filter((text) => text.startsWith('@font-face'))
-    .join('')
 
 /** Taps it as soon as the app has it, unless the user goes on with something else. */
 function tapTwinOf(button: Element): void {

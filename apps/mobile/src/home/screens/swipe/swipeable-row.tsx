@@ -1,15 +1,10 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
-import ReanimatedSwipeable, {
-  type SwipeableMethods,
-  SwipeDirection,
-} from 'react-native-gesture-handler/ReanimatedSwipeable'
 import type { SharedValue } from 'react-native-reanimated'
-import { withholdClicks } from '@/platform/touch/mouse-clicks'
+import { Swipeable, type SwipeableMethods, SwipeDirection } from '@/platform/touch/swipeable'
 import type { SwipeRowRegistry } from '@/sessions/store/lists/session-row-actions'
 import { usePaneEdgeInset } from '@/ui/panes/panes-context'
 import { useTaskListPlace } from '@/ui/panes/task-list-place'
-import type { ViewRef } from '@/ui/view-ref'
 import { fullSwipeDistance, type SwipeAction, SwipeActions, type SwipeSide, swipeActionsWidth } from './swipe-actions'
 
 const SLOP = 10
@@ -41,7 +36,6 @@ export function SwipeableRow(props: SwipeableRowProps) {
   const leavesLeftDrags = useTaskListPlace().floating === true || props.counts.trailing === 0
   const counts = leavesLeftDrags ? { ...props.counts, trailing: 0 } : props.counts
   const control = useRef<SwipeableMethods>(null)
-  const content = useRef<ViewRef>(null)
   const translation = useRef<SharedValue<number> | null>(null)
   const armed = useRef(false)
   const [openFor, setOpenFor] = useState<string | null>(null)
@@ -51,7 +45,6 @@ export function SwipeableRow(props: SwipeableRowProps) {
     armed.current = isArmed
   }, [])
 
-  useEffect(() => (isOpen ? withholdClicks(content.current) : undefined), [isOpen])
   // The list gives this row to another task.
   useEffect(() => {
     control.current?.reset()
@@ -76,7 +69,7 @@ export function SwipeableRow(props: SwipeableRowProps) {
     )
   }
   return (
-    <ReanimatedSwipeable
+    <Swipeable
       ref={control}
       hitSlop={{ left: -leftInset, right: -edgeInset }}
       dragOffsetFromRight={leavesLeftDrags && !isOpen ? -NEVER : -SLOP}
@@ -99,7 +92,7 @@ export function SwipeableRow(props: SwipeableRowProps) {
       }}
       testID={props.testID}
     >
-      <View ref={content}>{props.children}</View>
-    </ReanimatedSwipeable>
+      {props.children}
+    </Swipeable>
   )
 }
