@@ -34,8 +34,9 @@ export function joinStart(app) {
   const scripts = join(app, FOLDER)
   const names = readdirSync(scripts).filter((name) => name.endsWith('.js'))
   const entry = readFileSync(join(scripts, names.find((name) => name.startsWith('entry-')) ?? ''), 'utf8')
-  const root = filesOfRoot(entry)
+  const root = filesOf('./_layout.tsx', entry)
   if (root.length < 2) return
+  root.push(...filesOf('./index.tsx', entry).filter((file) => !root.includes(file)))
   const files = root.map((file) => readFileSync(join(app, file), 'utf8').replace(NOTES, ''))
   const report = files[0].match(REPORT)?.join('') ?? ''
   const text = files.map((file) => file.replace(REPORT, '')).join('\n') + report
@@ -55,14 +56,20 @@ export function joinStart(app) {
     if (!joined.has(FOLDER + name)) writeFileSync(join(scripts, shortened(name)), withStart(script), { flag: 'wx' })
   }
   writeFileSync(join(app, start), withStart(brief(text)))
+  // Known before the entry runs, the first screens are drawn at once, without an empty page to begin with.
   const page = join(app, 'index.html')
-  const ahead = `<link rel="preload" as="script" href="${start}">`
-  writeFileSync(page, readFileSync(page, 'utf8').replace('</head>', `${ahead}</head>`))
+  const ahead = `<script src="${start}" defer></script>`
+  const html = readFileSync(page, 'utf8')
+  writeFileSync(
+    page,
+    html.replace(/<script src="[^"]*\/entry-/, (begin) => ahead + begin),
+  )
 }
 
 /** As the list of all screens names them; none where the root came with the entry itself. */
-function filesOfRoot(entry) {
-  const place = /"\.\/_layout\.tsx":\{[^}]*\(d\[(\d+)\],d\.paths\)/.exec(entry)
+function filesOf(screen, entry) {
+  const name = screen.replaceAll('.', '\\.')
+  const place = new RegExp(`"${name}":\\{[^}]*\\(d\\[(\\d+)\\],d\\.paths\\)`).exec(entry)
   if (!place) return []
   const routes = entry.slice(place.index)
   const id = new RegExp(`"${place[1]}":(\\d+)[,}]`).exec(routes)?.[1]

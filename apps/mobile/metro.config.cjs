@@ -47,6 +47,7 @@ config.resolver.resolveRequest = (context, name, platform) => {
   const faster = isAboutDrawing && FASTER[name.slice(name.lastIndexOf('/'))]
   if (faster) return own(join('react-native-web', faster))
   if (name === './head' && asksFrom('expo-router')) return own('no-head.js')
+  if (name === './NativeSafeAreaProvider' && platform === 'web') return own('safe-area.js')
   if (name === 'react-native-svg' && platform === 'web') return own('plain-svg.js')
   if (name.endsWith('/createLucideIcon.mjs') && platform === 'web') return own('plain-icon.js')
   return (resolve ?? context.resolveRequest)(context, name, platform)

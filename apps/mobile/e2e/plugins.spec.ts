@@ -71,7 +71,7 @@ test('the buttons of a plugin’s card work, say so while the computer is away, 
   await expect(card.getByTestId('plugins.card.notice')).toBeVisible()
   await world.control.startComputer(deviceId)
   await expect(card.getByTestId('plugins.card.notice')).toBeHidden()
-  await world.control.refuseNextCall(deviceId, 'tamber:remote-resources:invoke')
+  await world.control.refuseNextCall(deviceId, 'tamber:remote-resources:invoke', '"close"')
   const close = card.getByRole('button', { name: 'Close the valve' })
   await close.click()
   await expect(close).toBeEnabled()

@@ -8,14 +8,11 @@ import { unstable_createElement as createStyledElement } from 'react-native-web'
 
 const LOOKS = { fill: 'none', strokeLinecap: 'round', strokeLinejoin: 'round' }
 
-export default function createLucideIcon({ name, size: room = 24, node }) {
+export default function createLucideIcon({ name: displayName, size: room = 24, node }) {
   const children = node.map(([tag, attributes]) => createElement(tag, attributes))
-  const Icon = ({ color: stroke = 'currentColor', size = 24, strokeWidth = 2, ...rest }) => {
-    const isNamed = rest['aria-label'] || rest.role || rest.title
+  const draw = ({ color: stroke = 'currentColor', size = 24, strokeWidth = 2, ...rest }) => {
     const box = { width: size, height: size, viewBox: `0 0 ${room} ${room}` }
-    const props = { 'aria-hidden': !isNamed, ...LOOKS, ...box, stroke, strokeWidth, children, ...rest }
-    return createStyledElement('svg', props)
+    return createStyledElement('svg', { ...LOOKS, ...box, stroke, strokeWidth, children, ...rest })
   }
-  Icon.displayName = name
-  return Icon
+  return Object.assign(draw, { displayName })
 }

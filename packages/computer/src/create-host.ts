@@ -110,14 +110,18 @@ export function createHost(options: HostOptions): Host {
   const channels = new Map<string, Channel>()
   for (const channel of CHANNEL_GROUPS.flatMap((group) => group(desktop))) channels.set(channel.name, channel)
 
-  const refusedOnRequest = new Set<string>()
+  const refusedOnRequest = new Map<string, string>()
   const lateOnRequest = new Map<string, number>()
   const lastOnRequest = new Set<string>()
   const closed = new Set<string>()
   async function invoke(link: PhoneLink, name: string, args: unknown[]): Promise<unknown> {
     const channel = REMOTE_INVOKE_ALLOWLIST.has(name) && !closed.has(name) ? channels.get(name) : undefined
     if (!channel) throw new Refusal('CHANNEL_NOT_ALLOWED', `${name} is not open to phones`)
-    if (refusedOnRequest.delete(name)) throw new Refusal('IPC_ERROR', 'Refused on request')
+    const refused = refusedOnRequest.get(name)
+    if (refused !== undefined && JSON.stringify(args).includes(refused)) {
+      refusedOnRequest.delete(name)
+      throw new Refusal('IPC_ERROR', 'Refused on request')
+    }
     if (link.guest) await admitGuest(desktop, link, name, args)
     const answer = await channel.answer(args, link)
     if (lastOnRequest.delete(name)) phones.hang(Number.POSITIVE_INFINITY)
@@ -168,7 +172,7 @@ export function createHost(options: HostOptions): Host {
     },
     desk: async () => desktop.screen?.screen.desk(),
     delayNextAnswer: (channel, ms) => void lateOnRequest.set(channel, ms),
-    refuseNextCall: (channel) => void refusedOnRequest.add(channel),
+    refuseNextCall: (channel, holding = '') => void refusedOnRequest.set(channel, holding),
     hangAfterNextCall: (channel) => void lastOnRequest.add(channel),
     setQuota(providerId, usedPercent) {
       desktop.subscriptions.isSilent = usedPercent === null

@@ -185,8 +185,8 @@ export interface Host {
   desk?(): Promise<Desk | undefined>
   /** The next call of this channel is done at once and answered so much later. */
   delayNextAnswer?(channel: string, ms: number): void
-  /** The next call of this channel is refused. */
-  refuseNextCall?(channel: string): void
+  /** The next call of this channel is refused; with a text, the next one whose arguments hold it. */
+  refuseNextCall?(channel: string, holding?: string): void
   hangAfterNextCall?(channel: string): void
   /** So much of the week's quota is used up; null: it no longer says anything about quotas. */
   setQuota?(providerId: string, usedPercent: number | null): void

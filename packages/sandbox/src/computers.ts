@@ -50,7 +50,7 @@ export interface Computers {
   setScreen(deviceId: string, change: ScreenChange): Promise<void>
   desk(deviceId: string): Promise<Desk | undefined>
   delayNextAnswer(deviceId: string, channel: string, ms: number): void
-  refuseNextCall(deviceId: string, channel: string): void
+  refuseNextCall(deviceId: string, channel: string, holding?: string): void
   hangAfterNextCall(deviceId: string, channel: string): void
   setQuota(deviceId: string, providerId: string, usedPercent: number | null): void
   nameProject(deviceId: string, path: string, alias: string | null): void
@@ -201,7 +201,7 @@ export function createComputers(options: ComputerOptions): Computers {
     setScreen: async (deviceId, change) => hosts.get(deviceId)?.setScreen?.(change),
     desk: async (deviceId) => hosts.get(deviceId)?.desk?.(),
     delayNextAnswer: (deviceId, channel, ms) => hosts.get(deviceId)?.delayNextAnswer?.(channel, ms),
-    refuseNextCall: (deviceId, channel) => hosts.get(deviceId)?.refuseNextCall?.(channel),
+    refuseNextCall: (deviceId, channel, holding) => hosts.get(deviceId)?.refuseNextCall?.(channel, holding),
     hangAfterNextCall: (deviceId, channel) => hosts.get(deviceId)?.hangAfterNextCall?.(channel),
     setQuota: (deviceId, providerId, usedPercent) => hosts.get(deviceId)?.setQuota?.(providerId, usedPercent),
     offerModels: (deviceId, count) => hosts.get(deviceId)?.offerModels?.(count),

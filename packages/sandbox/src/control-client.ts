@@ -149,8 +149,8 @@ export interface SandboxControl {
   setScreen(deviceId: string, change: ScreenChange): Promise<void>
   /** What somebody in front of the computer would notice. */
   desk(deviceId: string): Promise<Desk>
-  /** The computer refuses the next call of this channel, such as "tamber:input:enqueue". */
-  refuseNextCall(deviceId: string, channel: string): Promise<void>
+  /** The computer refuses the next call of this channel, such as "tamber:input:enqueue"; with a text, one that holds it. */
+  refuseNextCall(deviceId: string, channel: string, holding?: string): Promise<void>
   /** The computer does what it is asked, and says so only then; a day later is never. */
   delayNextAnswer(deviceId: string, channel: string, ms: number): Promise<void>
   /** The computer does what the next call of this channel asks, and hangs before it can say so. */
@@ -257,7 +257,7 @@ export function createSandboxControl(origin: string): SandboxControl {
     holdAgents: () => tell('agents', { held: true }),
     letAgentsGoOn: () => tell('agents', { held: false }),
     delayNextAnswer: (deviceId, channel, ms) => tell(`computers/${deviceId}/delay-answer`, { channel, ms }),
-    refuseNextCall: (deviceId, channel) => tell(`computers/${deviceId}/refuse-call`, { channel }),
+    refuseNextCall: (deviceId, channel, holding) => tell(`computers/${deviceId}/refuse-call`, { channel, holding }),
     hangAfterNextCall: (deviceId, channel) => tell(`computers/${deviceId}/hang-after-call`, { channel }),
     setScreen: (deviceId, change) => tell(`computers/${deviceId}/screen`, change),
     desk: async (deviceId) => (await ask<{ desk: Desk }>(`computers/${deviceId}/desk`)).desk,

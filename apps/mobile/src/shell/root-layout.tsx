@@ -2,6 +2,7 @@ import { Fragment, lazy, Suspense, useEffect, useState } from 'react'
 import { StyleSheet } from 'react-native'
 import { GestureHandlerRootView } from 'react-native-gesture-handler'
 import { SafeAreaProvider } from 'react-native-safe-area-context'
+import { useAuth } from '@/auth/auth-context'
 import { AuthProvider } from '@/auth/auth-provider'
 import { MobileLoginHandoffProvider, useLoginHandoff } from '@/auth/login/login-handoff-provider'
 import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
@@ -72,6 +73,12 @@ export function RootLayout() {
   )
 }
 
+/** Begun for nobody, they would be drawn again for the user of the last time, who is known a moment later. */
+function Screens() {
+  const { user, initialized } = useAuth()
+  return user || initialized ? <NavigationGate /> : null
+}
+
 function EndpointsUnavailable({ gate }: { gate: StartupEndpointGate }) {
   const subtitle = startupText('endpointGateSubtitle').replace('{reason}', () => gate.reason || 'unknown')
   return (
@@ -102,7 +109,7 @@ function RootAfterEndpoints() {
         <AfterFirstScreen />
         <RootErrorBoundary fallback={renderErrorFallback}>
           <UnlessUpdateForced>
-            <NavigationGate />
+            <Screens />
           </UnlessUpdateForced>
         </RootErrorBoundary>
       </DeviceLinkProvider>

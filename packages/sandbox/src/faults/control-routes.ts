@@ -202,7 +202,7 @@ export function controlRoutes(options: ControlOptions): Routes {
     'POST /__sandbox/computers/:id/delay-answer': (request) =>
       computers.delayNextAnswer(request.params.id ?? '', textField(request.body, 'channel'), number(request, 'ms')),
     'POST /__sandbox/computers/:id/refuse-call': ({ params, body }) =>
-      computers.refuseNextCall(params.id ?? '', textField(body, 'channel')),
+      computers.refuseNextCall(params.id ?? '', textField(body, 'channel'), optionalText(body, 'holding')),
     'POST /__sandbox/computers/:id/hang-after-call': ({ params, body }) =>
       computers.hangAfterNextCall(params.id ?? '', textField(body, 'channel')),
     'POST /__sandbox/computers/:id/screen': ({ params, body }) => computers.setScreen(params.id ?? '', body),

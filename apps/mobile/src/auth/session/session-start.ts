@@ -47,7 +47,7 @@ async function restore(core: SessionCore): Promise<void> {
   core.update({ deviceId })
   await reloadSavedAccounts(core)
   const vault = await readMobileAccountVault().catch(() => null)
-  const [session] = await Promise.all([readSession(core, vault?.signedOutAt !== undefined), deleteRetiredItems()])
+  const session = await readSession(core, vault?.signedOutAt !== undefined)
   const [cached, receipt] = await Promise.all([readCachedUserProfile(), readAccountDeletionReceipt()])
   if (core.disposed) return
   if (receipt) {
@@ -61,6 +61,8 @@ async function restore(core: SessionCore): Promise<void> {
     if (belongs) await showCachedUser(core, session, cached.user, accountKey, cached.accountKey === null)
   }
   if (!session) await deleteCachedUserProfile().catch(() => undefined)
+  // Behind the user's name, for which everything waits.
+  await deleteRetiredItems()
   if (core.disposed) return
   await awaitAuthStartupGate(refreshSession(core), STARTUP_REFRESH_LIMIT_MS, core.ports.clock).catch(() => null)
   if (core.disposed) return

@@ -10,10 +10,15 @@ export const startPicture: StartPicture = {
 
   keep(view, accountKey) {
     const element = view as HTMLElement
+    const parts = [...element.querySelectorAll('*')]
     // Where a list is not at its beginning, its first rows may be missing.
-    if ([...element.querySelectorAll('*')].some(({ scrollTop }) => scrollTop > 0)) return
+    if (parts.some(({ scrollTop }) => scrollTop > 0)) return
     const copy = element.cloneNode(true) as HTMLElement
-    for (const inner of copy.querySelectorAll('script, style, iframe, noscript')) inner.remove()
+    const copies = [...copy.querySelectorAll('*')]
+    parts.forEach((part, at) => {
+      const isSeen = part.getBoundingClientRect().top < innerHeight && !part.matches('script, style, iframe, noscript')
+      if (!isSeen) copies[at]?.remove()
+    })
     const { lang, style } = document.documentElement
     const picture = {
       accountKey,

@@ -2,9 +2,9 @@ import { useImperativeHandle, useState } from 'react'
 import { StyleSheet, View, type ViewStyle } from 'react-native'
 import type { SharedValue } from 'react-native-reanimated'
 import { SideDrag } from './side-drag'
-import type { SwipeableMethods, SwipeableProps } from './swipeable'
+import type { SwipeDirection as Direction, SwipeableMethods, SwipeableProps } from './swipeable'
 
-export const SwipeDirection = { LEFT: 'left', RIGHT: 'right' }
+export const SwipeDirection = { LEFT: 'left', RIGHT: 'right' } as unknown as typeof Direction
 
 /**
  * A row that can be dragged aside to uncover what lies behind its ends. A list draws many that nobody ever drags, so

@@ -35,9 +35,9 @@ export function StartupSplashOverlay({ hidden = false, children }: { hidden?: bo
   const { mode } = useTheme()
   const { showNativeBridge } = resolveStartupSplashHandoff(useLoginFirstLaunchLight(), mode)
   const reducedMotion = useLoginHandoffOptional()?.state.reducedMotion ?? false
-  const [bridgeVisible, setBridgeVisible] = useState(true)
   const [released, setReleased] = useState(false)
   const [mounted, setMounted] = useState(() => !startPicture.isShown())
+  const [bridgeVisible, setBridgeVisible] = useState(mounted)
   const bridgeOpacity = useSharedValue(1)
   const overlayOpacity = useSharedValue(1)
   const fading = released && !bridgeVisible
@@ -60,7 +60,7 @@ export function StartupSplashOverlay({ hidden = false, children }: { hidden?: bo
   }, [bridgeVisible, showNativeBridge, hidden, reducedMotion, bridgeOpacity])
 
   useEffect(() => {
-    if (!fading) return
+    if (!fading || !mounted) return
     if (hidden) {
       setMounted(false)
       return
@@ -69,7 +69,7 @@ export function StartupSplashOverlay({ hidden = false, children }: { hidden?: bo
       'worklet'
       if (finished) scheduleOnRN(setMounted, false)
     })
-  }, [fading, hidden, overlayOpacity])
+  }, [fading, hidden, mounted, overlayOpacity])
 
   const releaseSplash = useCallback(() => setReleased(true), [])
   const splashActive = mounted && !fading && !hidden

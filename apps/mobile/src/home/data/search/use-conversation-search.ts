@@ -127,6 +127,7 @@ function useStable<Value>(value: Value): Value {
 
 type Status = 'idle' | 'searching' | 'ready'
 const NO_RESULTS: readonly ConversationSearchListItem[] = []
+const IDLE: { status: Status; results: readonly ConversationSearchListItem[] } = { status: 'idle', results: NO_RESULTS }
 
 function useSearchResults(
   origins: readonly ConversationSearchOrigin[],
@@ -136,10 +137,7 @@ function useSearchResults(
   { enabled, projectAliases }: SearchPlace,
 ) {
   const { invoke } = useDeviceLinkOperations()
-  const [shown, setShown] = useState<{ status: Status; results: readonly ConversationSearchListItem[] }>({
-    status: 'idle',
-    results: NO_RESULTS,
-  })
+  const [shown, setShown] = useState(IDLE)
   const latest = useRef(0)
   const last = useRef<unknown>(null)
   useEffect(() => {
@@ -150,7 +148,7 @@ function useSearchResults(
     const isAgain = last.current === wanted
     last.current = wanted
     if (!enabled || !request.query.trim()) {
-      setShown({ status: 'idle', results: NO_RESULTS })
+      setShown(IDLE)
       return
     }
     const show = (status: Status, response: ConversationSearchResponse | null) => {

@@ -34,9 +34,10 @@ let timer: ReturnType<Clock['setTimeout']> | null = null
 const ignore = () => undefined
 
 export async function getCachedHomeListSnapshot(userId: string): Promise<CachedHomeDevice[]> {
+  const stored = userId.trim() ? keyValueStore.getItem(KEY_PREFIX + userId) : null
+  // Asked for after the list: home waits for that, and it would wait for this.
   void keyValueStore.removeItem(LEGACY_KEY).catch(ignore)
-  if (!userId.trim()) return []
-  const text = await keyValueStore.getItem(KEY_PREFIX + userId).catch(() => null)
+  const text = await stored?.catch(() => null)
   const devices = asRecord(parseJson(text ?? ''))?.devices
   return Array.isArray(devices) ? normalizeDevices(devices, MAX_CACHED_HOME_SESSIONS_PER_DEVICE) : []
 }
