@@ -1,8 +1,7 @@
 import { log } from '@/lib/log'
 import { accountVaultKey } from '../account-key'
-import type { AuthSessionRecord } from '../accounts/vault/account-vault-record'
+import { type AuthSessionRecord, listMobileSavedAccounts } from '../accounts/vault/account-vault-record'
 import { readMobileAccountVault } from '../accounts/vault/account-vault-store'
-import { reloadSavedAccounts } from '../accounts/vault/saved-accounts'
 import { migrateExistingLoginAsConsented } from '../analytics/analytics-consent'
 import { setMobileAuthOwner } from '../auth-owner'
 import { ensureDeviceId } from '../device-id'
@@ -42,13 +41,15 @@ export async function restoreSession(core: SessionCore): Promise<void> {
 }
 
 async function restore(core: SessionCore): Promise<void> {
-  const deviceId = await ensureDeviceId()
+  const [deviceId, vault, cached, receipt] = await Promise.all([
+    ensureDeviceId(),
+    readMobileAccountVault().catch(() => null),
+    readCachedUserProfile(),
+    readAccountDeletionReceipt(),
+  ])
   if (core.current.addingAccount) return
-  core.update({ deviceId })
-  await reloadSavedAccounts(core)
-  const vault = await readMobileAccountVault().catch(() => null)
+  core.update({ deviceId, ...(vault && { savedAccounts: listMobileSavedAccounts(vault) }) })
   const session = await readSession(core, vault?.signedOutAt !== undefined)
-  const [cached, receipt] = await Promise.all([readCachedUserProfile(), readAccountDeletionReceipt()])
   if (core.disposed) return
   if (receipt) {
     core.deletionReceiptRealm = receipt.realm

@@ -51,18 +51,38 @@ export function openRecordStore(name: string): RecordStore {
   const records = (from: IDBDatabase, mode: IDBTransactionMode) =>
     from.transaction('records', mode).objectStore('records')
 
-  /** What is asked for at one moment is read together: a start asks for thirty records. */
-  let reading: IDBObjectStore | null = null
+  /**
+   * What is asked for at one moment is read together, and comes together: a start asks for thirty records, and would
+   * have the screens drawn anew for each.
+   */
+  let reading: { store: IDBObjectStore; open: number; answers: (() => void)[] } | null = null
   async function read<T>(ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
     const from = await database()
+    let request: IDBRequest<T> | null = null
     try {
-      if (reading) return await settled(ask(reading))
+      if (reading) request = ask(reading.store)
     } catch (error) {
       // That moment is over.
       if ((error as Error).name !== 'TransactionInactiveError') throw error
     }
-    reading = records(from, 'readonly')
-    return settled(ask(reading))
+    if (!reading || !request) {
+      reading = { store: records(from, 'readonly'), open: 0, answers: [] }
+      request = ask(reading.store)
+    }
+    const asked = request
+    const together = reading
+    together.open += 1
+    return new Promise((resolve, reject) => {
+      const note = (answer: () => void) => {
+        together.answers.push(answer)
+        together.open -= 1
+        if (together.open === 0) for (const each of together.answers.splice(0)) each()
+      }
+      settled(asked).then(
+        (value) => note(() => resolve(value)),
+        (error) => note(() => reject(error)),
+      )
+    })
   }
 
   const change: RecordStore['change'] = async (work) => {
