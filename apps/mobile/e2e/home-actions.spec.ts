@@ -35,6 +35,14 @@ test('a swipe pins a task; archived, it returns with Undo and its pin', async ({
   await expect(page.getByTestId('home.pinnedRow').filter({ hasText: 'basil' })).toBeVisible()
 })
 
+test('a row that is let go too early goes back, and the next tap opens a task', async ({ page, world }) => {
+  await signInByEmail(page, world)
+  await drag(page, task(page, 'Add a reminder for the basil'), { x: 60 })
+  await expect(page.getByRole('button', { name: 'Pin', exact: true })).toHaveCount(0)
+  await task(page, 'Sort the labels').click()
+  await expect(page.getByTestId('session.controlsToggle')).toBeVisible()
+})
+
 test('a right click opens what can be done with a task, with others too', async ({ page, world }) => {
   await signInByEmail(page, world)
   await task(page, 'Walk through all beds').click({ button: 'right' })

@@ -7,7 +7,9 @@ import { View } from 'react-native'
  */
 
 const SIDES = ['top', 'right', 'bottom', 'left']
-const PROBE = `position:fixed;visibility:hidden;padding:${SIDES.map((side) => `env(safe-area-inset-${side})`).join(' ')}`
+const inset = (side) => `env(safe-area-inset-${side})`
+/** As wide as what two sides hold, it would keep its size when the phone is turned by half. */
+const PROBE = `position:fixed;visibility:hidden;width:${inset('left')};height:${inset('top')};padding:${SIDES.map(inset).join(' ')}`
 
 export function NativeSafeAreaProvider({ children, style, onInsetsChange }) {
   const view = useRef(null)

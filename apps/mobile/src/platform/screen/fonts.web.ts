@@ -14,6 +14,7 @@ const rules = FACES.map(
 ).join('\n')
 // The picture that a start begins with may have brought them: fonts that come or go make the browser draw all texts again.
 if (document.getElementById('fonts')?.textContent !== rules) {
+  document.getElementById('fonts')?.remove()
   const style = document.createElement('style')
   style.id = 'fonts'
   style.textContent = rules

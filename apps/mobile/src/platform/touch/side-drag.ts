@@ -1,5 +1,5 @@
 import type { PointerEvent } from 'react'
-import { makeMutable, type SharedValue, withSpring } from 'react-native-reanimated'
+import { cancelAnimation, makeMutable, type SharedValue, withSpring } from 'react-native-reanimated'
 import { isScrollHeld } from './hold-scroll.web'
 import type { SwipeableProps, SwipeDirection } from './swipeable'
 
@@ -59,16 +59,22 @@ export class SideDrag {
   readonly onPointerMove = (event: PointerEvent): void => {
     const { touch, props } = this
     if (touch?.pointerId !== event.pointerId) return
-    const way = event.clientX - touch.x
+    // A mouse that was let go where nobody was told.
+    if (event.buttons === 0) {
+      this.onPointerUp(event)
+      return
+    }
     if (!touch.drags) {
+      const way = event.clientX - touch.x
       const leftwards = this.side === 0 ? Number(props.dragOffsetFromRight ?? -SLOP) : -SLOP
       if (isScrollHeld()) this.touch = null
       else if (way >= SLOP || way <= leftwards) this.begin(touch, event, way > 0 ? RIGHT : LEFT)
-      return
+      // On a busy phone this may be the only word of the whole drag.
+      if (!touch.drags) return
     }
     const offset = this.offset as SharedValue<number>
     const { left, right } = this.widths()
-    const place = touch.from + way
+    const place = touch.from + event.clientX - touch.x
     const next = Math.max(props.overshootRight ? place : -right, Math.min(props.overshootLeft ? place : left, place))
     touch.speed = (next - offset.value) / Math.max(1, event.timeStamp - touch.time)
     touch.time = event.timeStamp
@@ -87,18 +93,19 @@ export class SideDrag {
     this.settle(uncovers, speed * 1_000)
   }
 
-  readonly onPointerCancel = ({ nativeEvent }: PointerEvent): void => {
+  readonly onPointerCancel = (event: PointerEvent): void => {
     const { touch } = this
-    if (!nativeEvent.isTrusted) return
+    if (!event.nativeEvent.isTrusted || touch?.pointerId !== event.pointerId) return
     this.touch = null
-    if (touch?.drags) this.settle(touch.from)
+    if (touch.drags) this.settle(0)
   }
 
   private begin(touch: Touch, event: PointerEvent, direction: SwipeDirection): void {
     const { element, side } = this
     if (!element) return
     const offset = this.offset ?? this.start(element)
-    Object.assign(touch, { x: event.clientX, from: offset.value, drags: true })
+    cancelAnimation(offset)
+    Object.assign(touch, { x: touch.x + (direction === RIGHT ? SLOP : -SLOP), from: offset.value, drags: true })
     this.dragged = true
     // As when the browser scrolls: no other gesture goes on with this finger.
     const { pointerId, pointerType } = event
@@ -137,9 +144,10 @@ export class SideDrag {
   private settle(place: number, velocity = 0): void {
     if (!this.offset) return
     this.side = Math.sign(place)
+    const noteClosed = () => this.props.onSwipeableClose?.(LEFT)
     this.offset.value = withSpring(place, { ...SPRING, velocity }, (isFinished) => {
       'worklet'
-      if (isFinished && place === 0) this.props.onSwipeableClose?.(LEFT)
+      if (isFinished && place === 0) noteClosed()
     })
     if (place !== 0) this.props.onSwipeableWillOpen?.(place > 0 ? RIGHT : LEFT)
   }

@@ -1,4 +1,5 @@
 import { useImperativeHandle, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { StyleSheet, View, type ViewStyle } from 'react-native'
 import type { SharedValue } from 'react-native-reanimated'
 import { SideDrag } from './side-drag'
@@ -15,7 +16,8 @@ export function Swipeable(props: SwipeableProps) {
   const [drag] = useState(() => new SideDrag())
   const [offset, setOffset] = useState<SharedValue<number> | null>(null)
   drag.props = props
-  drag.onFirst = setOffset
+  // At once: where the row may go depends on how wide its ends are.
+  drag.onFirst = (first) => flushSync(() => setOffset(first))
   const methods = drag as unknown as SwipeableMethods
   useImperativeHandle(props.ref, () => methods, [methods])
   const { hold, onPointerDown, onPointerMove, onPointerUp, onPointerCancel } = drag

@@ -41,7 +41,9 @@ export function Touchable(props: TouchableProps) {
     )
   }
   return (
+    // Browsers have another element for each role, and the touches of the last one would be followed.
     <Pressable
+      key={accessibilityRole}
       {...rest}
       {...ariaState(accessibilityRole, accessibilityState)}
       accessibilityRole={accessibilityRole}
