@@ -2,6 +2,7 @@ import type { PointerEvent } from 'react'
 import { cancelAnimation, makeMutable, type SharedValue, withSpring } from 'react-native-reanimated'
 import { isScrollHeld } from './hold-scroll.web'
 import type { SwipeableProps, SwipeDirection } from './swipeable'
+import { takeTouch } from './take-touch'
 
 const [LEFT, RIGHT] = ['left', 'right'] as [SwipeDirection, SwipeDirection]
 const SLOP = 10
@@ -107,10 +108,7 @@ export class SideDrag {
     cancelAnimation(offset)
     Object.assign(touch, { x: touch.x + (direction === RIGHT ? SLOP : -SLOP), from: offset.value, drags: true })
     this.dragged = true
-    // As when the browser scrolls: no other gesture goes on with this finger.
-    const { pointerId, pointerType } = event
-    event.target.dispatchEvent(new PointerEvent('pointercancel', { pointerId, pointerType, bubbles: true }))
-    element.setPointerCapture(pointerId)
+    takeTouch(element, event)
     if (side === 0) this.props.onSwipeableOpenStartDrag?.(direction)
   }
 

@@ -1,8 +1,8 @@
 import { useGlobalSearchParams, useSegments } from 'expo-router'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
-import { StyleSheet, View } from 'react-native'
-import { GestureDetector } from 'react-native-gesture-handler'
+import { StyleSheet } from 'react-native'
 import Animated, { useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
+import { DragBand } from '@/platform/touch/drag-band'
 import { hiddenContentStyle } from '@/platform/views/hidden-content'
 import { RemoteSessionStoreSubscriptionGate } from '@/sessions/store/subscription-gate'
 import { useTheme } from '@/theme/theme-provider'
@@ -27,7 +27,7 @@ export function ResidentHomeListProvider({ children }: { children: ReactNode }) 
   const place = residentListPlace(useSegments(), layout.persistent)
   const mounted = entry !== null
 
-  const { gesture, edge, drag, rowInset } = useSessionPaneDivider({
+  const { touch, edge, drag, rowInset } = useSessionPaneDivider({
     enabled: place === 'beside',
     width: layout.sidebarWidth,
     left: layout.detail.x,
@@ -53,13 +53,11 @@ export function ResidentHomeListProvider({ children }: { children: ReactNode }) 
   return (
     <PanesContext.Provider value={panes}>
       <PaneEdgeInsetProvider value={rowInset}>
-        <GestureDetector gesture={gesture} touchAction="pan-y" userSelect="auto" enableContextMenu>
-          <View ref={host} style={styles.fill}>
-            {children}
-            {entry ? <ResidentLayer entry={entry} panes={panes} place={place} /> : null}
-            {edge}
-          </View>
-        </GestureDetector>
+        <DragBand {...touch} ref={host} style={styles.fill}>
+          {children}
+          {entry ? <ResidentLayer entry={entry} panes={panes} place={place} /> : null}
+          {edge}
+        </DragBand>
       </PaneEdgeInsetProvider>
     </PanesContext.Provider>
   )

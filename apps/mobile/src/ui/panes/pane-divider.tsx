@@ -1,14 +1,12 @@
 import { type ReactNode, useCallback, useMemo, useRef } from 'react'
 import { type AccessibilityActionEvent, StyleSheet, View } from 'react-native'
-import { GestureDetector, usePanGesture } from 'react-native-gesture-handler'
-import { scheduleOnRN } from 'react-native-worklets'
 import { useTranslation } from '@/i18n/use-translation'
+import { DragBand } from '@/platform/touch/drag-band'
 import { spacing } from '@/theme/tokens'
 import { useAdaptiveWindow } from '../window/adaptive-window'
 import { dragPaneWidth, PANE_DIVIDER_BAND, type WidthBounds } from './pane-layout'
 
 const HALF_BAND = PANE_DIVIDER_BAND / 2
-const ACTIVATION = 8
 
 interface DividerOptions {
   enabled: boolean
@@ -65,8 +63,8 @@ export function useSessionPaneDivider(options: DividerOptions) {
       },
     }
   }, [])
-  const hitSlop = { left: HALF_BAND - left, width: PANE_DIVIDER_BAND, top: -top, bottom: -bottom }
-  const gesture = useDividerGesture(drag, active, hitSlop)
+  const band = { left: left - HALF_BAND, width: PANE_DIVIDER_BAND, top, bottom }
+  const touch = { ...useBandTouches(drag), enabled: active, band }
 
   const step = ({ nativeEvent }: AccessibilityActionEvent) => {
     if (!bounds) return
@@ -88,49 +86,26 @@ export function useSessionPaneDivider(options: DividerOptions) {
         testID="session.paneDivider"
       />
     ) : null
-  return { gesture, edge, drag: active ? drag : null, rowInset: active ? HALF_BAND : 0 }
+  return { touch, edge, drag: active ? drag : null, rowInset: active ? HALF_BAND : 0 }
 }
 
-interface TouchBand {
-  left: number
-  width: number
-  top?: number
-  bottom?: number
-}
-
-function useDividerGesture(drag: PaneDrag | null, enabled: boolean, hitSlop: TouchBand) {
+/** The same as long as the view lives, also while a drag outlasts what it belongs to. */
+function useBandTouches(drag: PaneDrag | null) {
   const latest = useRef(drag)
   if (drag) latest.current = drag
-  const begin = useCallback(() => latest.current?.begin(), [])
-  const move = useCallback((dx: number) => latest.current?.move(dx), [])
-  const end = useCallback((dx: number) => latest.current?.end(dx), [])
-  return usePanGesture({
-    enabled,
-    hitSlop,
-    activeOffsetX: [-ACTIVATION, ACTIVATION],
-    failOffsetY: [-ACTIVATION, ACTIVATION],
-    onActivate: () => {
-      'worklet'
-      scheduleOnRN(begin)
-    },
-    onUpdate: (event) => {
-      'worklet'
-      scheduleOnRN(move, event.translationX)
-    },
-    onDeactivate: (event) => {
-      'worklet'
-      scheduleOnRN(end, event.canceled ? 0 : event.translationX)
-    },
-  })
+  const onBegin = useCallback(() => latest.current?.begin(), [])
+  const onMove = useCallback((dx: number) => latest.current?.move(dx), [])
+  const onEnd = useCallback((dx: number) => latest.current?.end(dx), [])
+  return { onBegin, onMove, onEnd }
 }
 
 /** Content that begins at the divider, yet is drawn outside the view that watches it. */
 export function BesideDivider({ drag, children }: { drag: PaneDrag | null; children: ReactNode }) {
-  const gesture = useDividerGesture(drag, drag !== null, { left: 0, width: HALF_BAND })
+  const band = { left: 0, width: HALF_BAND }
   return (
-    <GestureDetector gesture={gesture} touchAction="pan-y" userSelect="auto" enableContextMenu>
-      <View style={styles.content}>{children}</View>
-    </GestureDetector>
+    <DragBand {...useBandTouches(drag)} enabled={drag !== null} band={band} style={styles.content}>
+      {children}
+    </DragBand>
   )
 }
 

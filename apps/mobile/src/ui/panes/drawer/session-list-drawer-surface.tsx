@@ -6,6 +6,7 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { scheduleOnRN } from 'react-native-worklets'
 import { useTranslation } from '@/i18n/use-translation'
 import { subscribeBackButton } from '@/platform/device/back-button'
+import { DragBand } from '@/platform/touch/drag-band'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { motionDuration } from '@/theme/tokens'
@@ -127,26 +128,29 @@ export function SessionListDrawerSurface(props: SurfaceProps) {
   }))
   const scrimStyle = useAnimatedStyle(() => ({ opacity: draggedProgress(progress.value, dragX.value, panelWidth) }))
   return (
-    <GestureDetector gesture={divider.gesture} touchAction="pan-y" userSelect="auto" enableContextMenu>
-      <View pointerEvents="box-none" style={[StyleSheet.absoluteFill, { top: topInset }]} testID="sessionListDrawer">
-        <Animated.View style={[StyleSheet.absoluteFill, styles.scrim, scrimStyle]} />
-        <GestureDetector gesture={scrimDrag} touchAction="pan-y" userSelect="auto">
-          <View pointerEvents={open ? 'auto' : 'none'} style={[styles.beside, { left: panelWidth }]}>
-            <Touchable accessibilityLabel={t('home.drawer.closeA11y')} onPress={onClose} style={styles.fill} />
-          </View>
-        </GestureDetector>
-        <GestureDetector gesture={panelDrag} touchAction="pan-y" userSelect="auto" enableContextMenu>
-          <Animated.View
-            accessibilityViewIsModal={open}
-            pointerEvents={open ? 'auto' : 'none'}
-            style={[styles.panel, { paddingLeft: insets.left }, panelStyle]}
-          >
-            <PaneEdgeInsetProvider value={divider.rowInset}>{children}</PaneEdgeInsetProvider>
-          </Animated.View>
-        </GestureDetector>
-        {divider.edge}
-      </View>
-    </GestureDetector>
+    <DragBand
+      {...divider.touch}
+      pointerEvents="box-none"
+      style={[StyleSheet.absoluteFill, { top: topInset }]}
+      testID="sessionListDrawer"
+    >
+      <Animated.View style={[StyleSheet.absoluteFill, styles.scrim, scrimStyle]} />
+      <GestureDetector gesture={scrimDrag} touchAction="pan-y" userSelect="auto">
+        <View pointerEvents={open ? 'auto' : 'none'} style={[styles.beside, { left: panelWidth }]}>
+          <Touchable accessibilityLabel={t('home.drawer.closeA11y')} onPress={onClose} style={styles.fill} />
+        </View>
+      </GestureDetector>
+      <GestureDetector gesture={panelDrag} touchAction="pan-y" userSelect="auto" enableContextMenu>
+        <Animated.View
+          accessibilityViewIsModal={open}
+          pointerEvents={open ? 'auto' : 'none'}
+          style={[styles.panel, { paddingLeft: insets.left }, panelStyle]}
+        >
+          <PaneEdgeInsetProvider value={divider.rowInset}>{children}</PaneEdgeInsetProvider>
+        </Animated.View>
+      </GestureDetector>
+      {divider.edge}
+    </DragBand>
   )
 }
 
