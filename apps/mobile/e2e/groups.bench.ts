@@ -54,6 +54,8 @@ function countRequests(page: Page): () => number {
   return () => count
 }
 
+const anyGroup = (page: Page) => page.getByRole('button', { name: /^Bed \d/ }).first()
+
 it('receives a message in a long history like in a short one', async () => {
   const figures = []
   for (const length of [100, 10_000]) {
@@ -90,10 +92,7 @@ it('asks as much about one message with fifty groups as with five', async () => 
   const counts = []
   for (const groups of [5, 50]) {
     const { world, page, ids } = await startHome(groups)
-    await page
-      .getByRole('button', { name: /^Bed \d/ })
-      .first()
-      .waitFor()
+    await anyGroup(page).waitFor()
     await page.waitForTimeout(8_000)
     const rounds: number[] = []
     for (let round = 0; round < 5; round++) {
@@ -134,10 +133,7 @@ it('opens a known group after a start like a known task', async () => {
     for (const kind of ['group', 'task'] as const) {
       await page.goto('/')
       await page.getByRole('button', { name: TASK }).waitFor()
-      await page
-        .getByRole('button', { name: /^Bed \d/ })
-        .first()
-        .waitFor()
+      await anyGroup(page).waitFor()
       await page.waitForTimeout(2_000)
       const start = performance.now()
       await open[kind]()

@@ -1,6 +1,7 @@
 import { encodeModelSpeedPayload } from 'tamber-shared/answers/model-speed'
 import { encodeSessionTagCatalog } from 'tamber-shared/answers/session-tag-catalog'
 import { REMOTE_INVOKE_ALLOWLIST } from 'tamber-shared/channels'
+import { sleep } from 'tamber-shared/clock'
 import { Agents } from './agent/agents.ts'
 import { CHANNEL_GROUPS } from './channels/all.ts'
 import type { Channel } from './channels/channel.ts'
@@ -127,7 +128,7 @@ export function createHost(options: HostOptions): Host {
     if (lastOnRequest.delete(name)) phones.hang(Number.POSITIVE_INFINITY)
     const lateMs = lateOnRequest.get(name)
     lateOnRequest.delete(name)
-    if (lateMs) await new Promise<void>((resolve) => void clock.setTimeout(resolve, lateMs))
+    if (lateMs) await sleep(lateMs, clock)
     return encodeSessionTagCatalog(name, args, encodeModelSpeedPayload(name, answer))
   }
 

@@ -118,6 +118,25 @@ test('a start without network shows the user of the last run and recovers by its
   expect(await session.operations.apiFetch('/api/thing', { baseUrl })).toEqual({ accountId: 'anna' })
 })
 
+test('a deletion receipt of an earlier version that cannot be written anew signs nobody out', async () => {
+  const first = start()
+  await first.started
+  await signIn(first, 'anna')
+  first.dispose()
+
+  const receiptKey = 'zephyn.mobile.auth.deletionReceipt.v1'
+  items.set(receiptKey, 'receipt')
+  const write = secureStore.setItem
+  const failing = vi.spyOn(secureStore, 'setItem').mockImplementation(async (key, value) => {
+    if (key === receiptKey) throw new Error('full')
+    await write(key, value)
+  })
+  const { core, started } = start()
+  await started
+  failing.mockRestore()
+  expect(core.current).toMatchObject({ user: { id: 'anna' }, accountDeletionReceipt: 'receipt' })
+})
+
 test('while the auth service is down, however many ask for a token, it is asked at growing pauses', async () => {
   const first = start()
   await first.started

@@ -1,4 +1,4 @@
-import type { Clock } from 'tamber-shared/clock'
+import { type Clock, sleep } from 'tamber-shared/clock'
 import { expandWispCommand } from 'tamber-shared/composer'
 import { asRecord, readName } from 'tamber-shared/read-record'
 import type { InteractionRequest, MessageRow, OpenRecord, SessionRecord } from 'tamber-shared/records'
@@ -125,15 +125,7 @@ export class Turn {
   }
 
   private sleep(ms: number): Promise<void> {
-    return new Promise((resolve) => {
-      const end = () => {
-        this.clock.clearTimeout(timer)
-        this.signal.removeEventListener('abort', end)
-        resolve()
-      }
-      const timer = this.clock.setTimeout(end, ms)
-      this.signal.addEventListener('abort', end)
-    })
+    return sleep(ms, this.clock, this.signal)
   }
 
   /** Grows in the history view's work lines and becomes a row when it is complete. */

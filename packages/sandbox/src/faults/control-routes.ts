@@ -1,3 +1,4 @@
+import { sleep } from 'tamber-shared/clock'
 import { isLoopbackUrl } from 'tamber-shared/secure-url'
 import type { ChatService } from '../cloud/chat/chat-service.ts'
 import type { GroupMessage, NewGroup } from '../cloud/chat/group-steering.ts'
@@ -166,7 +167,7 @@ export function controlRoutes(options: ControlOptions): Routes {
     'POST /__sandbox/computers/:id/restart': async (request) => {
       const id = request.params.id ?? ''
       await computers.stop(id)
-      await new Promise<void>((resolve) => void identity.clock.setTimeout(resolve, number(request, 'downMs', 0)))
+      await sleep(number(request, 'downMs', 0), identity.clock)
       computers.start(id)
     },
     'GET /__sandbox/computers/:id/direct-paths': ({ params }) => ({ phones: computers.directPaths(params.id ?? '') }),

@@ -1,4 +1,4 @@
-import { type Clock, systemClock } from 'tamber-shared/clock'
+import { type Clock, sleep, systemClock } from 'tamber-shared/clock'
 import { Refusal } from '../server/reply.ts'
 
 /** Something that goes wrong with HTTP requests. */
@@ -53,7 +53,7 @@ export function createHttpFaults(clock: Clock = systemClock): HttpFaults {
       const fault = hit(method, path)
       if (!fault) return
       const { delayMs, status, code = 'REFUSED_ON_REQUEST', retryAfterSeconds } = fault
-      if (delayMs) await new Promise<void>((resolve) => void clock.setTimeout(resolve, delayMs))
+      if (delayMs) await sleep(delayMs, clock)
       if (!status) return fault
       const headers: Record<string, string> =
         retryAfterSeconds === undefined ? {} : { 'retry-after': String(retryAfterSeconds) }

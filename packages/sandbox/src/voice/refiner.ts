@@ -1,5 +1,5 @@
 import { Readable } from 'node:stream'
-import type { Clock } from 'tamber-shared/clock'
+import { type Clock, sleep } from 'tamber-shared/clock'
 import { invalidParams, Refusal, Reply, rateLimited } from '../server/reply.ts'
 import { readMessage } from './realtime-connection.ts'
 import type { VoiceTrouble } from './recognition.ts'
@@ -26,7 +26,7 @@ async function* stream(text: string, trouble: VoiceTrouble['refiner'], clock: Cl
     // Until the client gives up.
     if (trouble === 'silent' && at > 0) await new Promise(() => {})
     yield `data: ${JSON.stringify({ choices: [{ delta: { content: reply.slice(at, at + STEP_CHARS) } }] })}\n\n`
-    await new Promise<void>((resolve) => void clock.setTimeout(resolve, STEP_MS))
+    await sleep(STEP_MS, clock)
   }
   yield 'data: {"choices":[],"usage":{"total_tokens":200}}\n\ndata: [DONE]\n\n'
 }

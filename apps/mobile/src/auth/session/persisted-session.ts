@@ -90,7 +90,8 @@ export async function readAccountDeletionReceipt(): Promise<AccountDeletionRecei
   const raw = await getSecureItem(DELETION_RECEIPT_KEY).catch(() => null)
   const receipt = parseAccountDeletionReceiptRecord(raw)
   if (receipt || !raw?.trim() || raw.trimStart().startsWith('{')) return receipt
-  await writeAccountDeletionReceipt(BUILD_AUTH_REGION, raw)
+  // The next start tries again: a full store is no reason to begin without the account.
+  await writeAccountDeletionReceipt(BUILD_AUTH_REGION, raw).catch(() => undefined)
   return { version: 1, realm: BUILD_AUTH_REGION, receiptToken: raw }
 }
 

@@ -27,10 +27,14 @@ export interface BackgroundNotifications {
   configureNotifications?(settings: BackgroundNotificationSettings): Promise<void>
   /** Of packages that are older than the scripts in them: they follow groups alone. */
   configure?(
-    ...settings: [
-      ...[owner: string, actor: string, chatBase: string, token: string],
-      ...[title: string, stopLabel: string, preview: boolean, language: string],
-    ]
+    owner: string,
+    actor: string,
+    chatBase: string,
+    token: string,
+    title: string,
+    stopLabel: string,
+    preview: boolean,
+    language: string,
   ): Promise<void>
   setIdentity(actor: string): Promise<void>
   /** The cloud no longer takes the token that the service was given. */

@@ -1,7 +1,8 @@
 import { type PointerEvent, useRef } from 'react'
 import { View, type ViewStyle } from 'react-native'
 import { BAND_SLOP, type DragBandProps } from './drag-band-types'
-import { takeTouch } from './take-touch'
+import { isScrollHeld } from './hold-scroll.web'
+import { isDragStart, takeTouch } from './take-touch'
 
 interface Touch {
   pointerId: number
@@ -18,7 +19,7 @@ export function DragBand({ enabled, band, onBegin, onMove, onEnd, style, ...view
   const held = useRef<Touch | null>(null)
   const end = (event: PointerEvent, isDropped: boolean) => {
     const touch = held.current
-    if (!event.nativeEvent.isTrusted || touch?.pointerId !== event.pointerId) return
+    if (touch?.pointerId !== event.pointerId) return
     held.current = null
     if (touch.drags) onEnd(isDropped ? event.clientX - touch.x : 0)
   }
@@ -28,7 +29,7 @@ export function DragBand({ enabled, band, onBegin, onMove, onEnd, style, ...view
       const box = event.currentTarget.getBoundingClientRect()
       const x = event.clientX - box.left - left
       const isInBand = x >= 0 && x <= width && event.clientY >= box.top + top && event.clientY <= box.bottom - bottom
-      if (!enabled || !event.isPrimary || event.button !== 0 || !isInBand) return
+      if (!enabled || !isInBand || !isDragStart(event.currentTarget, event)) return
       // The band is narrow: the mouse may leave it with its first move. Its click still goes where it was meant to.
       const target = event.target as Element
       target.setPointerCapture(event.pointerId)
@@ -37,20 +38,20 @@ export function DragBand({ enabled, band, onBegin, onMove, onEnd, style, ...view
     onPointerMove(event: PointerEvent) {
       const touch = held.current
       if (touch?.pointerId !== event.pointerId) return
-      // A mouse that was let go where nobody was told.
-      if (event.buttons === 0) return end(event, true)
+      // A mouse that was let go where nobody was told, or a band that is gone.
+      if (event.buttons === 0 || !enabled) return end(event, enabled)
       const way = event.clientX - touch.x
       if (!touch.drags) {
-        if (Math.abs(event.clientY - touch.y) > BAND_SLOP) held.current = null
+        if (Math.abs(event.clientY - touch.y) > BAND_SLOP || isScrollHeld()) held.current = null
         if (!held.current || Math.abs(way) < BAND_SLOP) return
         takeTouch(event.currentTarget, event)
-        Object.assign(touch, { x: event.clientX, drags: true })
+        held.current = { ...touch, x: event.clientX, drags: true }
         onBegin()
         return
       }
       onMove(way)
     },
-    onPointerUp: (event: PointerEvent) => end(event, true),
+    onPointerUp: (event: PointerEvent) => end(event, enabled),
     onPointerCancel: (event: PointerEvent) => end(event, false),
   }
   const panning = enabled && ({ touchAction: 'pan-y' } as ViewStyle)

@@ -2,7 +2,7 @@ import type { PointerEvent } from 'react'
 import { cancelAnimation, makeMutable, type SharedValue, withSpring } from 'react-native-reanimated'
 import { isScrollHeld } from './hold-scroll.web'
 import type { SwipeableProps, SwipeDirection } from './swipeable'
-import { takeTouch } from './take-touch'
+import { isDragStart, takeTouch } from './take-touch'
 
 const [LEFT, RIGHT] = ['left', 'right'] as [SwipeDirection, SwipeDirection]
 const SLOP = 10
@@ -52,8 +52,9 @@ export class SideDrag {
     this.dragged = false
     const { left = 0, right = 0 } = (this.props.hitSlop ?? {}) as { left?: number; right?: number }
     const { pointerId, clientX: x, timeStamp: time } = event
-    const box = this.element?.getBoundingClientRect()
-    if (!box || !event.isPrimary || event.button !== 0 || x < box.left - left || x > box.right + right) return
+    if (!this.element || !isDragStart(this.element, event)) return
+    const box = this.element.getBoundingClientRect()
+    if (x < box.left - left || x > box.right + right) return
     this.touch = { pointerId, x, from: 0, time, speed: 0, drags: false }
   }
 
@@ -96,7 +97,7 @@ export class SideDrag {
 
   readonly onPointerCancel = (event: PointerEvent): void => {
     const { touch } = this
-    if (!event.nativeEvent.isTrusted || touch?.pointerId !== event.pointerId) return
+    if (touch?.pointerId !== event.pointerId) return
     this.touch = null
     if (touch.drags) this.settle(0)
   }
@@ -106,9 +107,10 @@ export class SideDrag {
     if (!element) return
     const offset = this.offset ?? this.start(element)
     cancelAnimation(offset)
-    Object.assign(touch, { x: touch.x + (direction === RIGHT ? SLOP : -SLOP), from: offset.value, drags: true })
-    this.dragged = true
     takeTouch(element, event)
+    const x = touch.x + (direction === RIGHT ? SLOP : -SLOP)
+    this.touch = Object.assign(touch, { x, from: offset.value, drags: true })
+    this.dragged = true
     if (side === 0) this.props.onSwipeableOpenStartDrag?.(direction)
   }
 

@@ -13,6 +13,7 @@ import { isHistoryViewUnavailable } from '@/device-link/provider/calls/history-v
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { createDeferred } from '@/lib/deferred'
 import { Listeners } from '@/lib/listeners'
+import { createSerialQueue } from '@/lib/serial-queue'
 import { describeHistoryView, type HistoryViewChange, type HistoryViewDiagnostic } from './history-view-diagnostic'
 import type { HistoryViewSnapshot, HistoryWorkDetail } from './history-view-types'
 import { appendDetailRows, keepUnchangedItems, trimCollapsedDetails } from './reads/history-details'
@@ -63,7 +64,7 @@ const NOTHING_READ = {
  */
 export class HistoryViewController {
   private readonly transport: HistoryViewTransport
-  private readonly intents: { tail: Promise<unknown> }
+  private readonly inTurn: ReturnType<typeof createSerialQueue>
   private readonly clock: Clock
   private readonly listeners = new Listeners()
   private snapshot: HistoryViewSnapshot = { ...NOTHING_READ, error: null }
@@ -82,14 +83,10 @@ export class HistoryViewController {
   private latestStartedAt = 0
   private latestOkStartedAt = 0
 
-  /** Views that share `intents` tell the computer one after the other what they hold open. */
-  constructor(
-    transport: HistoryViewTransport,
-    intents: { tail: Promise<unknown> } = { tail: Promise.resolve() },
-    clock: Clock = systemClock,
-  ) {
+  /** Views that share `inTurn` tell the computer one after the other what they hold open. */
+  constructor(transport: HistoryViewTransport, inTurn = createSerialQueue(), clock: Clock = systemClock) {
     this.transport = transport
-    this.intents = intents
+    this.inTurn = inTurn
     this.clock = clock
   }
 
@@ -254,18 +251,16 @@ export class HistoryViewController {
     const { generation } = this
     const version = ++this.intentVersion
     const isNewest = () => version === this.intentVersion && generation === this.generation
-    this.intents.tail = this.intents.tail
-      .catch(() => undefined)
-      .then(async () => {
-        if (!isNewest() || !this.networkAvailable) return
-        const { expanded, items } = this.snapshot
-        const open = this.active ? historyWorkSummaries(items).filter(({ key }) => expanded.has(key)) : []
-        try {
-          await this.transport.expanded(open.map(workReference))
-        } catch {
-          if (this.active && isNewest()) this.invalidate()
-        }
-      })
+    void this.inTurn(async () => {
+      if (!isNewest() || !this.networkAvailable) return
+      const { expanded, items } = this.snapshot
+      const open = this.active ? historyWorkSummaries(items).filter(({ key }) => expanded.has(key)) : []
+      try {
+        await this.transport.expanded(open.map(workReference))
+      } catch {
+        if (this.active && isNewest()) this.invalidate()
+      }
+    })
   }
 
   private loadExpandedDetails(summaries: readonly HistoryWorkSummary[]): void {

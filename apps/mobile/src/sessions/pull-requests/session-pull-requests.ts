@@ -1,5 +1,5 @@
 import type { DeviceInvoke } from '@/device-link/provider/device-link-types'
-import { readFlag, readNumber } from '@/lib/read-record'
+import { readFitting, readFlag, readNumber } from '@/lib/read-record'
 import {
   isPrReference,
   MAX_STATUS_QUERIES,
@@ -28,8 +28,7 @@ export interface HomeSessionPrInfo extends PrWithStatus {
 }
 
 export const readPrRef = (value: unknown): PrRef | null => (isPrReference(value) ? value : null)
-const validRefs = (list: unknown): PrRef[] =>
-  Array.isArray(list) ? list.flatMap((entry) => readPrRef(entry) ?? []) : []
+const validRefs = (list: unknown): PrRef[] => readFitting(list, readPrRef)
 const seenAt = ({ lastSeenAt }: PrRef): number => readNumber(lastSeenAt) ?? 0
 
 export const latestPrRef = (list: unknown): PrRef | null =>

@@ -1,6 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import { getMobileAuthOwner } from '@/auth/auth-owner'
-import { useDeviceConnection, useLatestDeviceLink } from '@/device-link/provider/device-link-context'
+import {
+  useDeviceConnection,
+  useDeviceLinkState,
+  useLatestDeviceLink,
+} from '@/device-link/provider/device-link-context'
 import { subscribeRemoteTaskTagsChanged } from '@/device-link/provider/push-listeners'
 import { readTaskTagCatalog } from '@/device-link/provider/task-tag-catalog'
 import { normalizeTaskTags } from '@/labels/tasks/task-tags'
@@ -15,6 +19,7 @@ const CHANNEL = 'local-db:task-tags:execute'
 export function useTaskTagsEditor(session: RemoteSession, deviceId: string, isReadOnly: boolean): TaskTagsEditor {
   const link = useLatestDeviceLink()
   const { status, connectionEpoch } = useDeviceConnection(deviceId)
+  const isPresent = useDeviceLinkState(({ getPresenceAvailability }) => getPresenceAvailability(deviceId))
   const readOnly = useRef(isReadOnly)
   readOnly.current = isReadOnly
   const [editor] = useState(() => {
@@ -45,10 +50,10 @@ export function useTaskTagsEditor(session: RemoteSession, deviceId: string, isRe
     }
   }, [editor, deviceId])
   // Without a connection the user is told at once why there are no tags.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection may have missed a change
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection, or a computer that was away, may have news
   useEffect(() => {
     if (status !== 'connecting') void editor.load()
-  }, [editor, status, connectionEpoch])
+  }, [editor, status, connectionEpoch, isPresent])
   const live = useRemoteSessionDetail(deviceId, session.id)?.tags ?? session.tags
   useEffect(() => editor.noteOwn(normalizeTaskTags(live)), [editor, live])
   return editor

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { Pressable, View } from 'react-native'
 import { MobileLoginHandoffStage } from '@/auth/login/login-handoff-stage'
 import { startupText } from '@/auth/startup-texts'
@@ -5,7 +6,9 @@ import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
 import { mobileInteractionStyles } from '@/ui/buttons/interaction-styles'
+import { showFirstScreen } from '@/ui/navigation/first-screen'
 import { Text } from '@/ui/text/text'
+import { useStartupSplash } from './startup-splash'
 
 interface BlockedProps {
   title: string
@@ -36,14 +39,22 @@ export function StartupGateBlockedContent({ title, subtitle, actionLabel, onActi
 }
 
 /** What remains of the app after a screen broke. */
-export function renderErrorFallback(retry: () => void) {
+export const renderErrorFallback = (retry: () => void) => <BrokenScreen onRetry={retry} />
+
+function BrokenScreen({ onRetry }: { onRetry: () => void }) {
+  const { releaseSplash } = useStartupSplash()
+  // The screen may have broken before it was ever drawn: the splash would cover this one, and no update would be asked for.
+  useEffect(() => {
+    releaseSplash()
+    showFirstScreen()
+  }, [releaseSplash])
   return (
     <MobileLoginHandoffStage staticBrand>
       <StartupGateBlockedContent
         title={startupText('renderErrorTitle')}
         subtitle={startupText('renderErrorSubtitle')}
         actionLabel={startupText('renderErrorAction')}
-        onAction={retry}
+        onAction={onRetry}
       />
     </MobileLoginHandoffStage>
   )

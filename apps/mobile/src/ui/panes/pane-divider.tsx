@@ -1,7 +1,8 @@
-import { type ReactNode, useCallback, useMemo, useRef } from 'react'
+import { type ReactNode, useMemo, useRef } from 'react'
 import { type AccessibilityActionEvent, StyleSheet, View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
 import { DragBand } from '@/platform/touch/drag-band'
+import type { DragBandProps } from '@/platform/touch/drag-band-types'
 import { spacing } from '@/theme/tokens'
 import { useAdaptiveWindow } from '../window/adaptive-window'
 import { dragPaneWidth, PANE_DIVIDER_BAND, type WidthBounds } from './pane-layout'
@@ -22,11 +23,7 @@ interface DividerOptions {
   elastic?: { onStretch(overshoot: number): void; onSettle(): void }
 }
 
-export interface PaneDrag {
-  begin(): void
-  move(dx: number): void
-  end(dx: number): void
-}
+export type PaneDrag = Pick<DragBandProps, 'onBegin' | 'onMove' | 'onEnd'>
 
 /** Resizes the pane left of a divider: by a drag near it, or step by step through accessibility. */
 export function useSessionPaneDivider(options: DividerOptions) {
@@ -43,7 +40,7 @@ export function useSessionPaneDivider(options: DividerOptions) {
   const { left, top, bottom } = place.current
 
   const drag = useMemo<PaneDrag>(() => {
-    const move = (dx: number) => {
+    const onMove = (dx: number) => {
       const { bounds: limits, elastic, onResize } = current.current
       if (start.current === null || !limits) return
       const reached = dragPaneWidth(start.current, dx, limits)
@@ -51,20 +48,20 @@ export function useSessionPaneDivider(options: DividerOptions) {
       elastic?.onStretch(reached.overshoot)
     }
     return {
-      begin: () => {
+      onBegin: () => {
         start.current = current.current.width
       },
-      move,
-      end: (dx) => {
+      onMove,
+      onEnd: (dx) => {
         if (start.current === null) return
-        move(dx)
+        onMove(dx)
         start.current = null
         current.current.elastic?.onSettle()
       },
     }
   }, [])
   const band = { left: left - HALF_BAND, width: PANE_DIVIDER_BAND, top, bottom }
-  const touch = { ...useBandTouches(drag), enabled: active, band }
+  const touch = { ...drag, enabled: active, band }
 
   const step = ({ nativeEvent }: AccessibilityActionEvent) => {
     if (!bounds) return
@@ -89,21 +86,16 @@ export function useSessionPaneDivider(options: DividerOptions) {
   return { touch, edge, drag: active ? drag : null, rowInset: active ? HALF_BAND : 0 }
 }
 
-/** The same as long as the view lives, also while a drag outlasts what it belongs to. */
-function useBandTouches(drag: PaneDrag | null) {
-  const latest = useRef(drag)
-  if (drag) latest.current = drag
-  const onBegin = useCallback(() => latest.current?.begin(), [])
-  const onMove = useCallback((dx: number) => latest.current?.move(dx), [])
-  const onEnd = useCallback((dx: number) => latest.current?.end(dx), [])
-  return { onBegin, onMove, onEnd }
-}
+const NO_DRAG: PaneDrag = { onBegin: () => undefined, onMove: () => undefined, onEnd: () => undefined }
 
 /** Content that begins at the divider, yet is drawn outside the view that watches it. */
 export function BesideDivider({ drag, children }: { drag: PaneDrag | null; children: ReactNode }) {
+  // A drag that outlasts the divider still has to end.
+  const latest = useRef(NO_DRAG)
+  if (drag) latest.current = drag
   const band = { left: 0, width: HALF_BAND }
   return (
-    <DragBand {...useBandTouches(drag)} enabled={drag !== null} band={band} style={styles.content}>
+    <DragBand {...latest.current} enabled={drag !== null} band={band} style={styles.content}>
       {children}
     </DragBand>
   )

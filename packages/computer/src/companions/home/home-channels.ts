@@ -1,3 +1,4 @@
+import { sleep } from 'tamber-shared/clock'
 import {
   COMPANION_CLOUD_CAPS_CHANNEL,
   COMPANION_CLOUD_HAND_OVER_CHANNEL,
@@ -26,8 +27,7 @@ export const companionHomeChannels: ChannelGroup = ({ store, options, agents }) 
   const refused = (code: string, more: object = {}) => ({ ok: false, code, ...more })
 
   async function untilIdle(sessionId: string): Promise<void> {
-    while (agents.isRunning(sessionId))
-      await new Promise<void>((resolve) => void clock.setTimeout(resolve, LOOK_EVERY_MS))
+    while (agents.isRunning(sessionId)) await sleep(LOOK_EVERY_MS, clock)
   }
 
   return [

@@ -66,7 +66,8 @@ const heldRows = ({ store, deviceId }: DeviceListRead): HeldRows =>
 /** The list waits until it is known what the tasks are doing: what changed since it came is newer than the list. */
 function withNews(listed: readonly SessionRecord[], before: HeldRows, now: HeldRows): SessionRecord[] {
   const known = new Set(listed.map(({ id }) => id))
-  const created = [...now.values()].filter(({ id }) => !before.has(id) && !known.has(id))
+  // What the phone remembers of an earlier run may come only now, and is older than the list.
+  const created = [...now.values()].filter(({ id, cacheSeeded }) => !cacheSeeded && !before.has(id) && !known.has(id))
   const rows = listed.map((row) => {
     const [last, held] = [before.get(row.id), now.get(row.id)]
     if (!last || !held || last === held) return row

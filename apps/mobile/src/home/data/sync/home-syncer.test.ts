@@ -158,21 +158,39 @@ test('a computer that was away for a moment is asked for its automations with it
   }
 })
 
-test('what a computer tells while its list waits to be shown is not undone by the list', async () => {
-  const { store, link, home, answer } = startHome(['pc'])
+/** The computer's list has come and waits until it is known what the tasks are doing. */
+function holdActiveTasks(link: ReturnType<typeof startHome>['link']) {
   const { invoke } = link
-  let tellActive = (_: unknown) => {}
+  let tell = (_: unknown) => {}
   link.invoke = <Result>(deviceId: string, channel: string) =>
     channel === 'tamber:list-active'
-      ? new Promise<Result>((resolve) => (tellActive = resolve as typeof tellActive))
+      ? new Promise<Result>((resolve) => (tell = resolve as typeof tell))
       : invoke<Result>(deviceId, channel)
+  return () => tell({ format: 'active-sessions-v2', sessions: [] })
+}
+
+test('what a computer tells while its list waits to be shown is not undone by the list', async () => {
+  const { store, link, home, answer } = startHome(['pc'])
+  const tellActive = holdActiveTasks(link)
   store.setDeviceSessions('pc', 'pc', [row('a')])
   void home.refresh()
   await settle()
   await answer('pc', [null, row('a')])
   store.applyRemotePush('pc', 'local-db:sessions:patched', { sessionId: 'a', patch: { title: 'Renamed' } })
   store.applyRemotePush('pc', 'local-db:sessions:created', { session: row('b') })
-  tellActive({ format: 'active-sessions-v2', sessions: [] })
+  tellActive()
   await settle()
   expect(store.getSessions().map(({ title }) => title)).toEqual(['b', 'Renamed'])
+})
+
+test('tasks remembered from an earlier run that come behind the list do not stay beside it', async () => {
+  const { store, link, home, answer, shown } = startHome(['pc'])
+  const tellActive = holdActiveTasks(link)
+  void home.refresh()
+  await settle()
+  await answer('pc', [row('a')])
+  store.hydrateDeviceSessionsIfEmpty('pc', 'pc', [row('deleted since')])
+  tellActive()
+  await settle()
+  expect(shown()).toEqual(['a'])
 })

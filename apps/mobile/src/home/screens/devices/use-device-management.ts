@@ -53,8 +53,8 @@ export function useDeviceManagement() {
     }
   }, [])
   const isCurrent = useCallback(() => isMounted.current && isMobileAuthOwnerCurrent(owner), [owner])
-  const request = <Answer>(path: string, options: Omit<ApiFetchOptions, 'baseUrl'>) =>
-    apiFetch<Answer>(path, { baseUrl: DEVICE_LINK_API_BASE_URL, timeoutMs: TIMEOUT_MS, ...options })
+  const request = (path: string, options: Omit<ApiFetchOptions, 'baseUrl'>) =>
+    apiFetch<unknown>(path, { baseUrl: DEVICE_LINK_API_BASE_URL, timeoutMs: TIMEOUT_MS, ...options })
   const latestRequest = useRef(request)
   latestRequest.current = request
 
@@ -70,7 +70,7 @@ export function useDeviceManagement() {
     setLoading(true)
     setError(null)
     latestRequest
-      .current<unknown>(PATH, {})
+      .current(PATH, {})
       .then(readDirectory)
       .then(
         (answer) => finish(() => setDevices((shown) => mergeDevices(shown, answer.devices))),
@@ -112,7 +112,7 @@ export function useDeviceManagement() {
     await change(setRenameSaving, async () => {
       setRenameError(null)
       try {
-        const answer = await request<unknown>(pathOf(deviceId), { method: 'PATCH', body: { name } })
+        const answer = await request(pathOf(deviceId), { method: 'PATCH', body: { name } })
         if (!isCurrent()) return
         const storedName = readName(asRecord(answer)?.name) ?? name
         const renamed = <Device extends { deviceId: string; name: string }>(device: Device) =>
@@ -133,7 +133,7 @@ export function useDeviceManagement() {
       if (!isCurrent()) throw new Error('STALE_DEVICE_MANAGEMENT')
     }
     const options = { timeoutMs: REREAD_TIMEOUT_MS, cache: 'no-store', assertCurrent } as const
-    const answer = await request<unknown>(PATH, options)
+    const answer = await request(PATH, options)
       .then(readDirectory)
       .catch(() => null)
     if (!answer || !isCurrent()) return t('devices.management.deleteOnline')
@@ -151,7 +151,7 @@ export function useDeviceManagement() {
     await change(setDeleteSaving, async () => {
       setDeleteError(null)
       try {
-        const answer = await request<unknown>(pathOf(deviceId), { method: 'DELETE' })
+        const answer = await request(pathOf(deviceId), { method: 'DELETE' })
         if (!isCurrent()) return
         if (asRecord(answer)?.deleted !== true) return setDeleteError(t('devices.management.deleteFailed'))
         const isOther = (device: { deviceId: string }) => device.deviceId !== deviceId

@@ -1,4 +1,5 @@
 import { decodeBase64 } from 'tamber-shared/base64'
+import { concatBytes } from 'tamber-shared/concat-bytes'
 import { CodedError } from '@/lib/coded-error'
 import { asRecord, readInteger, readName, readNumber, readText } from '@/lib/read-record'
 import type { PageFile } from '@/ui/page-of-files/page-of-files'
@@ -61,12 +62,7 @@ function addressOf(origin: string, path: string): string {
 }
 
 function fileOf(pieces: readonly Uint8Array[], size: number, mime: string | null): PageFile {
-  const whole = new Uint8Array(size)
-  let at = 0
-  for (const piece of pieces) {
-    whole.set(piece, at)
-    at += piece.length
-  }
+  const whole = concatBytes(pieces)
   return {
     size,
     ...(mime && { mimeType: mime.split(';', 1)[0]?.trim().toLowerCase() }),

@@ -7,11 +7,10 @@ import {
   buildAttachmentPersistImageRefs,
   type MobileAttachment,
 } from '../../outbox/attachments/attachment-record'
+import { permissionModeOrAsk } from '../../session-screen/settings/permission-mode'
 import type { SentPastedTextRange, SentTextRange } from '../document/sent-text-ranges'
 import type { ChatReplyQuote } from '../quotes/chat-reply-quote'
 import { currentClassicalStyle } from './classical-reply-style'
-
-const PERMISSION_MODES = ['ask', 'default', 'acceptEdits', 'plan', 'auto', 'bypassPermissions']
 
 export interface QueuedTextMessageOptions {
   attachments?: readonly MobileAttachment[]
@@ -45,12 +44,11 @@ export function buildQueuedTextMessage(
     ...unlessEmpty('pastedTextRanges', pastedTextRanges),
     ...(slashCommandRanges && { slashCommandRanges }),
   }
-  const mode = text(session.permissionMode)
   const turn = {
     workingDir: text(session.workingDir),
     model: text(session.model),
     effort: text(session.effort),
-    permissionMode: PERMISSION_MODES.includes(mode) ? mode : 'ask',
+    permissionMode: permissionModeOrAsk(session.permissionMode),
   }
   const uiLanguage = i18n.language
   return {

@@ -1,5 +1,6 @@
 import { View } from 'react-native'
 import { useTranslation } from '@/i18n/use-translation'
+import { withKeys } from '@/lib/with-keys'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, monoFont, spacing, textStyles } from '@/theme/tokens'
@@ -63,12 +64,12 @@ export function ToolActionRow({ actions, contentLayout, onOpenInput, row, rowKey
         </Text>
         {canOpen ? <Chevron direction={isOpen ? 'down' : 'right'} size={iconSize.glyph} /> : null}
       </Touchable>
-      {readToolProcessMedia(tool.secondaryBody ?? '').map((entry) => {
+      {withKeys(readToolProcessMedia(tool.secondaryBody ?? ''), ({ url }) => url).map(({ key, item: entry }) => {
         const media = { ...entry, previewable: false }
         const label = lastSegment(entry.url)
         return (
           <MediaPreview
-            key={entry.url}
+            key={key}
             label={label}
             layout={contentLayout}
             media={media}

@@ -50,6 +50,7 @@ export function MarkdownBody(props: MarkdownBodyProps) {
       opensLinks,
     ],
   )
+  const settled = useMemo(() => ({ ...facts, streaming: false }), [facts])
   const place = [files?.deviceId ?? '', files?.sessionId ?? '', props.richStateKey ?? imageCacheKey ?? ownId]
   return (
     <MarkdownContext value={facts}>
@@ -64,7 +65,10 @@ export function MarkdownBody(props: MarkdownBodyProps) {
                 stateKey={[...place, key].join(':')}
               />
             ) : (
-              <MarkdownBodyBase key={key} text={source} />
+              // What stands above an answer that is being written has come to its end.
+              <MarkdownContext key={key} value={complete ? settled : facts}>
+                <MarkdownBodyBase text={source} />
+              </MarkdownContext>
             ),
           )}
         </View>

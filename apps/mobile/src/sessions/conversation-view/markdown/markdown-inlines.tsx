@@ -22,7 +22,8 @@ import { MailLinkSpan } from './mail-link-span'
 import { MarkdownContext } from './markdown-context'
 import { MarkdownSessionLinkSpan } from './session-link-span'
 
-const isWebUrl = (url: string) => /^(https?|mailto):/i.test(url)
+const isWebUrl = (url: string) => /^https?:/i.test(url)
+const isMailUrl = (url: string) => /^mailto:/i.test(url)
 
 /** The words of a block with their emphasis, code and links. Stands inside a text. */
 export function MarkdownInlines({ inlines }: { inlines: readonly MobileMarkdownInline[] }) {
@@ -66,12 +67,14 @@ function MarkdownInline({ inline }: { inline: MobileMarkdownInline }) {
 type SpanStyle = Parameters<typeof Text>[0]['style']
 
 function MarkdownLink({ base, inline, linked }: { base: SpanStyle; inline: MobileMarkdownLink; linked: SpanStyle }) {
-  const { opensLinks = true } = useContext(MarkdownContext) ?? {}
+  const { opensLinks = true, publicMediaOnly = false } = useContext(MarkdownContext) ?? {}
   const { url, text, bare } = inline
   const session = parseSessionDeepLinkUrl(url)
   if (session) return <MarkdownSessionLinkSpan base={base} inline={inline} linked={linked} session={session} />
   if (!opensLinks) return <Text style={base}>{text}</Text>
-  if (isWebUrl(url)) return <MailLinkSpan style={[base, linked]} text={text} url={url} />
+  // What strangers write opens pages of the web and nothing else.
+  if (publicMediaOnly && !isWebUrl(url)) return <Text style={base}>{text}</Text>
+  if (isWebUrl(url) || isMailUrl(url)) return <MailLinkSpan style={[base, linked]} text={text} url={url} />
   return <LinkPathChipSpan bare={bare} baseStyle={base} display={text} linked={linked} url={url} />
 }
 

@@ -1,8 +1,7 @@
-import { AudioLines, ImageOff, Play } from 'lucide-react-native'
+import { AudioLines, Play } from 'lucide-react-native'
 import { useContext } from 'react'
 import { StyleSheet, View, type ViewStyle } from 'react-native'
 import type { PayloadMedia } from 'tamber-shared/tool-calls/tool-result-payload'
-import { useTranslation } from '@/i18n/use-translation'
 import type { Palette } from '@/theme/palettes'
 import { useTheme, useThemedStyles } from '@/theme/theme-provider'
 import { iconSize, iconStroke, radius, spacing, textStyles } from '@/theme/tokens'
@@ -10,7 +9,7 @@ import { Text } from '@/ui/text/text'
 import type { MessageContentLayout } from '../../message-content-layout'
 import { MessageHeavyContentVisibilityContext } from '../list/use-message-visibility'
 import { MessageContentOpenButton } from '../payload/content-open-button'
-import { MessageImagePlaceholder, MessageLoadingImage } from './message-loading-image'
+import { MessageImageLost, MessageImagePlaceholder, MessageLoadingImage } from './message-loading-image'
 import { useAttachmentSize } from './picture-size'
 import { useShownPicture } from './use-shown-picture'
 
@@ -32,7 +31,6 @@ export function MediaPreview(props: MediaPreviewProps) {
   const { label, layout, media, localUri, onOpen, onImageError, variant } = props
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
-  const { t } = useTranslation()
   const mayLoad = useContext(MessageHeavyContentVisibilityContext)
   const { kind } = media
   const isImage = kind === 'image'
@@ -64,12 +62,7 @@ export function MediaPreview(props: MediaPreviewProps) {
           style={styles.image}
         />
       ) : shown === 'failed' ? (
-        <ImageOff
-          accessibilityLabel={t('message.lightbox.loadFailed')}
-          size={iconSize.xl}
-          strokeWidth={iconStroke.thin}
-          color={colors.textTertiary}
-        />
+        <MessageImageLost />
       ) : (
         <MessageImagePlaceholder style={styles.image} />
       )}

@@ -27,6 +27,20 @@ export function MessageImagePlaceholder({ style }: { style?: StyleProp<ViewStyle
   )
 }
 
+/** In the place of a picture that can't be shown. */
+export function MessageImageLost() {
+  const { colors } = useTheme()
+  const { t } = useTranslation()
+  return (
+    <ImageOff
+      accessibilityLabel={t('message.lightbox.loadFailed')}
+      size={iconSize.xl}
+      strokeWidth={iconStroke.thin}
+      color={colors.textTertiary}
+    />
+  )
+}
+
 interface MessageLoadingImageProps extends Omit<ComponentProps<typeof DeviceImage>, 'style'> {
   style?: StyleProp<ViewStyle>
 }

@@ -16,6 +16,7 @@ import {
   useSentAttachmentThumbsVersion,
 } from '../../outbox/attachments/sent-attachment-thumbs'
 import type { PendingSendThumb } from '../../outbox/pending/pending-send-item'
+import { MessageImageLost, MessageImagePlaceholder } from '../media/message-loading-image'
 import { useAttachmentSize } from '../media/picture-size'
 import type { MessageRowActions } from '../row-actions'
 
@@ -47,9 +48,10 @@ function ThumbCell({ thumb, slot, ...handlers }: ThumbHandlers & { thumb: Pendin
   const { colors } = useTheme()
   const styles = useThemedStyles(createStyles)
   const { t } = useTranslation()
-  const { shown, noteFailed } = useThumbAddress(thumb, handlers.resolveRemoteMedia)
+  const { shown, isComing, isLost, noteFailed } = useThumbAddress(thumb, handlers.resolveRemoteMedia)
   const entry = pendingSendGalleryImage(thumb, shown, slot)
   const { layout, onOpenImage, onRetry } = handlers
+  const isCovered = thumb.uploading || thumb.failed
   // The message that it becomes has the picture under its new address, and must not jump.
   const [room, noteLoaded] = useAttachmentSize(layout, thumb.uri, thumb.previewRef ?? thumb.ossRef)
   return (
@@ -72,6 +74,10 @@ function ThumbCell({ thumb, slot, ...handlers }: ThumbHandlers & { thumb: Pendin
             style={styles.image}
             uri={shown}
           />
+        ) : isCovered ? null : isComing ? (
+          <MessageImagePlaceholder style={styles.image} />
+        ) : isLost ? (
+          <MessageImageLost />
         ) : null}
       </Touchable>
       {thumb.uploading ? (
@@ -116,7 +122,9 @@ function useThumbAddress(thumb: PendingSendThumb, resolve: ThumbHandlers['resolv
       .then(({ url }) => {
         if (!request.signal.aborted) setResolved({ identity, url })
       })
-      .catch(() => undefined)
+      .catch(() => {
+        if (!request.signal.aborted) setResolved({ identity, url: '' })
+      })
     return () => request.abort()
   }, [identity, remote, resolve])
 
@@ -124,13 +132,21 @@ function useThumbAddress(thumb: PendingSendThumb, resolve: ThumbHandlers['resolv
   const kept = first?.identity === identity && isGood(first.address) ? first.address : undefined
   const shown = kept ?? local ?? fetched ?? null
   if (shown && shown !== kept) setFirst({ identity, address: shown })
-  return { shown, noteFailed: (address: string) => setFailed((known) => [...known, address]) }
+  const wasAsked = resolved?.identity === identity
+  return {
+    shown,
+    isComing: Boolean(remote && resolve && !wasAsked),
+    isLost: wasAsked || failed.length > 0,
+    noteFailed: (address: string) => setFailed((known) => [...known, address]),
+  }
 }
 
 const createStyles = (colors: Palette) =>
   ({
     frame: {
       flex: 1,
+      alignItems: 'center',
+      justifyContent: 'center',
       overflow: 'hidden',
       borderRadius: radius.control,
       borderWidth: StyleSheet.hairlineWidth,

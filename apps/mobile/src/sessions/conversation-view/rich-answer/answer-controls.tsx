@@ -104,7 +104,8 @@ export function AnswerRange({ node }: RichNodeProps) {
   const { min, max, step, value } = richRange(node, current)
   const usable = Math.max(1, width - THUMB)
   const label = richString(node, 'label')
-  const to = (next: number) => choose(Math.min(max, Math.max(min, next)))
+  // People and sums would otherwise get three steps of 0.1 as 0.30000000000000004.
+  const to = (next: number) => choose(Math.min(max, Math.max(min, Number(next.toPrecision(12)))))
   const follow = (x: number) => {
     const fraction = Math.min(1, Math.max(0, (x - THUMB / 2) / usable))
     to(min + step * Math.round((fraction * (max - min)) / step))

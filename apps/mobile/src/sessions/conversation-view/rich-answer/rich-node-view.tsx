@@ -3,7 +3,7 @@ import { StyleSheet, type TextStyle, View, type ViewStyle } from 'react-native'
 import { ownDirections } from '@/platform/screen/paragraph-direction'
 import type { Palette } from '@/theme/palettes'
 import { useThemedStyles } from '@/theme/theme-provider'
-import { fontWeight, radius, spacing, textStyles } from '@/theme/tokens'
+import { fontWeight, spacing, textStyles } from '@/theme/tokens'
 import { Text } from '@/ui/text/text'
 import { richChart } from '../../rich-text/rich-answers/rich-answer-charts'
 import type { RichNode } from '../../rich-text/rich-answers/rich-answer-nodes'
@@ -172,12 +172,4 @@ const createStyles = (colors: Palette) =>
     stat: { paddingVertical: spacing.md, borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: colors.border },
     value: { ...textStyles.headline, fontWeight: fontWeight.medium, color: colors.textPrimary },
     divider: { borderTopWidth: StyleSheet.hairlineWidth, borderTopColor: colors.border },
-    input: {
-      ...textStyles.body,
-      minHeight: 44,
-      paddingHorizontal: spacing.lg,
-      borderRadius: radius.pill,
-      color: colors.textPrimary,
-      backgroundColor: colors.surfaceChip,
-    },
   }) as const

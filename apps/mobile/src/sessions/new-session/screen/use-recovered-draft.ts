@@ -21,6 +21,12 @@ interface Options {
   choices: DraftChoices
 }
 
+/** The words first: after that the outbox says that the composer has them. */
+async function keepEdit(record: CreationRecord, draft: SessionDraft, choices: DraftChoices): Promise<void> {
+  await draft.flush()
+  await persistNewSessionDraftEdit(record, choices)
+}
+
 /**
  * Lets a text that could not become a task stand in the composer again, with its files. While it does, nobody else takes
  * it up; left as it is, it waits on.
@@ -46,8 +52,8 @@ export function useRecoveredDraft({ recovering, draft, attachments, choices }: O
       const document = documentOfCreation(recovering)
       // Behind it stands what was written in the task's own composer meanwhile.
       if (!composerDocumentsEqual(draft.current(), document)) draft.putBack(document, { focus: true })
-      await draft.flush()
-      await persistNewSessionDraftEdit(recovering, latest.current.choices)
+      // What finds no room on the disk now is kept with the next change.
+      await keepEdit(recovering, draft, latest.current.choices).catch(() => undefined)
       return true
     }
     shown.current = show()
@@ -59,9 +65,9 @@ export function useRecoveredDraft({ recovering, draft, attachments, choices }: O
       shown.current
         .then(async (isShown) => {
           if (!isShown) return
+          if (!isEmpty) return keepEdit(recovering, draft, last)
           await draft.flush()
-          if (isEmpty) await forgetCreationDraft(recovering)
-          else await persistNewSessionDraftEdit(recovering, last)
+          await forgetCreationDraft(recovering)
         })
         .catch(() => undefined)
         .finally(release)
@@ -75,7 +81,7 @@ export function useRecoveredDraft({ recovering, draft, attachments, choices }: O
     if (!recovering || kept.current === present) return
     kept.current = present
     shown.current
-      .then((isShown) => (isShown ? persistNewSessionDraftEdit(recovering, latest.current.choices) : undefined))
+      .then((isShown) => (isShown ? keepEdit(recovering, draft, latest.current.choices) : undefined))
       .catch(() => undefined)
-  }, [recovering, present])
+  }, [recovering, draft, present])
 }

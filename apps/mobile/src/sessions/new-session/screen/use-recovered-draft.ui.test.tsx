@@ -56,3 +56,11 @@ test('a text is forgotten once the user has emptied it, not when they leave befo
   patient.unmount()
   await vi.waitFor(() => expect(kept.forgetCreationDraft).toHaveBeenCalledOnce())
 })
+
+test('what found no room on the disk at first is kept with the next change', async () => {
+  kept.persistNewSessionDraftEdit.mockClear().mockRejectedValueOnce(new Error('disk full'))
+  const text = openText()
+  await text.read()
+  text.rerender('/shop')
+  await vi.waitFor(() => expect(kept.persistNewSessionDraftEdit).toHaveBeenCalledTimes(2))
+})

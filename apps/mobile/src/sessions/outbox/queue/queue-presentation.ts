@@ -1,3 +1,4 @@
+import { syntheticTriggerKind } from 'tamber-shared/conversation/continuation-messages'
 import { type Localizer, mobilePresentationLocalizer } from '@/i18n/presentation-localizer'
 import { asRecord, parseJson, readInteger, readText } from '@/lib/read-record'
 import type { SentPastedTextRange } from '../../composer/document/sent-text-ranges'
@@ -183,7 +184,9 @@ export function buildQueueRowPresentation(
   const canMove = (direction: 'up' | 'down') => queueMoveTargetIndex(originalIndex, queueLength, direction) !== null
   return {
     actions: {
-      ...(isOwn && { steer: { disabled }, edit: { disabled } }),
+      ...(isOwn && { steer: { disabled } }),
+      // A request of the app's own, as to go on, has no words to change.
+      ...(isOwn && !syntheticTriggerKind(item.text) && { edit: { disabled } }),
       ...(canMove('up') && { moveUp: { disabled } }),
       ...(canMove('down') && { moveDown: { disabled } }),
       remove: { disabled },

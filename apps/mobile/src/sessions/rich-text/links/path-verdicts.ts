@@ -1,6 +1,8 @@
 import { type Clock, systemClock, type Timer } from '@/lib/clock'
 import { Listeners } from '@/lib/listeners'
 import { LruCache } from '@/lib/lru-cache'
+import { SingleFlight } from '@/lib/single-flight'
+import { createSlots } from '@/lib/slots'
 
 /** What a path on the computer is. "unknown": the computer could not be asked. */
 export type RemotePathVerdict = 'file' | 'directory' | 'nonfile' | 'unknown'
@@ -15,10 +17,9 @@ const UNKNOWN_MS = 30_000
 export class PathVerdicts {
   private readonly verdicts = new LruCache<string, FinalVerdict>({ maxEntries: MAX_KEPT })
   private readonly unknownUntil = new LruCache<string, number>({ maxEntries: MAX_KEPT })
-  private readonly inFlight = new Map<string, Promise<RemotePathVerdict>>()
-  private readonly waiting: (() => void)[] = []
+  private readonly checks = new SingleFlight<string, RemotePathVerdict>()
+  private readonly inTurn = createSlots(MAX_RUNNING)
   private readonly listeners = new Listeners<[key: string]>()
-  private running = 0
   private sweep: Timer | null = null
   private readonly clock: Clock
 
@@ -35,28 +36,13 @@ export class PathVerdicts {
   }
 
   peekRemotePathVerdictForRender(key: string): RemotePathVerdict | undefined {
-    return this.verdicts.get(key) ?? (this.isUnknown(key) ? 'unknown' : undefined)
+    return this.peekRemotePathVerdict(key) ?? (this.isUnknown(key) ? 'unknown' : undefined)
   }
 
   verifyRemotePathCached(key: string, path: string, stat: StatPath): Promise<RemotePathVerdict> {
     const known = this.peekRemotePathVerdictForRender(key)
     if (known) return Promise.resolve(known)
-    const running = this.inFlight.get(key)
-    if (running) return running
-    const check = this.ask(key, path, stat)
-    this.inFlight.set(key, check)
-    return check
-  }
-
-  clear(): void {
-    this.clock.clearTimeout(this.sweep)
-    this.sweep = null
-    this.verdicts.clear()
-    this.unknownUntil.clear()
-    this.inFlight.clear()
-    this.waiting.length = 0
-    this.running = 0
-    this.listeners.clear()
+    return this.checks.run(key, () => this.ask(key, path, stat))
   }
 
   private isUnknown(key: string): boolean {
@@ -64,20 +50,14 @@ export class PathVerdicts {
   }
 
   private async ask(key: string, path: string, stat: StatPath): Promise<RemotePathVerdict> {
-    if (this.running >= MAX_RUNNING) await new Promise<void>((resolve) => this.waiting.push(resolve))
-    else this.running++
-    const verdict = await stat(path).then(
+    const verdict = await this.inTurn(() => stat(path)).then(
       ({ kind }): RemotePathVerdict => (kind === 'dir' ? 'directory' : kind === 'file' ? 'file' : 'nonfile'),
       (): RemotePathVerdict => 'unknown',
     )
-    const next = this.waiting.shift()
-    if (next) next()
-    else this.running--
     if (verdict === 'unknown') {
       this.unknownUntil.set(key, this.clock.now() + UNKNOWN_MS)
       this.sweep ??= this.clock.setTimeout(() => this.forgetFailures(), UNKNOWN_MS)
     } else this.verdicts.set(key, verdict)
-    this.inFlight.delete(key)
     this.listeners.emit(key)
     return verdict
   }

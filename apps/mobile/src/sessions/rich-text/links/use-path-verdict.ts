@@ -1,4 +1,4 @@
-import { useEffect, useReducer } from 'react'
+import { useCallback, useEffect, useSyncExternalStore } from 'react'
 import { type RemotePathVerdict, remotePathVerdicts, type StatPath } from './path-verdicts'
 
 /** What a path on a computer is. Where nobody knows, `stat` is asked once; without it, whoever else finds out is heard. */
@@ -7,13 +7,13 @@ export function useRemotePathVerdict(
   absPath: string | null,
   stat: StatPath | undefined,
 ): RemotePathVerdict | undefined {
-  const [, refresh] = useReducer((count: number) => count + 1, 0)
-  useEffect(
-    () =>
-      key ? remotePathVerdicts.subscribeRemotePathVerdictChange((changed) => changed === key && refresh()) : undefined,
+  const subscribe = useCallback(
+    (refresh: () => void) =>
+      remotePathVerdicts.subscribeRemotePathVerdictChange((changed) => changed === key && refresh()),
     [key],
   )
-  const verdict = key ? remotePathVerdicts.peekRemotePathVerdictForRender(key) : undefined
+  const read = () => (key ? remotePathVerdicts.peekRemotePathVerdictForRender(key) : undefined)
+  const verdict = useSyncExternalStore(subscribe, read, read)
   useEffect(() => {
     if (!key || absPath === null || !stat || verdict !== undefined) return
     void remotePathVerdicts.verifyRemotePathCached(key, absPath, stat)

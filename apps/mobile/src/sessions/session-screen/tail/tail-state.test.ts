@@ -1,6 +1,9 @@
+import { CONTINUE_AFTER_APP_EXIT_PROMPT } from 'tamber-shared/conversation/continuation-messages'
 import type { MessageRow } from 'tamber-shared/records'
 import { expect, test } from 'vitest'
-import { findErrorTailClientId } from './tail-state'
+import type { QueuedRemoteMessage } from '../../composer/queue/queued-remote-message'
+import type { RemoteSession } from '../../store/remote-session'
+import { findErrorTailClientId, resolveSessionTailBanner } from './tail-state'
 
 const at = (minute: number, role: string, clientId: string, content: unknown = 'x') =>
   ({ id: clientId, clientId, role, content, createdAt: `2026-01-01T10:0${minute}:00.000Z` }) as MessageRow
@@ -15,4 +18,17 @@ test.each([
   ['nothing', [], null],
 ])('a conversation with %s', (_, rows, found) => {
   expect(findErrorTailClientId(rows)).toBe(found)
+})
+
+test.each([
+  ['can be taken up again, whatever else waits', 'And the tests?', { kind: 'interrupted' }],
+  ['is not offered twice while the request to go on waits in a queue', CONTINUE_AFTER_APP_EXIT_PROMPT, null],
+])('a turn that was cut off %s', (_, text, shown) => {
+  const state = resolveSessionTailBanner({
+    projection: { error: null, credentialSwitchWait: null, pendingQueue: [{ text } as QueuedRemoteMessage] },
+    session: { id: 's', activeTurnStartedAt: 2, lastTurnEndedAt: 1 } as unknown as RemoteSession,
+    ...{ messages: [], isFollowed: true, hiddenErrorClientIds: new Set(), interruptAcked: false },
+    ...{ isSessionStreaming: false, continuationInFlight: false, sessionMetadataSyncedForConnection: true },
+  })
+  expect(state).toEqual(shown)
 })

@@ -1,4 +1,4 @@
-import { APP_EXIT_INTERRUPTED_REASON } from 'tamber-shared/conversation/continuation-messages'
+import { APP_EXIT_INTERRUPTED_REASON, syntheticTriggerKind } from 'tamber-shared/conversation/continuation-messages'
 import { contentRecord, messageContentToPreview } from 'tamber-shared/conversation/message-text'
 import type { MessageRow } from 'tamber-shared/records'
 import type { InputProjection } from '../../composer/queue/input-projection'
@@ -29,7 +29,7 @@ export type SessionTailBannerState =
     }
 
 interface TailInput {
-  projection: Pick<InputProjection, 'error' | 'credentialSwitchWait'>
+  projection: Pick<InputProjection, 'error' | 'credentialSwitchWait' | 'pendingQueue'>
   isSessionStreaming: boolean
   continuationInFlight: boolean
   messages: readonly MessageRow[]
@@ -56,6 +56,8 @@ export function resolveSessionTailBanner(input: TailInput): SessionTailBannerSta
   // The queue has its own word for these.
   if (projection.error || projection.credentialSwitchWait) return null
   if (input.isSessionStreaming || input.continuationInFlight) return null
+  // Asked to go on, by this phone or another: it must not do so twice.
+  if (projection.pendingQueue.some(({ text }) => syntheticTriggerKind(text) === 'continue')) return null
   const tail = errorTail(messages)
   if (tail) {
     const isHidden = input.isFollowed || input.hiddenErrorClientIds.has(tail.clientId)

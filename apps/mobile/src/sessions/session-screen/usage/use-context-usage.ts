@@ -1,10 +1,11 @@
 import { useEffect, useReducer, useState } from 'react'
 import { agentKindForSession } from 'tamber-shared/agent-kind'
-import type { FastMode, PermissionMode } from 'tamber-shared/channels'
+import type { FastMode } from 'tamber-shared/channels'
 import type { MobileTamberTransport } from '@/device-link/provider/host-transport'
 import { humanizeRemoteError } from '@/labels/errors/remote-error-copy'
 import { readText } from '@/lib/read-record'
 import type { RemoteSession } from '../../store/remote-session'
+import { permissionModeOrAsk } from '../settings/permission-mode'
 import { sessionMenuUsageScope } from './usage-scope'
 
 type ContextReader = Pick<MobileTamberTransport, 'getContextUsage'>
@@ -15,7 +16,7 @@ export const buildContextUsageCreateOpts = (session: RemoteSession) => ({
   workingDir: readText(session.workingDir) ?? '',
   model: readText(session.model) ?? '',
   effort: readText(session.effort) ?? '',
-  permissionMode: session.permissionMode as PermissionMode,
+  permissionMode: permissionModeOrAsk(session.permissionMode),
   fastMode: (session.fastMode ?? false) as FastMode,
 })
 

@@ -1,3 +1,4 @@
+import { i18n } from '@/i18n/i18n'
 import { buildSessionMessagePreviewIndex, sessionRowMessagePreview } from '@/labels/tasks/session-previews'
 import type { RemoteMessage } from '../messages/message-identity'
 import type { RemoteSession } from '../remote-session'
@@ -8,7 +9,7 @@ type Needs = Pick<SessionParts, 'lists' | 'windows'>
 /** The line that lists show under a session's title: the host's, or the phone's where that one knows more. */
 export class SessionPreviews {
   private readonly parts: Needs
-  private readonly previews = new WeakMap<readonly RemoteMessage[], string | null>()
+  private readonly previews = new WeakMap<readonly RemoteMessage[], { language: string; text: string | null }>()
   /** Windows with streamed text, and the session's row of that moment: news that this row does not have. */
   private readonly live = new WeakMap<readonly RemoteMessage[], RemoteSession>()
 
@@ -38,11 +39,12 @@ export class SessionPreviews {
   }
 
   private windowPreview(rows: readonly RemoteMessage[]): string | null {
+    const { language } = i18n
     let preview = this.previews.get(rows)
-    if (preview === undefined) {
-      preview = buildSessionMessagePreviewIndex([''], () => rows).get('') ?? null
+    if (preview?.language !== language) {
+      preview = { language, text: buildSessionMessagePreviewIndex([''], () => rows).get('') ?? null }
       this.previews.set(rows, preview)
     }
-    return preview
+    return preview.text
   }
 }
